@@ -1,0 +1,160 @@
+import { expect, type Page } from '@playwright/test';
+import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
+import { test } from '#testing/window';
+import { passWelcome, signInByPassword, typePassword } from '#testing/window/account';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { shellBooted } from '#testing/window/demo';
+
+const { manager, owner, admin } = DEMO_PEOPLE;
+const AURELIA = DEMO_COMPANIES.aurelia.name;
+
+function press(page: Page, name: string): Promise<void> {
+  return page.getByRole('button', { name, exact: true }).click();
+}
+
+async function chooseInMenu(page: Page, name: string): Promise<void> {
+  await page.locator('#tc-account').click();
+  await page.getByRole('menuitem', { name }).click();
+}
+
+function showRoom(page: Page, name: string): Promise<void> {
+  return page.getByRole('navigation', { name: 'Settings rooms' }).getByText(name, { exact: true }).click();
+}
+
+test('a password signs in and sets up; after signing out, so do a passkey and the QR code', async ({ app }) => {
+  const { page, sandbox } = app;
+  seedPeople(sandbox, ['aurelia']);
+  await passWelcome(app);
+  await page.getByLabel('Email', { exact: true }).fill('marco@meridian');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('alert')).toContainText('doesn’t look like an email address');
+  await typePassword(app, { ...manager, password: 'foul winds' });
+  await expect(page.getByRole('button', { name: 'Reset my password' })).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(page, 'Change');
+  await signInByPassword(app, manager);
+  await expect(page.getByText('All 1 company ready')).toBeVisible();
+  await press(page, `Open ${AURELIA}`);
+  await expect(page.locator('#tc-account')).toContainText(manager.name);
+
+  await chooseInMenu(page, 'My profile');
+  for (const device of sandbox.network.devices.of(manager)) device.twoFactorAt = 0;
+  await press(page, 'Add a passkey');
+  const proof = page.getByRole('dialog', { name: 'Confirm it’s you' });
+  await proof.getByLabel('Password').fill(manager.password);
+  await page.keyboard.press('Enter');
+  await expect(proof.getByText('Now the code we sent to')).toBeVisible();
+  await proof.getByLabel('6-digit code').fill(sandbox.network.codes.last(manager.email) ?? '');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('not used yet')).toBeVisible();
+
+  await press(page, 'Sign out…');
+  await press(page, 'Sign out this Mac');
+  await expect(page.getByText('locked until you sign in again')).toBeVisible();
+  await expect(page.getByLabel('Email', { exact: true })).toHaveValue(manager.email);
+  await Promise.all([page.waitForEvent('load'), press(page, 'Passkey')]);
+  await shellBooted(app);
+
+  await chooseInMenu(page, 'Sign out…');
+  await press(page, 'Sign out this Mac');
+  await page.locator('.tca-qr img').waitFor();
+  sandbox.network.handoffs.scan();
+  await expect(page.getByText('Check your phone')).toBeVisible();
+  sandbox.network.handoffs.allow(owner);
+  await expect(page.locator('#tc-account')).toContainText(owner.name);
+});
+
+test('a new account ends at its welcome, after a sign-in in the browser was called off', async ({ app }) => {
+  const { page, sandbox } = app;
+  const email = 'nora@skerry.example';
+  await passWelcome(app);
+  await press(page, 'Google');
+  await expect(page.getByText(/Waiting for your browser · \d+:\d\d left/)).toBeVisible();
+  await press(page, 'Cancel');
+  await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
+  await expect(page.locator('.tcs-error')).toBeHidden();
+
+  await press(page, 'Create account');
+  await page.getByLabel('Email').fill(email);
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Name').fill('Nora Lind');
+  await page.getByLabel('6-digit code').pressSequentially([...(sandbox.network.codes.last(email) ?? '')].join(' x'));
+  await page.getByLabel('Password').fill(email.toUpperCase());
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.tcs-error')).toHaveText('Your password can’t be your email address.');
+  await page.getByLabel('Password').fill('ten chars.');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('heading', { name: 'Welcome — you’re in' })).toBeVisible();
+  await press(page, 'Continue');
+  await shellBooted(app);
+  await expect(page.locator('#tc-account')).toBeVisible();
+  await expect(page.locator('#tc-nav')).toContainText('No companies yet');
+});
+
+test('the rooms show live data, another device is signed out, and removed data comes back', async ({ openDemo }) => {
+  test.slow();
+  const { app, mcId } = await openDemo();
+  const other = (await openDemo()).app;
+  const { page } = app;
+  const room = page.locator('.tc-room');
+  const stored = async (id: number) => (await app.bridge.bankStoredTransactions(id, { scope: 'company' })).total;
+  const before = await stored(mcId);
+  expect(before).toBeGreaterThan(0);
+
+  await page.locator('#btn-settings').click();
+  await expect(room).toContainText('signed in on 2 devices');
+  await expect(room).toContainText('Yacht manager');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await showRoom(page, 'Companies & people');
+  await expect(room).toContainText('Callum Reid');
+  await room.getByLabel('Company').selectOption({ label: DEMO_COMPANIES.boreas.name });
+  await showRoom(page, 'Banks');
+  await expect(room.locator('option:checked')).toHaveText(DEMO_COMPANIES.boreas.name);
+  await expect(room).toContainText('Connected on this Mac');
+  await showRoom(page, 'Documents & AI');
+  await expect(room).toContainText(/\d+ items? processed/);
+  await showRoom(page, 'Notifications');
+  await room.getByRole('switch', { name: 'Morning summary' }).click();
+  await press(page, '22:00 – 07:00');
+  await room.getByLabel('Quiet until').selectOption('22');
+  await expect(page.locator('.toast')).toHaveText('Quiet hours off');
+  expect(await app.bridge.getSettings()).toMatchObject({ notify_digest: false, quiet_hours_end: 22 });
+  await showRoom(page, 'About');
+  await expect(room).toContainText('a development build');
+
+  await showRoom(page, 'This Mac');
+  await press(page, 'Sign out this device');
+  await page.getByRole('button', { name: 'Sign it out' }).waitFor();
+  await page.keyboard.press('Escape');
+  await press(page, 'Sign out this device');
+  await press(page, 'Sign it out');
+  await expect(page.locator('.toast')).toHaveText('Signed out');
+  await chooseInMenu(other.page, 'Refresh my companies');
+  await expect(other.page.locator('#tc-session-banner')).toContainText('This Mac was signed out on');
+
+  await press(page, 'Remove my data…');
+  await press(page, 'Sign out this Mac');
+  await press(page, 'Remove and sign out');
+  await expect(page.getByText("this Mac's data was removed")).toBeVisible();
+  expect(await app.bridge.listManagedClients()).toEqual([]);
+  await Promise.all([page.waitForEvent('load'), signInByPassword(app, manager)]);
+  await shellBooted(app);
+  await expect(page.locator('#tc-nav')).toContainText(AURELIA);
+  const again = (await app.bridge.accountAccessList()).find(({ companyName }) => companyName === AURELIA);
+  await expect.poll(() => stored(again?.managedClientId ?? 0)).toBe(before);
+});
+
+test('an administrator renews their access, after a wrong code', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'admin', empty: true, company: null });
+  const { page } = app;
+  await app.open('gallery', { section: 'shell' });
+  await press(page, 'Admin step-up');
+  await page.getByLabel('Digit 1').click();
+  await page.keyboard.type('00x01');
+  await page.keyboard.press('Backspace');
+  await expect(page.getByLabel('Digit 4')).toBeFocused();
+  await page.keyboard.type('001');
+  await expect(page.locator('.sheet-error')).toContainText('That code isn’t right');
+  await page.getByLabel('Digit 1').fill(app.sandbox.network.directory.person(admin.uid).authenticatorCode);
+  await expect(page.locator('.toast')).toContainText('Tolvik admin access renewed until');
+});

@@ -1,0 +1,30 @@
+import { expect } from '@playwright/test';
+import { test } from '#testing/window';
+
+test('the demo opens with a connected bank, a ledger and its documents, which reach a second device', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ tab: 'bank' });
+  const { bridge } = app;
+  const accounts = await bridge.bankAccounts(mcId, { strict: true });
+  expect(accounts).toHaveLength(3);
+  expect(await bridge.bankIsLoggedIn(mcId)).toBe(true);
+
+  const statuses = Object.values(await bridge.complianceSummaries(mcId));
+  expect(statuses).toEqual(
+    expect.arrayContaining(['complete', 'missing', 'partial', 'exempt_fee', 'exempt_own_funds']),
+  );
+  expect(statuses.filter((status) => status === 'complete').length).toBeGreaterThan(statuses.length / 2);
+
+  const queue = await bridge.reconcileQueue(mcId);
+  expect(queue.length).toBeGreaterThanOrEqual(3);
+  for (const { invoice } of queue) expect(invoice.filePath).toContain(app.userData);
+
+  const owner = await openDemo({ as: 'owner' });
+  const ledger = () => owner.app.bridge.bankStoredTransactions(owner.mcId);
+  await expect.poll(async () => (await ledger()).total).toBe(statuses.length);
+  // Each reading is in the log before its document, and must still reach it.
+  const documented = async () =>
+    Object.values(await owner.app.bridge.complianceSummaries(owner.mcId)).filter((status) => status === 'complete');
+  await expect.poll(async () => (await documented()).length).toBeGreaterThan(statuses.length / 2);
+});

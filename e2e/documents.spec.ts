@@ -1,0 +1,86 @@
+import { expect } from '@playwright/test';
+import { invoicePdf } from '#sandbox/model/samples';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+
+test('the library reads dropped files, and a document is linked, unlinked and deleted', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'documents' });
+  const { page } = app;
+  const rows = page.locator('.dl .k-list-row');
+  await expect(page.getByRole('radio', { name: /^Needs you/ })).toBeChecked();
+  await expect(rows.filter({ hasText: '5,712.00' })).toContainText('Find its payment');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
+  await app.drop(rows.first(), app.file('readme.txt', 'not a document'), invoice);
+  await expect(page.getByText('1 document added').first()).toBeVisible();
+  await page.getByRole('radio', { name: /^All/ }).click();
+  await expect(rows).toHaveCount(100);
+  await rows.last().scrollIntoViewIfNeeded();
+  await expect(rows).toHaveCount(200);
+
+  await page.getByRole('radio', { name: /^Needs you/ }).click();
+  await rows.filter({ hasText: '1,875.00' }).getByRole('button').click();
+  const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
+  await picker.getByRole('button', { name: 'Preview' }).click();
+  await expect.poll(() => app.desktop.opened()).toHaveLength(1);
+  await picker.locator('.k-list-row', { hasText: '1,912.50' }).getByRole('button').click();
+  await page.getByRole('button', { name: 'Link', exact: true }).click();
+  await picker.getByRole('button', { name: 'Unlink' }).click();
+  await expect(picker.getByText('Suggested matches', { exact: true })).toBeVisible();
+  await picker.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog', { name: 'Delete invoice' }).getByRole('button', { name: 'Delete' }).click();
+  await expect(picker).toBeHidden();
+  await expect(rows.filter({ hasText: '1,875.00' })).toHaveCount(0);
+
+  // Signed in, the run would first ask the bank about every transfer, at the bank's pace.
+  await app.bridge.bankLogout(mcId);
+  await page.getByRole('button', { name: 'Match to payments' }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Match/ })
+    .click();
+  await expect(page.getByText(/\d+ matched · \d+ left for you · sign in to the bank/).first()).toBeVisible();
+});
+
+test('payments are documented by review, by a final invoice and as own funds', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'documents', params: { tab: 'reconcile' } });
+  const { page } = app;
+  const payment = (amount: string) => page.locator('.recon-list .k-list-row', { hasText: amount });
+  await expect(payment('€1,260.00')).toHaveCount(2);
+
+  await page.getByRole('button', { name: 'Review matches…' }).click();
+  const queue = page.getByRole('dialog', { name: 'Reconciliation review' });
+  const berth = queue.locator('.review-row', { hasText: '€1,260.00' });
+  await berth.getByText('Best match').click();
+  await expect(queue.getByTitle('invoice PDF')).toHaveAttribute('src', /^blob:/);
+  await berth.getByRole('button', { name: 'Link best' }).click();
+  await expect(berth).toHaveCount(0);
+  await queue.locator('.sheet-footer').getByRole('button', { name: 'Close' }).click();
+  await expect(payment('€1,260.00')).toHaveCount(1);
+
+  await payment('€9,680.00').getByRole('button').click();
+  const chain = page.locator('.chain');
+  await expect(chain).toContainText('the pro-forma stays in history');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await chain.getByRole('button', { name: '+ Add final invoice' }).click();
+  app.desktop.answerDialog(app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
+  await page.getByRole('button', { name: 'Choose file & attach' }).click();
+  await page.getByRole('button', { name: 'Mark as final' }).click();
+  await expect(chain.locator('.chain-entry.superseded')).toContainText('PF-0241');
+  await expect(chain.locator('.chain-entry:not(.superseded)')).toContainText('F-0801');
+
+  for (const amount of ['€412.50', '€1,864.40']) await payment(amount).getByRole('checkbox').check();
+  await page.getByRole('button', { name: 'Mark as own funds' }).click();
+  await expect(page.getByText('Marked 2 as own funds').first()).toBeVisible();
+  await expect(payment('€412.50').or(payment('€1,864.40'))).toHaveCount(0);
+
+  await payment('€86.30').getByRole('button').click();
+  await expect(chain).toContainText('Drop the receipt here');
+  await chain.getByRole('button', { name: 'Documentation options' }).click();
+  await page.getByRole('menuitem', { name: 'Documentation not required (fee)' }).click();
+  await expect(payment('€86.30')).toHaveCount(0);
+  await chain.getByRole('button', { name: 'Change' }).click();
+  await page.getByRole('menuitem', { name: 'Requires documentation (undo)' }).click();
+  await expect(payment('€86.30')).toHaveCount(1);
+});

@@ -1,0 +1,49 @@
+import { expect } from '@playwright/test';
+import { SITE, test } from './probe';
+
+const hasBridge = () => ['quendrill', '__hostPost'].filter((name) => name in globalThis);
+
+test('a page calls operations and hears events', async ({ app, probe }) => {
+  const bytes = new Uint8Array([0, 127, 255]);
+  expect(await probe.echo('a', bytes, null)).toEqual(['a', bytes, null]);
+  expect(await probe.echo(1, undefined)).toEqual([1, undefined]);
+  expect(await probe.echo()).toEqual([]);
+  await expect(probe.refuse()).rejects.toThrow('The bank said no.');
+
+  await probe.openSecondPage();
+  const second = await app.window('/second/index.html?mc=7');
+  await app.page.reload();
+  for (const page of [app.page, second]) {
+    await page.evaluate(() => {
+      quendrill.onFeaturesChanged((switches) => document.querySelector('output')?.append(JSON.stringify(switches)));
+    });
+  }
+  await probe.announce();
+  for (const page of [app.page, second]) await expect(page.locator('output')).toHaveText('{"to_pay":true}');
+});
+
+test('a pop-up and a frame have no bridge', async ({ app, probe }) => {
+  expect(await app.page.evaluate(hasBridge)).toEqual(['quendrill']);
+
+  await probe.openPopup(SITE);
+  expect(await (await app.window(SITE)).evaluate(hasBridge)).toEqual([]);
+
+  await app.page.evaluate(async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    frame.src = URL.createObjectURL(new Blob(['<p>A preview'], { type: 'text/html' }));
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+  });
+  expect(await app.page.frames()[1]?.evaluate(hasBridge)).toEqual([]);
+});
+
+test('dropped and picked files give their paths', async ({ app }) => {
+  const files = [app.file('fuel é.pdf', 'one'), app.file('berth.pdf', 'two')];
+  await app.drop(app.page.locator('#zone'), ...files);
+  await expect(app.page.locator('output')).toHaveText(files.join(' '));
+
+  const picked = app.file('picked.pdf', 'three');
+  await app.page.locator('#picker').setInputFiles(picked);
+  await expect(app.page.locator('output')).toHaveText(picked);
+
+  expect(await app.page.evaluate(() => quendrill.getPathForFile(new File([], '/etc/passwd')))).toBe('');
+});

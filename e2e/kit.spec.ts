@@ -1,0 +1,146 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { test } from '#testing/window';
+import type { AppWindow } from '#testing/window/app';
+import { seriousAxeFindings } from '#testing/window/axe';
+
+async function gallery(app: AppWindow, section: string): Promise<Page> {
+  await app.open('gallery', { section });
+  await app.page.getByRole('main').waitFor();
+  return app.page;
+}
+
+function button(within: Page | Locator, name: string): Locator {
+  return within.getByRole('button', { name, exact: true });
+}
+
+test('with two sheets open, Escape closes only the newer, Tab stays inside and the focus returns', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  const form = page.getByRole('dialog', { name: 'New payment' });
+  const question = page.getByRole('dialog', { name: 'Discard this draft?' });
+  await button(page, 'Form').click();
+  await expect(form.getByLabel('Pay to')).toBeFocused();
+  await page.keyboard.press('Shift+Tab');
+  await expect(button(form, 'Send for approval')).toBeFocused();
+
+  await button(form, 'Discard…').click();
+  for (const name of ['Cancel', 'Discard', 'Cancel']) {
+    await expect(button(question, name)).toBeFocused();
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Escape');
+  await expect(question).toBeHidden();
+  await expect(page.locator('.toast')).toHaveText('Kept');
+  await expect(button(form, 'Discard…')).toBeFocused();
+
+  await button(form, 'More').click();
+  await page.keyboard.press('ArrowDown');
+  await expect(page.getByRole('menuitem', { name: 'Copy reference' })).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(button(form, 'More')).toBeFocused();
+
+  await page.keyboard.press('Escape');
+  await expect(button(page, 'Form')).toBeFocused();
+  await expect(page.locator('.toast')).toHaveText('Kept');
+  await page.keyboard.press('Escape');
+  await expect(page.locator('.toast')).toHaveText('Escape reached the screen');
+});
+
+test('Escape takes a question and two sheet surfaces down one by one', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  await button(page, 'Sheet surface').click();
+  await button(page, 'Another').click();
+  await button(page, 'Ask').last().click();
+  for (const left of [2, 1, 0]) {
+    await page.keyboard.press('Escape');
+    await expect(page.locator('[id="modal-back"]')).toHaveCount(left);
+  }
+  await expect(page.locator('.toast')).toHaveText('Kept');
+});
+
+test('a form keeps what was typed, and cannot be left while it submits', async ({ app }) => {
+  await app.page.clock.install();
+  const page = await gallery(app, 'layers');
+  const form = page.getByRole('dialog', { name: 'New payment' });
+  await button(page, 'Form').click();
+  await form.getByLabel('Pay to').press('Enter');
+  await expect(form.getByRole('alert')).toHaveText('Type the amount to pay.');
+  await expect(form.getByLabel('Amount')).toBeFocused();
+  await page.keyboard.type('12,5');
+  await expect(form.getByRole('alert')).toBeHidden();
+
+  await form.getByLabel('Pay to').hover();
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 60_000);
+  await form.getByLabel('Amount').press('Enter');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(5, 5);
+  await expect(button(form, 'Sending…')).toBeDisabled();
+  await expect(button(form, 'Cancel')).toBeDisabled();
+  await page.clock.runFor(1500);
+  await expect(form).toBeHidden();
+  await expect(page.locator('.toast')).toHaveText('Payment sent');
+});
+
+test('a text is asked for until it is accepted', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  const sheet = page.getByRole('dialog', { name: 'Rename the company' });
+  await button(page, 'Text').click();
+  const objections = { ' ': 'Name is needed.', Aurora: 'Another company has this name.' };
+  for (const [name, sentence] of Object.entries(objections)) {
+    await sheet.getByLabel('Name').fill(name);
+    await page.keyboard.press('Enter');
+    await expect(sheet.getByRole('alert')).toHaveText(sentence);
+  }
+  await sheet.getByLabel('Name').fill(' Everdeen ');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#qz-live-status')).toHaveText('Renamed to Everdeen');
+  await button(page, 'Failing action').click();
+  await expect(page.locator('#qz-live-alert')).toHaveText('The bank did not answer');
+});
+
+test('tabs, codes, drops, tables and failed reads work', async ({ app }) => {
+  const page = await gallery(app, 'controls');
+  const toast = page.locator('.toast');
+  await page.getByRole('tab', { name: 'To pay' }).press('ArrowLeft');
+  await expect(page.getByRole('tab', { name: 'Paid', selected: true })).toBeFocused();
+  await page.getByRole('textbox', { name: 'One-time code' }).fill('123 456');
+  await expect(toast).toHaveText('Code 123456');
+  await app.drop(page.getByRole('button', { name: 'Drop invoices' }), app.file('bill.pdf', '%PDF'));
+  await expect(toast).toHaveText('Dropped bill.pdf');
+
+  await gallery(app, 'data');
+  await button(page, 'Amount').click();
+  await page.locator('tbody tr').first().press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(toast).toHaveText('Opened Riviera Provisions');
+  await button(page, 'More for Port Vauban').click();
+  await expect(page.getByRole('menu')).toBeVisible();
+  await expect(toast).toHaveText('Opened Riviera Provisions');
+
+  await gallery(app, 'feedback');
+  await button(page, 'Try again').click();
+  await expect(page.getByText('Read on the second try.')).toBeVisible();
+});
+
+test('the app starts in Night, and Day survives a restart', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  await expect(page.locator('html')).toHaveAttribute('data-theme-resolved', 'dark');
+  await button(page, 'Night or Day').click();
+  await app.restart();
+  await expect(app.page.locator('html')).toHaveAttribute('data-theme', 'light');
+});
+
+test('axe finds nothing serious in the gallery, in either theme', async ({ app }) => {
+  test.slow();
+  for (const section of ['controls', 'data', 'feedback']) {
+    expect.soft(await seriousAxeFindings(await gallery(app, section)), section).toEqual([]);
+  }
+  for (const layer of ['Form', 'Drawer', 'Sheet surface', 'Menu']) {
+    const page = await gallery(app, 'layers');
+    await button(page, layer).click();
+    expect.soft(await seriousAxeFindings(page), layer).toEqual([]);
+  }
+});

@@ -1,0 +1,79 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { invoicePdf } from '#sandbox/model/samples';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+
+function rowOf(page: Page, amount: string): Locator {
+  return page.locator('.txn-row', { has: page.locator('.txn-amount', { hasText: amount }) });
+}
+
+test('the ledger pages as it is scrolled, and its filters narrow it under the typing hand', async ({ openDemo }) => {
+  const { page } = (await openDemo({ tab: 'bank' })).app;
+  const rows = page.locator('.txn-row');
+  await expect(rows).toHaveCount(100);
+  await page.locator('.txn-foot').scrollIntoViewIfNeeded();
+  await expect.poll(() => rows.count()).toBeGreaterThan(100);
+  const days = await page.locator('.txn-day').allTextContents();
+  expect(new Set(days).size).toBe(days.length);
+
+  const search = page.getByRole('searchbox', { name: 'Search the history' });
+  await search.fill('PF-0241');
+  await expect(rows).toHaveCount(1);
+  await page.keyboard.type(' nowhere');
+  await expect(search).toHaveValue('PF-0241 nowhere');
+  await expect(page.getByText('No matches for current filters.')).toBeVisible();
+  await page.getByRole('button', { name: 'Clear all' }).click();
+
+  await page.getByTitle('Filter by documents').click();
+  await page.getByRole('menuitemradio', { name: 'Undocumented' }).click();
+  await expect(rowOf(page, '1,864.40')).toContainText('Missing');
+  await expect(page.locator('.docs-chip', { hasText: 'Complete' })).toHaveCount(0);
+
+  await page.getByTitle('Filter by date').click();
+  await page.getByLabel('From', { exact: true }).fill('2001-01-01');
+  await page.getByRole('button', { name: 'Apply' }).click();
+  await expect(page.getByTitle('Date: 2001-01-01 → … — click to change')).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+});
+
+test('a dropped invoice completes its payment, and a final invoice retires its pro-forma', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'bank' });
+  const { page } = app;
+  const chandler = rowOf(page, '1,864.40');
+  await expect(chandler.locator('.docs-chip')).toContainText('Missing');
+  const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
+  await app.drop(chandler, app.file('readme.txt', 'not a document'), invoice);
+  await expect(chandler.locator('.docs-chip')).toContainText('Complete');
+
+  const yard = rowOf(page, '9,680.00');
+  await app.drop(yard, app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
+  await expect(page.getByRole('dialog', { name: 'Final invoice' })).toContainText('pro-forma PF-0241');
+  await page.getByRole('button', { name: 'Mark as final' }).click();
+  await expect(yard.locator('.docs-chip')).toContainText('Complete');
+  const transferId = (await yard.getAttribute('data-txn-id')) ?? '';
+  const pastLinks = async () =>
+    (await app.bridge.docLinksForTransfer(mcId, transferId)).filter(({ status }) => status === 'superseded');
+  await expect.poll(pastLinks).toMatchObject([{ role: 'proforma' }]);
+});
+
+test('a drawer tells who was paid, and outlives a repaint with its half-written note', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'bank' });
+  const { page } = app;
+  const yard = rowOf(page, '9,680.00');
+  await yard.getByTitle(/1 note.* — click to open/).click();
+  const note = yard.getByRole('textbox', { name: 'New note' });
+  await expect(note).toBeFocused();
+  await note.fill('Chase the yard');
+  await expect(yard.locator('.cp-progress[data-settled]')).toContainText('QR ready');
+  await expect(yard.locator('[data-pane="Counterparty"]')).toContainText(/network directory.*Legal name/);
+  await expect(yard.locator('.drawer-chain')).toContainText('PF-0241');
+
+  await page.getByTitle('Filter by type').click();
+  await page.getByRole('menuitemradio', { name: 'All' }).click();
+  await expect(note).toHaveValue('Chase the yard');
+  await yard.getByRole('button', { name: /^Hide details/ }).click();
+  await expect(note).toBeHidden();
+
+  await page.getByRole('button', { name: 'Network inbox' }).click();
+  await expect(page.getByRole('dialog', { name: 'Network activity' })).toBeVisible();
+});

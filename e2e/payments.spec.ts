@@ -1,0 +1,183 @@
+import { expect, type Page } from '@playwright/test';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import {
+  confirmAmount,
+  decodeQr,
+  enterBankCode,
+  fillPayment,
+  openPayments,
+  paymentSheet,
+} from '#testing/window/payments';
+
+const CREATE_TRANSFER = 'POST /v2/transfer/outgoing';
+
+function press(page: Page, name: string): Promise<void> {
+  return page.getByRole('button', { name, exact: true }).click();
+}
+
+test('a payment is typed back and authorised, and one in doubt is finished from a locked sheet', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { page } = app;
+  await openPayments(app);
+  const sheet = await fillPayment(page, '1.50');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await sheet.getByLabel('Save this payee for next time').check();
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '1.500');
+  await expect(sheet.getByText('That reads as €1,500.00 — this payment is €1.50.')).toBeVisible();
+  await expect(sheet.getByRole('button', { name: 'Send €1.50' })).toBeDisabled();
+  await page.keyboard.press('Escape');
+  await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
+
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '1,50');
+  await enterBankCode(page, '000001');
+  await expect(sheet.getByText(/^Verification failed: /)).toBeVisible();
+  await expect(sheet.getByLabel('Beneficiary IBAN')).toBeDisabled();
+  await press(page, 'Sign & pay');
+  await enterBankCode(page);
+  await expect(sheet.getByText('Sent to the bank')).toBeVisible();
+  await press(page, 'Done');
+  await expect(page.locator('.pay-row', { hasText: '€1.50' })).toContainText('Executed');
+  expect((await app.bridge.beneficiariesList(mcId)).map(({ name }) => name)).toContain('Zammit Audit & Advisory Ltd');
+
+  await fillPayment(page, '240');
+  // The transfer is made, and then the bank will not go on.
+  app.sandbox.failNext('GET /request-challenge', { status: 400, body: { message: 'Not now.' } });
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '240');
+  await expect(sheet.getByText(/^Status unknown/)).toBeVisible();
+  await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
+  await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
+  await press(page, 'Cancel');
+  await expect(page.getByText('Checking with the bank')).toBeVisible();
+  await press(page, 'Send again…');
+  await expect(sheet.getByLabel('Amount', { exact: true })).toBeDisabled();
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '240');
+  await enterBankCode(page);
+  await expect(sheet.getByText('Sent to the bank')).toBeVisible();
+  const payments = await app.bridge.paymentList(mcId);
+  expect(payments.filter(({ amount }) => amount === 240)).toMatchObject([{ status: 'executed' }]);
+});
+
+test('a recorded payment that the bank refuses is not sent anew from its sheet', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { page } = app;
+  await openPayments(app);
+  const sheet = await fillPayment(page, '240');
+  app.sandbox.failNext(CREATE_TRANSFER, { status: 408, body: { message: 'Too slow.' } });
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '240');
+  await expect(sheet.getByText(/^Status unknown/)).toBeVisible();
+  await press(page, 'Cancel');
+
+  app.sandbox.failNext(CREATE_TRANSFER, { status: 422, body: { message: 'No.' } });
+  await press(page, 'Send again…');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '240');
+  await expect(sheet.getByText('Payment failed: No.')).toBeVisible();
+  await press(page, 'Sign & pay');
+  await expect(sheet.getByText(/start a new one\.$/).last()).toContainText('This payment has failed');
+  const payments = await app.bridge.paymentList(mcId);
+  expect(payments.filter(({ amount }) => amount === 240)).toMatchObject([{ status: 'failed' }]);
+});
+
+test('the owner decides on another device, and what the owner declines never goes out', async ({ openDemo }) => {
+  test.slow(true, 'The second device restores the company first.');
+  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { page } = app;
+  await openPayments(app);
+  const { app: owner, mcId: ownersId } = await openDemo({ as: 'owner' });
+
+  const sheet = await fillPayment(page, '6200');
+  await press(page, 'Ask the owner');
+  await sheet.getByLabel('A note for the owner').fill('The yearly audit.');
+  await press(page, 'Ask the owner');
+  await expect(page.locator('.pay-approval', { hasText: 'The yearly audit.' })).toContainText('Waiting for the owner');
+
+  // The demo's own request has reached both devices; a new one would wait minutes for the vault.
+  await expect
+    .poll(async () => {
+      await owner.bridge.networkSyncNow(ownersId);
+      return owner.bridge.approvalsList(ownersId);
+    })
+    .not.toEqual([]);
+  await openPayments(owner);
+  const asked = owner.page.locator('.pay-approval', { hasText: '€12,400.00' });
+  await asked.getByRole('button', { name: 'Approve', exact: true }).click();
+  await expect(asked.getByRole('button', { name: 'Approve', exact: true })).toBeHidden();
+
+  await openPayments(app);
+  await page.locator('.pay-approval').getByRole('button', { name: 'Send', exact: true }).click();
+  await expect(paymentSheet(page).getByRole('heading', { name: 'Send the approved payment' })).toBeVisible();
+  const approval = (await owner.bridge.approvalsList(ownersId)).find(({ payment }) => payment.amount === 12_400);
+  expect(await owner.bridge.approvalDecide(ownersId, approval?.paymentRecordId ?? '', 'declined')).toEqual({
+    ok: true,
+  });
+
+  const declined = sheet.getByText('Payment failed: The owner declined this payment.');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '12400');
+  await expect(declined).toBeVisible();
+  await press(page, 'Sign & pay');
+  await expect(declined).toBeVisible();
+  await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
+  expect(app.sandbox.requests(CREATE_TRANSFER)).toEqual([]);
+  expect((await app.bridge.paymentList(mcId)).map(({ status }) => status)).toEqual([
+    'awaiting_owner',
+    'awaiting_owner',
+  ]);
+
+  await press(page, 'Cancel');
+  await page
+    .locator('.pay-approval', { hasText: '€12,400.00' })
+    .getByRole('button', { name: 'Cancel payment…' })
+    .click();
+  await press(page, 'Cancel payment');
+  await expect(page.locator('.pay-row', { hasText: '€12,400.00' })).toContainText('Cancelled');
+});
+
+test('the codes on screen decode to their pay links, and a request follows its payer', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo();
+  const { page } = app;
+  const codeOnScreen = () => decodeQr(page.locator('.pay-qr[data-size="large"]'));
+  await app.open('gallery', { section: 'payments' });
+  const link = async () => {
+    const answer = await app.bridge.payreqCompanyQr(mcId);
+    return answer.ok ? answer.qr.url : answer.error;
+  };
+  const first = await link();
+  await press(page, 'Rotate…');
+  await press(page, 'Rotate');
+  await expect(page.getByText('A new company QR — the old one no longer works').first()).toBeVisible();
+  expect(await link()).not.toBe(first);
+  await press(page, 'Show to the payer');
+  await expect.poll(codeOnScreen).toBe(await link());
+  await page.keyboard.press('Escape');
+
+  await press(page, 'Change…');
+  await page.getByLabel('Up to').fill('2.500,00');
+  await press(page, 'Save');
+  await expect(page.getByText('€2,500.00 · one press up to this')).toBeVisible();
+
+  await press(page, 'Request payment');
+  await press(page, 'Create the request');
+  await expect(page.getByText('Type the amount (for example 1,250.00)')).toBeVisible();
+  await page.getByLabel('Amount', { exact: true }).fill('1.250,50');
+  await press(page, 'Create the request');
+  const screen = page.getByRole('dialog', { name: 'Show to the payer' });
+  await expect(screen.getByText('€1,250.50')).toBeVisible();
+  await expect.poll(codeOnScreen).toBe(await screen.locator('[title^="https://"]').getAttribute('title'));
+
+  const { payreqs } = app.sandbox.network;
+  const request = payreqs.of(DEMO_COMPANIES.aurelia.uid).find(({ fields }) => fields.amount === '125050');
+  if (!request) throw new Error('The request was not made.');
+  payreqs.move(request, 'paid', { payer: { company_uid: DEMO_COMPANIES.boreas.uid, name: 'Boreas' } });
+  await expect(screen.getByText('Scanned by Boreas')).toBeVisible();
+  await expect(screen.getByText('No Tolvik?')).toBeHidden();
+});

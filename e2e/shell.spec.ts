@@ -1,0 +1,244 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { BankConnection } from '#sandbox/network/directory';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { openTab, shellBooted } from '#testing/window/demo';
+
+const AURELIA = DEMO_COMPANIES.aurelia.name;
+
+function inRail(page: Page, name: string): Locator {
+  return page.locator('#tc-nav').getByRole('button', { name, exact: true });
+}
+
+function tabNames(page: Page): Locator {
+  return page.locator('.tcn-tab .tcn-name');
+}
+
+async function pointAt(page: Page, target: Locator, below = 0): Promise<void> {
+  const box = await target.boundingBox();
+  if (!box) throw new Error('The line is not shown.');
+  await page.mouse.move(box.x + 20, box.y + box.height / 2 + below, { steps: 3 });
+}
+
+test('a first launch plays the intro, then the welcome stage, in Night', async ({ app: { page } }) => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.addInitScript(() => {
+    const noteIntro = () => document.querySelector('.tw-intro') && sessionStorage.setItem('intro', 'seen');
+    new MutationObserver(noteIntro).observe(document, { childList: true, subtree: true });
+  });
+  await page.reload();
+  await expect(page.locator('.tw-stage:not(.quick, .held)')).toContainText('Marine-industry banking');
+  await expect(page.locator('.tw-intro')).toHaveCount(0);
+  expect(await page.evaluate(() => sessionStorage.getItem('intro'))).toBe('seen');
+  await expect(page.locator('html')).toHaveAttribute('data-theme-resolved', 'dark');
+});
+
+test('a reload keeps the route, a restart only the theme', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true, company: null });
+  await expect(app.page.locator('html')).toHaveAttribute('data-theme-resolved', 'dark');
+  await app.page.getByRole('button', { name: 'Night — switch to Day' }).click();
+  await inRail(app.page, AURELIA).click();
+  await tabNames(app.page).getByText('VAT & tax').click();
+
+  await app.page.reload();
+  await expect(app.page.locator('#tc-title')).toContainText('VAT & tax');
+  await expect(app.page.locator('#tc-crumb')).toHaveText(AURELIA);
+  expect(await seriousAxeFindings(app.page)).toEqual([]);
+
+  await app.restart();
+  await expect(app.page.locator('#tc-title')).toContainText('All companies');
+  await expect(app.page.locator('html')).toHaveAttribute('data-theme-resolved', 'light');
+});
+
+test('an owned company nests, and tabs are arranged by a hold, by keys and in the edit mode', async ({ openDemo }) => {
+  const { app, mcIdOf } = await openDemo({ empty: true, tab: 'payments' });
+  const { page } = app;
+  const body = { kind: 'owns', toUid: DEMO_COMPANIES.management.uid, shareBp: 6000 };
+  await app.bridge.recordsSave(mcIdOf('holding'), 'relation', { body });
+  await openTab(app, { tab: 'payments' });
+  const owned = inRail(page, DEMO_COMPANIES.management.name);
+  await expect(owned).toHaveAttribute('title', /owned 60%/);
+  await expect(owned).toHaveCSS('padding-left', '24px');
+
+  const [first = '', second = '', third = '', ...rest] = await tabNames(page).allTextContents();
+  await pointAt(page, tabNames(page).nth(0));
+  await page.mouse.down();
+  await expect(page.getByText('Drag to arrange')).toBeVisible();
+  await pointAt(page, tabNames(page).nth(2), 6);
+  await page.mouse.up();
+  await expect(page.locator('#tcn-live')).toHaveText(`${first} moved to place 3 of ${rest.length + 3}`);
+  await expect(page.getByText('Drag to arrange')).toBeVisible();
+  await page.locator('.tcn-tab > .tcn-open').first().focus();
+  await page.keyboard.press('Alt+ArrowDown');
+  await page.keyboard.press('Alt+ArrowDown');
+  await page.keyboard.press('Escape');
+  await expect(page.getByText('Drag to arrange')).toBeHidden();
+  await expect(page.locator('#tc-title')).toContainText('Payments');
+
+  await page.getByRole('button', { name: 'Edit the order' }).click();
+  await inRail(page, 'Hide Statements').click();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  const companies = page.locator('.tcn-company .tcn-name');
+  const top = (await companies.first().textContent()) ?? '';
+  await inRail(page, `Move ${top} down`).click();
+  await expect(companies.first()).not.toHaveText(top);
+  await inRail(page, 'Done').click();
+
+  await app.restart();
+  await openTab(app);
+  const shown = rest.filter((name) => name !== 'Statements');
+  await expect(tabNames(app.page)).toHaveText([third, first, second, ...shown]);
+  await tabNames(app.page).first().click({ button: 'right' });
+  await app.page.getByRole('menuitem', { name: 'Back to Tolvik’s order' }).click();
+  await expect(tabNames(app.page)).toHaveText([first, second, third, ...shown]);
+});
+
+test('the search opens a company, then one of its tabs', async ({ openDemo }) => {
+  const { page } = (await openDemo({ empty: true, company: null })).app;
+  for (const [text, hit] of [
+    ['boreas mar', DEMO_COMPANIES.boreas.name],
+    ['statements', 'Statements'],
+  ] as const) {
+    await page.keyboard.press('ControlOrMeta+k');
+    await page.keyboard.type(text);
+    await expect(page.getByRole('option', { selected: true })).toContainText(hit);
+    expect(await seriousAxeFindings(page)).toEqual([]);
+    await page.keyboard.press('Enter');
+  }
+  await expect(page.locator('#tc-title')).toContainText('Statements');
+  await expect(page.locator('#tc-crumb')).toHaveText(DEMO_COMPANIES.boreas.name);
+});
+
+test('the search finds a payment in a second bank and opens Banking on that bank', async ({ openDemo }) => {
+  const connection: BankConnection = {
+    connection_uid: `bc_${'e'.repeat(24)}`,
+    bank_kind: 'corvane',
+    status: 'active',
+    is_legacy_alias: false,
+  };
+  const { app } = await openDemo({
+    empty: true,
+    company: null,
+    prepare({ network }) {
+      network.directory.company(DEMO_COMPANIES.aurelia).bankConnections.push(connection);
+      const data = {
+        id: 't-1',
+        date: '2026-06-10',
+        direction: 'out',
+        amount: -1250,
+        currency: 'EUR',
+        partnerName: 'Zephyr Rigging',
+      };
+      const state = { connection_uid: connection.connection_uid, transfer_id: data.id, data };
+      network.log.write(DEMO_COMPANIES.aurelia.uid, { type: 'txn', object: 'qz:txn:1', state });
+    },
+  });
+  const { page } = app;
+  await app.bridge.syncLogNow(null);
+  await page.keyboard.press('ControlOrMeta+k');
+  await page.keyboard.type('zephyr');
+  const hit = page.getByRole('option', { name: 'Zephyr Rigging · -€1,250.00' });
+  await expect(hit).toContainText(`${AURELIA} · Corvane Money · 10 Jun 2026`);
+  await hit.click();
+  await expect(page.locator('#panel-portal')).toBeVisible();
+  const bank = (await app.bridge.listManagedClients()).find(
+    (client) => client.connection_uid === connection.connection_uid,
+  );
+  expect(await page.evaluate(() => localStorage.getItem('tc.route.v1'))).toContain(`"bank":"${bank?.id}"`);
+  await expect(page.locator('.txn-row.txn-open')).toContainText('Zephyr Rigging');
+});
+
+test('the refresh keys bring the company up to date without a reload', async ({ openDemo }) => {
+  const { page } = (await openDemo({ empty: true, tab: 'payments' })).app;
+  const loadedAt = () => page.evaluate(() => performance.timeOrigin);
+  const before = await loadedAt();
+  await expect(page.getByRole('button', { name: 'Refresh' })).toBeEnabled();
+  await page.keyboard.press('ControlOrMeta+r');
+  await expect(page.locator('#tc-refresh')).toContainText('Up to date');
+  expect(await loadedAt()).toBe(before);
+});
+
+test('a tab that is not built is not offered, and a route to it says so', async ({ openDemo }) => {
+  const { page } = (await openDemo({ empty: true, tab: 'budget' })).app;
+  await expect(page.locator('#tc-body')).toHaveText('This module is not in this build yet.');
+  await expect(tabNames(page)).toHaveText(['Bank', 'To Pay', 'Records', 'VAT & tax', 'Statements']);
+});
+
+test('a crew seat routed to Banking is told to ask a manager', async ({ openDemo }) => {
+  const { page } = (await openDemo({ empty: true, as: 'crew', tab: 'bank' })).app;
+  await expect(page.locator('#tc-body')).toHaveText(
+    `Your role in ${AURELIA} doesn’t include Banking — ask a manager to change your role.`,
+  );
+  await expect(page.locator('#panel-portal')).toBeHidden();
+});
+
+test('a company whose access ends becomes a read-only copy, which can be removed', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true, tab: 'bank' });
+  const { page } = app;
+  app.sandbox.network.directory.removeMember(DEMO_PEOPLE.manager, DEMO_COMPANIES.aurelia);
+  await app.bridge.companiesRefresh();
+  await expect(page.getByRole('img', { name: 'Read-only copy' })).toBeVisible();
+  await expect(page.locator('#panel-portal')).toContainClass('tc-frozen tc-pay-off tc-bank-viewonly');
+  await expect(page.locator('#bank-pay')).toBeHidden();
+
+  await page.getByRole('button', { name: 'Remove it now' }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(page.locator('.toast')).toHaveText(`${AURELIA} removed from this Mac`);
+  await expect(page.locator('#tc-title')).toContainText('All companies');
+  await expect(inRail(page, AURELIA)).toHaveCount(0);
+});
+
+test('an administrator opens a listed company under a banner', async ({ openDemo }) => {
+  const { app } = await openDemo({
+    empty: true,
+    as: 'admin',
+    company: null,
+    prepare({ network }) {
+      network.directory.company(DEMO_COMPANIES.aurelia).supportAbilities = ['docs.read'];
+    },
+  });
+  await expect(app.page.getByText('1 more company is listed')).toBeVisible();
+  await inRail(app.page, AURELIA).click();
+  await expect(app.page.locator('.tc-state-banner')).toContainText('Tolvik admin · view only');
+  await expect(app.page.locator('#tc-panel')).toContainClass('tc-view');
+  await app.page.reload();
+  await shellBooted(app);
+  await expect(app.page.locator('.tcn-current')).toContainText(AURELIA);
+});
+
+test('a company is added without signing in', async ({ app }) => {
+  const { page } = app;
+  await app.open('gallery', { section: 'shell' });
+  await page.getByRole('button', { name: 'Add a company' }).click();
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await expect(page.locator('.toast')).toHaveText('Company name is required');
+  await page.getByLabel('Company name').fill(' M/Y Everdeen ');
+  await page.getByLabel('VAT country').pressSequentially('mtx');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.toast')).toHaveText('Added "M/Y Everdeen" — connect the bank from Banking');
+  expect(await app.bridge.listManagedClients()).toMatchObject([
+    { label: 'M/Y Everdeen', crm_email: 'm-y-everdeen@local.quendrill', vat_country: 'MT', legal_name: null },
+  ]);
+});
+
+test('a payment key is set up after a refusal, and a refused removal says why', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true, company: null });
+  const { page } = app;
+  await app.open('gallery', { section: 'shell' });
+  await page.getByRole('button', { name: 'Payment key' }).click();
+  app.sandbox.failNext(/^POST .*payment-key/, {
+    status: 403,
+    body: { message: 'Confirm it is you.', error: { innererror: { code: 2212 } } },
+  });
+  await page.getByRole('button', { name: 'Set up Touch ID' }).click();
+  await expect(page.getByLabel('Your code')).toBeVisible();
+  await page.getByRole('button', { name: 'Set up Touch ID' }).click();
+  await expect(page.getByText('Touch ID confirms your payments on this Mac')).toBeVisible();
+  await expect(page.getByLabel('Your code')).toBeHidden();
+
+  await app.bridge.sessionSignOut();
+  await page.getByRole('button', { name: 'Remove from this Mac' }).click();
+  await expect(page.locator('.sheet-error')).toHaveText('Sign in to Tolvik first.');
+  await expect(page.getByText('Payment key removed from this Mac')).toHaveCount(0);
+});

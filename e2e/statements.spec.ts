@@ -1,0 +1,119 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, type Page } from '@playwright/test';
+import { readPdf } from '#testing/pdf';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+
+const buttonOf = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+
+test('a statement is issued through its steps; Cancel issues nothing and Stop still gives a signed PDF', async ({
+  openDemo,
+}) => {
+  test.slow();
+  const { app, mcId } = await openDemo({ tab: 'statements' });
+  const { page, sandbox } = app;
+  const sign = buttonOf(page, /^Sign & issue the statement/);
+  await expect(page.getByText('Before you issue')).toBeVisible();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  await buttonOf(page, /^Bank statement:/).click();
+  await expect(sign).toBeEnabled();
+  await buttonOf(page, 'Change Period').click();
+  await expect(sign).toBeDisabled();
+  await buttonOf(page, 'Exact days…').click();
+  await page.getByLabel('From', { exact: true }).fill('2020-01-01');
+  await expect(page.locator('.st-summary dl')).toContainText('1 January 2020 – ');
+  await page.getByRole('radio', { name: /Last full quarter/ }).click();
+  await buttonOf(page, 'Next — check').click();
+  await page.getByRole('checkbox', { name: /^CSV/ }).click();
+  await page.getByRole('checkbox', { name: /^The other bank’s details/ }).click();
+  await expect(sign).toContainText('bank requests');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  await sign.click();
+  await buttonOf(page, 'Cancel — issue nothing').click();
+  await expect(page.getByText('Cancelled — nothing was issued').first()).toBeVisible();
+  expect(app.desktop.dialogs()).toEqual([]);
+
+  const path = app.file('Statement.pdf');
+  app.desktop.answerDialog(path);
+  await sign.click();
+  await expect(page.getByText(/details of each transfer — [1-9]/)).toBeVisible();
+  await buttonOf(page, 'Stop — use what we have').click();
+  await expect(page.getByText('Also saved: Statement.csv')).toBeVisible();
+  expect(existsSync(app.file('Statement.csv'))).toBe(true);
+  const [issued] = await app.bridge.statementsIssued(mcId);
+  expect((await readPdf(path)).pages.at(-1)).toContain(issued?.ref);
+  expect(sandbox.verifier.check(issued?.verifyUrl ?? '')).toMatchObject({ verdict: 'verified' });
+  await expect(page.locator('.st-issued .k-list-row').first()).toContainText('New');
+
+  rmSync(path);
+  await buttonOf(page, 'See it in the Issued list').click();
+  await expect(page.getByText('What do you need?')).toBeVisible();
+  await buttonOf(page, /^Bank statement · Q/).click();
+  await expect(page.getByText(issued?.ref ?? 'no reference')).toBeVisible();
+  await expect(page.getByText('It was saved as Statement.pdf — it is no longer there.')).toBeVisible();
+});
+
+test('a company of several banks issues one statement over all, and a close pack for one', async ({ openDemo }) => {
+  test.slow();
+  const { app, mcIdOf } = await openDemo({ company: 'boreas', tab: 'statements' });
+  const { page } = app;
+  await buttonOf(page, /^Bank statement:/).click();
+  await expect(page.getByText(/^One statement · .+ and .+/)).toBeVisible();
+  app.desktop.answerDialog();
+  await buttonOf(page, 'Sign & issue the statement').click();
+  await expect(page.getByText('Not saved — nothing was issued').first()).toBeVisible();
+
+  const path = app.file('All banks.pdf');
+  app.desktop.answerDialog(path);
+  await buttonOf(page, 'Sign & issue the statement').click();
+  await expect(page.getByText('Anyone can check it')).toBeVisible();
+  expect(await app.bridge.statementsIssued(mcIdOf('boreas'))).toMatchObject([
+    { docType: 'company_statement', signed: true },
+  ]);
+
+  await buttonOf(page, 'Make another document').click();
+  await buttonOf(page, /^Close pack:/).click();
+  app.desktop.answerDialog(dirname(path));
+  await buttonOf(page, 'Sign & make the pack').click();
+  await expect(page.getByText(/^Inside: Bank statement.pdf/)).toBeVisible();
+  await expect(buttonOf(page, 'Show in Finder')).toBeHidden();
+  const folder = readdirSync(dirname(path)).find((name) => name.startsWith('Close pack')) ?? '';
+  expect(readdirSync(join(dirname(path), folder))).toHaveLength(4);
+});
+
+test('an unread history stops the issuing, and a core that issues nothing gets the export window', async ({
+  openDemo,
+}) => {
+  test.slow();
+  const { app } = await openDemo({ tab: 'bank' });
+  const { page } = app;
+  await page.evaluate(() => {
+    const { bankStoredTransactions } = quendrill;
+    quendrill.bankStoredTransactions = (id, query) => {
+      if (query?.limit !== 1000) return bankStoredTransactions(id, query);
+      quendrill.bankStoredTransactions = bankStoredTransactions;
+      return Promise.reject(new Error('The disk did not answer.'));
+    };
+    Reflect.deleteProperty(quendrill, 'statementsIssue');
+  });
+  await page.locator('nav').getByText('Statements', { exact: true }).first().click();
+  await expect(page.getByText('The stored history could not be read')).toBeVisible();
+  await buttonOf(page, 'Try again').click();
+
+  await page.getByRole('radio', { name: /^Excel/ }).check();
+  await page.getByRole('radio', { name: /^VAT statement/ }).check();
+  await expect(page.getByRole('radiogroup', { name: 'Format' })).toBeHidden();
+  await page.getByRole('radio', { name: /^Bank statement/ }).check();
+  await expect(page.getByRole('radio', { name: /^PDF/ })).toBeChecked();
+  await page.getByRole('radio', { name: /^CSV/ }).check();
+  await buttonOf(page, 'Last 90 days').click();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  const path = app.file('history.csv');
+  app.desktop.answerDialog(path);
+  await page.getByRole('button', { name: 'Export', exact: true }).click();
+  await expect(page.getByText(/^Exported \d+ transactions to files\/history.csv/).first()).toBeVisible();
+  expect(existsSync(path)).toBe(true);
+});

@@ -1,0 +1,122 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { invoicePdf } from '#sandbox/model/samples';
+import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { openTab } from '#testing/window/demo';
+import { confirmAmount, enterBankCode } from '#testing/window/payments';
+
+const AURELIA = DEMO_COMPANIES.aurelia.uid;
+
+const asideOf = (page: Page) => page.getByRole('complementary', { name: 'The bill' });
+const rowOf = (page: Page, words: string) => page.locator('.k-list-row', { hasText: words });
+const pill = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
+
+function press(within: Page | Locator, name: string): Promise<void> {
+  return within.getByRole('button', { name, exact: true }).click();
+}
+
+async function openBill(page: Page, number: string): Promise<Locator> {
+  await rowOf(page, number).getByRole('button').click();
+  await expect(asideOf(page)).toContainText(number);
+  return asideOf(page);
+}
+
+async function more(page: Page, entry: string): Promise<void> {
+  await press(asideOf(page), 'More…');
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+test('a dropped invoice is read, approved and paid, and the counts follow', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'topay' });
+  const { page } = app;
+  const aside = asideOf(page);
+  await expect(pill(page, 'Ready to pay 2')).toBeVisible();
+  const pdf = await invoicePdf({ vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 });
+  const invoice = app.file('ropes.pdf', pdf);
+  await app.drop(page.locator('.tp-drop'), invoice, app.file('notes.txt', 'not a bill'));
+  await expect(page.getByText('The bill is in To Pay — being read').first()).toBeVisible();
+  await expect(page.getByText(/^notes\.txt: /).first()).toBeVisible();
+  await expect(aside).toContainText('€318.60');
+  await expect(aside.locator('iframe')).toHaveAttribute('title', 'ropes.pdf');
+  await app.drop(page.locator('.tp-drop'), invoice);
+  await expect(page.getByText('ropes.pdf is already in To Pay').first()).toBeVisible();
+
+  await press(aside, 'Approve');
+  await expect(pill(page, 'Ready to pay 3')).toBeVisible();
+  await expect(aside).toContainText('Approved by you');
+  await press(aside, 'Pay');
+  await press(page, 'Continue');
+  await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
+  await press(page, 'Cancel');
+  await expect(pill(page, 'Paying 2')).toBeVisible();
+  await press(aside, 'Open the payment');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '318.60');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  await expect(async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await expect(aside).toContainText('Bill · paid', { timeout: 2000 });
+  }).toPass();
+  await expect(pill(page, 'Paying 1')).toBeVisible();
+  await expect(rowOf(page, 'KM-7001')).toHaveCount(0);
+});
+
+test('a new payee waits, a dismissed question pays nothing, and a paper moves to Records', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'topay' });
+  const { page, sandbox } = app;
+  for (const bill of sandbox.network.bills.of(AURELIA)) bill.payeeAddedAt = sandbox.network.nowIso();
+  const aside = await openBill(page, 'PSC-10482');
+  await press(aside, 'Pay');
+  await press(page, 'Continue');
+  await expect(page.getByRole('dialog')).toContainText('Payable from');
+  await openTab(app, { tab: 'topay' });
+  await openBill(page, 'PSC-10482');
+  await expect(aside.getByRole('button', { name: 'Pay', exact: true })).toBeDisabled();
+
+  await openBill(page, 'BP-2291');
+  const slip = app.file('slip.pdf', await invoicePdf({ number: 'SLIP-1' }));
+  app.desktop.answerDialog(slip);
+  await more(page, 'Already paid…');
+  await expect(page.getByRole('dialog', { name: 'Paid by card?' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  app.desktop.answerDialog(slip);
+  await more(page, 'Already paid…');
+  await press(page, 'By card');
+  await expect(aside).toContainText('Bill · paid');
+  expect(sandbox.network.bills.of(AURELIA).map(({ body }) => body.payment?.method)).not.toContain('outside');
+
+  await openBill(page, 'BP-2340');
+  await press(aside, 'Reject…');
+  await page.getByLabel('Why').fill('Not their IBAN');
+  await press(page, 'Reject');
+  await expect(aside.getByRole('alert')).toContainText('Not their IBAN');
+
+  await openBill(page, 'KM-5144');
+  await press(aside, 'Needs info');
+  await press(page, 'Ask for it');
+  await expect(page.getByText('Say what is missing.')).toBeVisible();
+  await page.getByLabel('What', { exact: true }).fill('The delivery note');
+  await press(page, 'Ask for it');
+  await expect(pill(page, 'Needs info 2')).toBeVisible();
+  await more(page, 'Move to Records');
+  await press(page, 'Move');
+  await expect(page.locator('#tc-title')).toContainText('Records');
+});
+
+test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {
+  const { page } = (await openDemo({ tab: 'topay' })).app;
+  const aside = await openBill(page, 'KM-5144');
+  await pill(page, 'Incoming 1').click();
+  await expect(aside.getByRole('img', { name: 'Tolvik QR code' })).toBeVisible();
+  await expect(aside).not.toContainText('KM-5144');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(aside, 'Cancel the request');
+  await press(page.getByRole('dialog'), 'Cancel the request');
+  await expect(aside).toContainText('Request · cancelled');
+  await expect(pill(page, 'Incoming')).toBeVisible();
+  await page.getByRole('tab', { name: 'All' }).click();
+  await expect(aside).toContainText('KM-5144');
+});

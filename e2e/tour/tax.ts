@@ -1,0 +1,102 @@
+import type { AppWindow } from '#testing/window/app';
+import { openTab } from '#testing/window/demo';
+import { confirmCharterProfile, prepareForMalta } from '#testing/window/tax';
+import type { Stop } from '#testing/window/tour';
+
+function press({ page }: AppWindow, name: string | RegExp): Promise<void> {
+  return page.getByRole('button', { name }).first().click();
+}
+
+async function openVat(app: AppWindow): Promise<void> {
+  await openTab(app, { tab: 'tax', params: { view: 'vat' } });
+  await app.page.getByText('Before it goes').waitFor();
+}
+
+async function openReport(app: AppWindow): Promise<void> {
+  await openVat(app);
+  await press(app, 'Full report');
+  await app.page.getByText('VAT by country').waitFor();
+}
+
+async function openPacks(app: AppWindow): Promise<void> {
+  await openTab(app, { tab: 'tax', params: { view: 'tax' } });
+  await app.page.getByText(/^VAT rates as of/).waitFor();
+}
+
+function toTop({ page }: AppWindow, text: string | RegExp): Promise<void> {
+  return page
+    .getByText(text)
+    .first()
+    .evaluate((element) => element.scrollIntoView());
+}
+
+export const stops: Stop[] = [
+  {
+    name: 'profile',
+    async go(app) {
+      await openVat(app);
+      await press(app, /^Profile/);
+      await press(app, /^(Review and confirm|Edit)$/);
+      await app.page.getByText('VAT registrations').waitFor();
+    },
+  },
+  {
+    name: 'vat',
+    async go(app) {
+      await openVat(app);
+      await confirmCharterProfile(app.page);
+      await app.page.keyboard.press('Escape');
+    },
+  },
+  {
+    name: 'document',
+    async go(app) {
+      await openVat(app);
+      await app.page.locator('.tax-to-check button').first().click();
+      await app.page.getByRole('heading', { name: 'What the law says' }).waitFor();
+    },
+  },
+  { name: 'report', go: openReport },
+  {
+    name: 'report-invoices',
+    async go(app) {
+      await openReport(app);
+      await toTop(app, /^Invoices in this period/);
+    },
+  },
+  {
+    name: 'run-card',
+    async go(app) {
+      await openReport(app);
+      await press(app, 'Prepare the run');
+      await app.page.getByText(/^Bank movements \(/).waitFor();
+      await toTop(app, 'Runs the fiscal-invoice check');
+    },
+  },
+  { name: 'packs', go: openPacks },
+  {
+    name: 'accountant',
+    async go(app) {
+      await openPacks(app);
+      await press(app, /^Add$/);
+    },
+  },
+  {
+    name: 'prepare',
+    async go(app) {
+      await openPacks(app);
+      await press(app, 'Prepare for accountant…');
+    },
+  },
+  {
+    name: 'prepared',
+    async go(app) {
+      await openPacks(app);
+      await app.page.getByLabel('VAT country (ISO-2)').fill('MT');
+      await press(app, 'Set as home');
+      await app.page.getByText('Home jurisdiction', { exact: true }).waitFor();
+      await prepareForMalta(app.page);
+    },
+  },
+  { name: 'home-pack', go: openPacks },
+];

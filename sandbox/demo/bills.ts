@@ -1,0 +1,103 @@
+/** Aurelia's To Pay, with a bill in every lane, and payment requests in both directions. */
+import { invoicePdf } from '#sandbox/model/samples';
+import { BUYERS, SUPPLIERS, type Supplier } from '#sandbox/model/samples/parties';
+import { type Actor, type Bill, fingerprintOf } from '#sandbox/network/bills/bills';
+import type { Sandbox } from '#sandbox/sandbox';
+import { addDays, localDay } from '#shared/days';
+import { ACCOUNTS } from './books/accounts';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from './people';
+
+/** What has happened to a bill since it was read. */
+type Story = (network: Sandbox['network'], bill: Bill) => void;
+
+interface DemoBill {
+  vendor: Supplier;
+  number: string;
+  total: number;
+  daysAgo: number;
+  /** Who added it; without one it came by mail. */
+  by?: keyof typeof DEMO_PEOPLE;
+  isUnknownSender?: boolean;
+  stories?: Story[];
+}
+
+function actor(role: keyof typeof DEMO_PEOPLE): Actor {
+  return { uid: DEMO_PEOPLE[role].uid, name: DEMO_PEOPLE[role].name };
+}
+
+const approved: Story = (network, bill) => {
+  bill.approvals.push({ by: actor('owner'), at: network.nowIso(), fingerprint: fingerprintOf(bill) });
+  network.bills.move(bill, 'decide', 'approved', actor('owner'));
+};
+
+const ownerAsked: Story = (network, bill) => {
+  const note = 'This is above the yard’s quote. Are you happy with the extra work on the stabilisers?';
+  bill.body.review.asked.push({ who: DEMO_PEOPLE.owner.uid, at: network.nowIso(), note });
+  network.bills.move(bill, 'ask', 'to_review', actor('manager'), note);
+};
+
+const infoNeeded: Story = (network, bill) => {
+  const what = 'Which charter were these provisions for?';
+  bill.body.review.info_needed = { what, from: 'submitter', at: network.nowIso() };
+  network.bills.move(bill, 'info', 'needs_info', actor('manager'), what);
+};
+
+const beingPaid: Story = (network, bill) => {
+  const order = { method: 'bank', from_account: ACCOUNTS.aurelia.main.number };
+  network.bills.placeOrder(bill, actor('operator'), order);
+};
+
+const paidByCard: Story = (network, bill) => {
+  bill.body.payment = { method: 'card', paid_at: network.nowIso() };
+  network.bills.move(bill, 'pay', 'paid', actor('captain'));
+};
+
+const rejected: Story = (network, bill) => {
+  const reason = 'The yacht was not in Split on these dates.';
+  bill.body.decision = { denied: { by: DEMO_PEOPLE.manager.name, reason, at: network.nowIso() } };
+  network.bills.move(bill, 'decide', 'denied', actor('manager'), reason);
+};
+
+const { chandler, marina, fuel, shipyard, agent, provisions, telecom } = SUPPLIERS;
+const FUEL_WITH_OTHER_IBAN = { ...fuel, iban: 'LT121000011101001000', bic: 'BALTLT22', bankName: 'Baltijos bankas' };
+
+const BILLS: DemoBill[] = [
+  { vendor: agent, number: 'JYA-3318', total: 640, daysAgo: 26, stories: [rejected] },
+  { vendor: chandler, number: 'KM-5087', total: 389.4, daysAgo: 12, by: 'captain', stories: [paidByCard] },
+  { vendor: telecom, number: 'NS-77412', total: 1428, daysAgo: 25, stories: [approved, beingPaid] },
+  { vendor: fuel, number: 'BP-2291', total: 11_346, daysAgo: 32, by: 'captain', stories: [approved] },
+  { vendor: marina, number: 'PSC-10482', total: 4680, daysAgo: 18, stories: [approved] },
+  { vendor: provisions, number: 'MVP-6620', total: 2173.3, daysAgo: 9, by: 'captain', stories: [infoNeeded] },
+  { vendor: shipyard, number: 'F-0811', total: 27_830, daysAgo: 6, by: 'manager', stories: [ownerAsked] },
+  { vendor: chandler, number: 'KM-5144', total: 1298, daysAgo: 3, by: 'captain' },
+  { vendor: FUEL_WITH_OTHER_IBAN, number: 'BP-2340', total: 8906, daysAgo: 2 },
+  { vendor: agent, number: 'JYA-3402', total: 925, daysAgo: 1, isUnknownSender: true },
+];
+
+async function seedBill({ network }: Sandbox, demo: DemoBill): Promise<void> {
+  const { vendor, number, total, daysAgo, by, isUnknownSender, stories = [] } = demo;
+  const pdf = await invoicePdf({ vendor, number, total, buyer: BUYERS.aurelia, date: addDays(localDay(), -daysAgo) });
+  const mail = { from: vendor.email ?? '', trust: isUnknownSender ? 'unknown' : 'accepted' } as const;
+  const source = by ? { channel: 'upload', by: DEMO_PEOPLE[by].name } : { channel: 'mail', mail };
+  const bill = network.bills.receive(DEMO_COMPANIES.aurelia.uid, `${number}.pdf`, pdf, source, by && actor(by));
+  for (const story of stories) story(network, bill);
+}
+
+function seedRequests({ network }: Sandbox): void {
+  for (const company of ['aurelia', 'management'] as const) {
+    const { uid, name, connectionUid } = DEMO_COMPANIES[company];
+    const { iban, currency, name: label } = ACCOUNTS[company].main;
+    network.payDirectory.put(uid, name, [{ iban, currency, label, bic: null, bank_name: 'Tolvik' }], connectionUid);
+  }
+  const { aurelia, management } = DEMO_COMPANIES;
+  const terms = { currency: 'EUR', due: addDays(localDay(), 14) };
+  network.payreqs.create(aurelia.uid, { ...terms, amount: '345000', reference: 'Charter extras' }, actor('captain'));
+  const recharge = { ...terms, amount: '78000', reference: 'Crew travel', to_uid: aurelia.uid };
+  network.payreqs.create(management.uid, recharge, actor('operator'));
+}
+
+export async function seedBills(sandbox: Sandbox): Promise<string[]> {
+  for (const bill of BILLS) await seedBill(sandbox, bill);
+  seedRequests(sandbox);
+  return [];
+}

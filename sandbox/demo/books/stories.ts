@@ -1,0 +1,74 @@
+/** What happened aboard Aurelia in the last weeks: one case of everything that a bookkeeper has to look at. */
+import { addDays } from '#shared/days';
+import { CARDS } from './accounts';
+import type { Book } from './book';
+import { TRADERS } from './traders';
+
+type Ago = (days: number) => string;
+
+function proFormas(yacht: Book, ago: Ago): void {
+  const { shipyard } = TRADERS;
+  const stabilisers = [
+    { description: 'Stabiliser overhaul', unitPrice: 12_400 },
+    { description: 'Seal kit', quantity: 2, unitPrice: 1_300 },
+  ];
+  yacht.pay(shipyard, ago(24), 18_150, {
+    narrative: 'Stabiliser overhaul, pro forma PF-0218',
+    papers: [
+      yacht.invoice(shipyard, ago(27), 18_150, { type: 'proforma', number: 'PF-0218', lines: stabilisers }),
+      yacht.invoice(shipyard, ago(11), 18_150, { number: 'F-0764', lines: stabilisers }),
+    ],
+  });
+  yacht.pay(shipyard, ago(6), 9_680, {
+    narrative: 'Teak deck repair, pro forma PF-0241',
+    paper: { type: 'proforma', number: 'PF-0241', lines: [{ description: 'Teak deck repair', unitPrice: 8_000 }] },
+    note: 'The yard sends the final invoice once the deck is signed off.',
+  });
+}
+
+function gaps(yacht: Book, ago: Ago): void {
+  yacht.pay(TRADERS.fuel, ago(8), 14_820.6, {
+    paper: { total: 11_468 },
+    note: 'Two deliveries in one payment. The invoice for the second is still to come.',
+  });
+  yacht.pay(TRADERS.agent, ago(33), 3_275, { paper: { total: 2_650 } });
+  yacht.pay(TRADERS.chandler, ago(3), 1_864.4, { paper: null });
+  yacht.buy(CARDS.aurelia.captain, TRADERS.restaurant, ago(2), 412.5, { paper: null });
+  yacht.buy(CARDS.aurelia.stewardess, TRADERS.provisions, ago(0), 86.3, { paper: null, time: '07:10' });
+}
+
+function settled(yacht: Book, ago: Ago): void {
+  const { chandler } = TRADERS;
+  const lines = [
+    { description: 'Watermaker membranes', quantity: 2, unitPrice: 840 },
+    { description: 'Galley stores', unitPrice: 460, category: 'Provisions & supplies' },
+    { description: 'Deck shoes', quantity: 6, unitPrice: 60, category: 'Shopping & retail' },
+  ] as const;
+  yacht.pay(chandler, ago(1), 2_950, { paper: { number: 'KM-5120', lines: [...lines] } });
+  yacht.add({
+    date: ago(15),
+    amount: 495.6,
+    partnerName: chandler.name,
+    partnerAccount: chandler.iban,
+    narrative: 'Refund, credit note CN-0087',
+    papers: [yacht.invoice(chandler, ago(17), 495.6, { type: 'credit_note', number: 'CN-0087' })],
+  });
+}
+
+/** Each has two payments that fit equally well, or one that fits only roughly, so a person must choose. */
+function waitingForReview(yacht: Book, ago: Ago): void {
+  const { marina, taxi, agent, telecom } = TRADERS;
+  for (const days of [10, 12]) yacht.pay(marina, ago(days), 1_260, { paper: null, narrative: 'Visitor berth' });
+  for (const days of [4, 5]) yacht.buy(CARDS.aurelia.captain, taxi, ago(days), 135, { paper: null });
+  yacht.pay(agent, ago(7), 1_912.5, { paper: null, narrative: 'Clearance and agency fee' });
+  yacht.loosePapers.push(
+    yacht.invoice(marina, ago(13), 1_260),
+    yacht.invoice(taxi, ago(5), 135, { type: 'receipt' }),
+    yacht.invoice(agent, ago(9), 1_875),
+    yacht.invoice(telecom, ago(1), 5_712, { lines: [{ description: 'Antenna controller', unitPrice: 4_800 }] }),
+  );
+}
+
+export function writeStories(yacht: Book, today: string): void {
+  for (const write of [proFormas, gaps, settled, waitingForReview]) write(yacht, (days) => addDays(today, -days));
+}

@@ -1,0 +1,31 @@
+import type { Sandbox } from '#sandbox/sandbox';
+import { seedBanks } from './banks';
+import { seedBills } from './bills';
+import { seedPeople } from './people';
+import { seedRevolut } from './revolut';
+import { seedWise } from './wise';
+
+/** Fills stand-ins through their handles, and answers any lines that the person needs, such as a sign-in. */
+type Seed = (sandbox: Sandbox) => string[] | Promise<string[]>;
+
+/** The demo, one line for each feature's share, in the order in which they build on each other. */
+const SEEDS: Record<string, Seed> = {
+  people: seedPeople,
+  banks: seedBanks,
+  revolut: seedRevolut,
+  wise: seedWise,
+  bills: seedBills,
+};
+
+/**
+ * Runs each seed that this sandbox has not had yet, so a kept demo gains what was added since.
+ * Answers the lines to print, on every start.
+ */
+export async function seedDemo(sandbox: Sandbox): Promise<string[]> {
+  const done = sandbox.keep('demo', () => new Map<string, string[]>());
+  for (const [name, seed] of Object.entries(SEEDS)) {
+    if (!done.has(name)) done.set(name, await seed(sandbox));
+  }
+  sandbox.save();
+  return [...done.values()].flat();
+}

@@ -1,0 +1,46 @@
+/** Sorts merchants into categories by telling words in their names and narratives. */
+import type { Category } from '#shared/categories';
+import type { ModelAnswer } from '../prompt';
+
+type Clues = [words: RegExp, category: Category][];
+
+const MONEY_IN: Clues = [
+  [/\bloan/i, 'Shareholder loan'],
+  [/refund|reversal/i, 'Refunds'],
+  [/funding|capital|top-up|holding|owner/i, 'Owner funding'],
+  [/charter|invoice|\bapa\b/i, 'Charter & revenue'],
+];
+
+const MONEY_OUT: Clues = [
+  [/\bloan/i, 'Shareholder loan'],
+  [/salar|wage|payroll|\bcrew/i, 'Payroll & crew'],
+  [/fuel|diesel|bunker/i, 'Fuel & bunkering'],
+  [/insur|p&i/i, 'Insurance'],
+  [/shipyard|refit|repair|spare|engin/i, 'Maintenance & repairs'],
+  [/\bmarch[eé] /i, 'Provisions & supplies'],
+  [/marina|berth|mooring|harbour|\bport\b/i, 'Berthing & port'],
+  [/provision|chandler|stores/i, 'Provisions & supplies'],
+  [/manage|agen[ct]|broker/i, 'Agency & management'],
+  [/\blaw|legal|accountan|audit|survey|regist|consult/i, 'Professional services'],
+  [/telecom|satellite|internet|mobile|electricity/i, 'Utilities & telecom'],
+  [/software|subscription|cloud/i, 'Subscriptions & software'],
+  [/airline|airways|flight|hotel|taxi|car hire|\brail/i, 'Travel & transport'],
+  [/restaurant|konoba|caf[eé]|\bbar\b|bakery|market/i, 'Food & dining'],
+  [/shop|store|uniform|electronics/i, 'Shopping & retail'],
+  [/\btax|customs|\bvat\b|dut(y|ies)/i, 'Taxes & duties'],
+];
+
+export function categoryByClues(words: string, isMoneyIn: boolean): Category {
+  return (isMoneyIn ? MONEY_IN : MONEY_OUT).find(([pattern]) => pattern.test(words))?.[1] ?? 'Other';
+}
+
+function classify(line: string): { key: string; category: Category } {
+  const [key = '', direction] = line.split(' | ');
+  return { key, category: categoryByClues(line.replace('[INVOICE]', ''), direction === 'IN') };
+}
+
+export const merchantsAnswer: ModelAnswer = {
+  name: 'merchants',
+  matches: ({ system }) => system.includes('EXACTLY ONE category from this list'),
+  answer: ({ text }) => JSON.stringify(text.split('\n').slice(1).map(classify)),
+};

@@ -1,0 +1,90 @@
+/** The checks of documents against payments, judged from what the attached samples say. */
+import { maxBy } from '#shared/collections';
+import { stripAccents } from '#shared/text';
+import type { ModelAnswer } from '../prompt';
+
+const SURE = 0.95;
+const UNREADABLE = 0.2;
+
+function nameWords(name: string): string[] {
+  return (
+    stripAccents(name)
+      .toLowerCase()
+      .match(/[a-z]{4,}/g) ?? []
+  );
+}
+
+/** Banks cut names short, so half of a name's words are enough to recognise it. */
+function names(text: string, business: string): boolean {
+  const wanted = nameWords(business);
+  const found = new Set(nameWords(text));
+  return wanted.length > 0 && wanted.filter((word) => found.has(word)).length * 2 >= wanted.length;
+}
+
+const merchantMatch: ModelAnswer = {
+  name: 'merchant match',
+  matches: ({ system }) => system.includes('the exact bank transaction that paid it'),
+  answer({ text, files }) {
+    const reading = files[0]?.reading;
+    if (!reading) return { merchant: '', match: null, confidence: UNREADABLE };
+    const merchant = reading.vendor.name;
+    const candidates = [...text.matchAll(/^\[(\d+)\] (.*) date="(.*)"$/gm)].map(
+      ([, index, parties = '', date = '']) => ({
+        index: Number(index),
+        parties,
+        distance: Math.abs(Date.parse(date) - Date.parse(reading.issueDate)),
+      }),
+    );
+    const named = candidates.filter(({ parties }) => names(parties, merchant));
+    return { merchant, match: maxBy(named, ({ distance }) => -distance)?.index ?? null, confidence: SURE };
+  },
+};
+
+const proformaPair: ModelAnswer = {
+  name: 'pro-forma pair',
+  matches: ({ system }) => system.includes('for a bookkeeping chain'),
+  answer({ files }) {
+    const [proforma, final] = files.map((file) => file.reading);
+    if (!proforma || !final)
+      return { coversProforma: false, confidence: UNREADABLE, note: 'A document is unreadable.' };
+    const sameSupplier = proforma.vendor.name === final.vendor.name;
+    const sameSubject = proforma.lineItems[0]?.description === final.lineItems[0]?.description;
+    const coversProforma = sameSupplier && sameSubject;
+    const note = coversProforma ? 'Both are for the same supply.' : 'They are for different supplies.';
+    return { sameSupplier, sameSubject, coversProforma, confidence: SURE, note };
+  },
+};
+
+const allocation: ModelAnswer = {
+  name: 'allocation',
+  matches: ({ system }) => system.includes('a document belongs to a bank payment'),
+  answer({ text, files }) {
+    const supplier = files[0]?.reading?.vendor.name;
+    if (!supplier) return { matches: false, confidence: UNREADABLE, supplier: '' };
+    return { matches: names(/counterparty is "(.*?)"\./.exec(text)?.[1] ?? '', supplier), confidence: SURE, supplier };
+  },
+};
+
+const documentCheck: ModelAnswer = {
+  name: 'document check',
+  matches: ({ system }) => system.includes('meticulous accounting verifier'),
+  answer({ text, files }) {
+    const reading = files[0]?.reading;
+    if (!reading) return { discrepancies: [], confidence: UNREADABLE };
+    const discrepancies = [
+      { field: 'supplier', observed: reading.vendor.name, severity: 'high' },
+      { field: 'total', observed: reading.total, severity: 'high' },
+      { field: 'date', observed: reading.issueDate, severity: 'medium' },
+      { field: 'currency', observed: reading.currency, severity: 'medium' },
+      { field: 'invoiceNumber', observed: reading.invoiceNumber, severity: 'low' },
+    ].flatMap((fact) => {
+      const recorded = new RegExp(`^- ${fact.field}[^:]*: (.*)$`, 'm').exec(text)?.[1] ?? 'null';
+      const agrees =
+        fact.field === 'supplier' ? names(recorded, reading.vendor.name) : recorded === String(fact.observed);
+      return agrees || recorded === 'null' ? [] : { ...fact, recorded };
+    });
+    return { discrepancies, confidence: discrepancies.some(({ severity }) => severity === 'high') ? 0.3 : SURE };
+  },
+};
+
+export const reconcileAnswers = [merchantMatch, proformaPair, allocation, documentCheck];

@@ -1,0 +1,138 @@
+/** The bills that the service holds. Each change is a new revision, announced in the company's log. */
+import { randomUUID } from 'node:crypto';
+import type { BillState, BillVerdict } from '#shared/bills/vocabulary';
+import type { JsonRecord } from '#shared/values';
+import { hashHex } from '../crypto';
+import type { Network } from '../network';
+
+export const IN_REVIEW: readonly BillState[] = ['to_review', 'needs_info'];
+export const UNDECIDED: readonly BillState[] = ['received', 'reading', ...IN_REVIEW];
+export const OPEN: readonly BillState[] = [...UNDECIDED, 'approved', 'paying'];
+
+type Fields<Name extends string> = Partial<Record<Name, string | null>>;
+
+export interface Actor {
+  uid: string;
+  name: string;
+}
+
+export interface BillFile {
+  sha256: string;
+  role: string;
+  name: string | null;
+  mime: string | null;
+  bytes: number;
+}
+
+export interface Review {
+  ai?: {
+    verdict: BillVerdict;
+    checks: { check: string; verdict: BillVerdict; note: string }[];
+    summary: string;
+    at: string;
+    cue?: string;
+  };
+  asked: { who: string; at: string; note: string | null }[];
+  info_needed?: { what: string; from: string; at: string };
+}
+
+/** In the form in which it is sent. Amounts are texts of hundredths. */
+export interface BillBody {
+  kind: string;
+  note?: string | null;
+  source: { channel: string; by?: string; mail?: { from: string; trust: 'unknown' | 'accepted' }; payreq?: string };
+  payee: Fields<'name' | 'iban' | 'bic' | 'account_number' | 'country' | 'tolvik_uid'>;
+  money: Fields<'amount' | 'currency' | 'due' | 'reference' | 'invoice_number' | 'issue_date'>;
+  vat?: JsonRecord;
+  budget?: JsonRecord;
+  review: Review;
+  lock?: { payee: boolean; amount: boolean };
+  payreq?: Fields<'requester' | 'qz_ref' | 'assurance' | 'kind'>;
+  decision?: { denied: Fields<'by' | 'reason' | 'category' | 'at'> };
+  withdrawn?: Fields<'by' | 'why' | 'at'>;
+  payment?: Fields<'method' | 'pay' | 'from_account' | 'paid_at' | 'txn'>;
+  filing?: { vat_run: string; period: string };
+}
+
+export interface Bill {
+  id: string;
+  companyUid: string;
+  state: BillState;
+  rev: number;
+  body: BillBody;
+  docs: BillFile[];
+  approvals: { by: Actor; at: string; fingerprint: string }[];
+  history: JsonRecord[];
+  /** Null for a bill that came by mail or as a request. */
+  createdBy: Actor | null;
+  createdAt: string;
+  updatedAt: string;
+  /** The payment order, while the bill is being paid. */
+  order?: JsonRecord;
+  /** When its payee became known, for one who must wait a day to be paid. */
+  payeeAddedAt?: string;
+}
+
+export type NewBill = Pick<BillBody, 'source'> & Partial<BillBody> & { docs?: BillFile[] };
+
+/** What an approval covers. */
+export function fingerprintOf({ id, body: { payee, money } }: Bill): string {
+  const account = payee.iban ?? payee.account_number;
+  return hashHex([id, money.amount, money.currency, account, money.reference ?? money.invoice_number].join('|'));
+}
+
+export function isPayable({ body: { payee, money } }: Bill): boolean {
+  return Number(money.amount) > 0 && Boolean(money.currency && (payee.iban ?? payee.account_number));
+}
+
+export class Bills {
+  /** Told of each bill that has changed. */
+  readonly listeners: ((bill: Bill) => void)[] = [];
+  readonly #network: Network;
+  readonly #bills: Map<string, Bill>;
+
+  constructor(network: Network) {
+    this.#network = network;
+    this.#bills = network.keep('network.bills', () => new Map());
+  }
+
+  /** Newest first. These are the stored records: a test steers a bill by changing it. */
+  of(companyUid: string): Bill[] {
+    return [...this.#bills.values()].filter((bill) => bill.companyUid === companyUid).reverse();
+  }
+
+  find(companyUid: string, id: string): Bill | undefined {
+    const bill = this.#bills.get(id);
+    return bill?.companyUid === companyUid ? bill : undefined;
+  }
+
+  create(companyUid: string, { docs = [], ...body }: NewBill, by: Actor | null): Bill {
+    const at = this.#network.nowIso();
+    const bill: Bill = {
+      id: randomUUID(),
+      companyUid,
+      state: 'received',
+      rev: 0,
+      body: { kind: 'invoice', payee: {}, money: {}, review: { asked: [] }, ...body },
+      docs,
+      approvals: [],
+      history: [],
+      createdBy: by,
+      createdAt: at,
+      updatedAt: at,
+    };
+    this.#bills.set(bill.id, bill);
+    this.move(bill, 'received', 'received', by);
+    return bill;
+  }
+
+  /** Ends every change of a bill, also one that leaves it in its state. */
+  move(bill: Bill, action: string, to: BillState, by: Actor | null, note: string | null = null): void {
+    const at = this.#network.nowIso();
+    bill.history.push({ at, action, from: bill.rev > 0 ? bill.state : null, to, by_label: by?.name, note });
+    Object.assign(bill, { state: to, rev: bill.rev + 1, updatedAt: at });
+    const object = `qz:bill:${bill.id}`;
+    this.#network.log.write(bill.companyUid, { type: 'bill', object, state: { state: to }, personUid: by?.uid });
+    for (const listener of this.listeners) listener(bill);
+  }
+}

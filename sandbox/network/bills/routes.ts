@@ -1,0 +1,186 @@
+/** To Pay. */
+import { randomBytes } from 'node:crypto';
+import { NETWORK_DOMAIN } from '#shared/addresses';
+import { BILL_ACTIONS } from '#shared/bills/vocabulary';
+import { getOrCreate } from '#shared/collections';
+import { integerOrNull, isRecord, type JsonRecord, records, text, textOrNull, texts } from '#shared/values';
+import type { badgeRoutes } from '../badges';
+import type { CompanyCall, Network } from '../network';
+import { refuse, requiredText } from '../refusals';
+import type { vaultRoutes } from '../vault/routes';
+import { ACTIONS, type Desk, requireCan } from './actions';
+import { type Actor, type Bill, type BillFile, Bills, type NewBill, OPEN } from './bills';
+import { followPayments, pay, placeOrder } from './paying';
+import { readInto } from './reading';
+import { canOf, countsOf, detailOf, isAskedOf, movedOf, rowOf } from './views';
+
+const BILL_PATH = 'bills/:id{[0-9a-f-]{36}}';
+
+export type Vaults = ReturnType<typeof vaultRoutes>;
+
+/** A file that a request names must be in the company's vault. */
+export function fileInVault(vaults: Vaults, companyUid: string, sent: JsonRecord): BillFile {
+  const sha256 = requiredText(sent, 'blob');
+  const blob = vaults.of(companyUid).blobs.get(sha256) ?? refuse(422, null, 'The file is not in the vault.');
+  const { role, name, mime } = sent;
+  return {
+    sha256,
+    role: text(role) || 'other',
+    name: textOrNull(name),
+    mime: textOrNull(mime),
+    bytes: blob.bytes.length,
+  };
+}
+
+export function pageOf<Item>(items: Item[], cursor: string | undefined, size: number) {
+  const start = integerOrNull(cursor) ?? 0;
+  return { items: items.slice(start, start + size), cursor: start + size < items.length ? String(start + size) : null };
+}
+
+function isListed(bill: Bill, call: CompanyCall): boolean {
+  const { state = 'open', asked, from = '', to } = call.query;
+  const states = state.split(',').flatMap((word) => (word === 'open' ? OPEN : word));
+  const day = bill.createdAt.slice(0, 10);
+  const isInState = state === 'all' || states.includes(bill.state);
+  return isInState && (!asked || isAskedOf(bill, call)) && day >= from && (!to || day <= to);
+}
+
+function isVisible(bill: Bill, call: Pick<CompanyCall, 'person' | 'can'>): boolean {
+  return call.can('docs.read') || bill.createdBy?.uid === call.person.uid || isAskedOf(bill, call);
+}
+
+export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<typeof badgeRoutes>) {
+  const bills = new Bills(network);
+  const mailAddresses = network.keep('network.bill-addresses', () => new Map<string, string>());
+  const settings = { pageSize: 50, confirmsEveryAct: false, off: new Set<string>() };
+  const desk: Desk = { network, bills, settings };
+  network.features.add('to_pay');
+  followPayments(desk);
+
+  function read(bill: Bill): void {
+    const file = vaults.of(bill.companyUid).blobs.get(bill.docs[0]?.sha256 ?? '');
+    const earlier = bills.of(bill.companyUid).filter((other) => other !== bill);
+    readInto(bill, file?.bytes, earlier, network.nowIso());
+    bills.move(bill, 'read', 'to_review', null);
+  }
+
+  function mailAddressOf(companyUid: string): JsonRecord {
+    const newAddress = () => `bills-${randomBytes(4).toString('hex')}@${NETWORK_DOMAIN}`;
+    return { address: getOrCreate(mailAddresses, companyUid, newAddress), mail_on: true };
+  }
+
+  function route(method: 'GET' | 'POST', path: string, handler: (call: CompanyCall) => unknown): void {
+    network.companyRoute(method, path, 'member', (call) =>
+      settings.off.has(call.company.uid) ? refuse(404, 2600, 'Not found.') : handler(call),
+    );
+  }
+
+  function billRoute(method: 'GET' | 'POST', step: string, handler: (bill: Bill, call: CompanyCall) => unknown): void {
+    route(method, `${BILL_PATH}${step}`, (call) => {
+      const bill = bills.find(call.company.uid, call.param('id'));
+      return bill && isVisible(bill, call) ? handler(bill, call) : refuse(404, null, 'No such bill.');
+    });
+  }
+
+  route('GET', 'bills', (call) => {
+    const visible = bills.of(call.company.uid).filter((bill) => isVisible(bill, call));
+    const listed = visible.filter((bill) => isListed(bill, call));
+    const { items, cursor } = pageOf(listed, call.query.cursor, settings.pageSize);
+    return {
+      bills: items.map((bill) => rowOf(bill, call)),
+      cursor,
+      counts: countsOf(visible, call, network.nowIso().slice(0, 7)),
+      mail_address: mailAddressOf(call.company.uid).address,
+    };
+  });
+
+  route('POST', 'bills', (call) => {
+    const { company, person, body } = network.inCompany(call, call.company.uid, ['docs.add', 'receipts.add']);
+    const docs = records(body.docs).map((sent) => fileInVault(vaults, company.uid, sent));
+    if (docs.length === 0) refuse(422, null, 'A bill needs a file.');
+    const holder = bills.of(company.uid).find((held) => held.docs.some(({ sha256 }) => sha256 === docs[0]?.sha256));
+    if (holder) refuse(409, 2601, 'Duplicate file.', { error: { details: { bill: holder.id } } });
+    const source = { channel: requiredText(body, 'channel'), by: person.name };
+    const bill = bills.create(
+      company.uid,
+      { source, docs, note: textOrNull(body.note) },
+      { uid: person.uid, name: person.name },
+    );
+    const data = { ...movedOf(bill), created: true };
+    read(bill);
+    return Response.json({ message: 'OK', data }, { status: 201 });
+  });
+
+  route('GET', 'bills/mail-address', ({ company }) => mailAddressOf(company.uid));
+
+  route('POST', 'bills/mail-address', (call) => {
+    const { company } = network.inCompany(call, call.company.uid, ['payments.approve', 'people.admin']);
+    mailAddresses.delete(company.uid);
+    return mailAddressOf(company.uid);
+  });
+
+  route('POST', 'bills/filed', (call) => {
+    const { company, person, body } = network.inCompany(call, call.company.uid, 'docs.add');
+    const filing = { vat_run: requiredText(body, 'vat_run'), period: requiredText(body, 'period') };
+    const filed: string[] = [];
+    const skipped: JsonRecord[] = [];
+    for (const id of texts(body.bills)) {
+      const bill = bills.find(company.uid, id);
+      if (bill?.state !== 'paid') {
+        skipped.push({ bill: id, state: bill?.state ?? null });
+        continue;
+      }
+      bill.body.filing = filing;
+      bills.move(bill, 'filed', 'filed', person);
+      filed.push(id);
+    }
+    return { filed, skipped };
+  });
+
+  billRoute('GET', '', detailOf);
+
+  for (const action of BILL_ACTIONS) {
+    billRoute('POST', `/${action}`, (bill, call) => {
+      const { note, reason, what } = call.body;
+      bills.move(bill, action, ACTIONS[action](bill, call, desk), call.person, textOrNull(note ?? reason ?? what));
+      const moved = movedOf(bill);
+      if (bill.state === 'reading') read(bill);
+      return moved;
+    });
+  }
+
+  billRoute('POST', '/pay', (bill, call) => {
+    const proof =
+      isRecord(call.body.proof) && fileInVault(vaults, bill.companyUid, { ...call.body.proof, role: 'proof' });
+    const answer = pay(desk, bill, call);
+    if (proof) bill.docs.push(proof);
+    return answer;
+  });
+
+  billRoute('POST', '/order-match/dismiss', (bill, call) => {
+    requireCan(bill, call, 'edit');
+    bills.move(bill, 'order_match_dismissed', bill.state, call.person, textOrNull(call.body.reason));
+    return { order_match_dismissed: { at: network.nowIso(), by_label: call.person.name } };
+  });
+
+  badges.counters.push(({ company, can }, { person }) => {
+    const steps = bills.of(company.uid).map((bill) => ({ bill, ...canOf(bill, { person, can }) }));
+    return { to_pay: steps.filter((step) => step.approve || (step.pay && step.bill.state === 'approved')).length };
+  });
+
+  /** Takes a PDF in as if it had been uploaded or mailed. It is read unless its sender is unknown. */
+  function receive(
+    companyUid: string,
+    name: string,
+    pdf: Uint8Array,
+    source: NewBill['source'],
+    by: Actor | null = null,
+  ): Bill {
+    const sent = { blob: vaults.putFile(companyUid, pdf), name, mime: 'application/pdf', role: 'invoice' };
+    const bill = bills.create(companyUid, { source, docs: [fileInVault(vaults, companyUid, sent)] }, by);
+    if (source.mail?.trust !== 'unknown') read(bill);
+    return bill;
+  }
+
+  return Object.assign(bills, { settings, receive, placeOrder: placeOrder.bind(null, desk) });
+}

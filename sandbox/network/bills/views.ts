@@ -1,0 +1,128 @@
+/** A bill as one person is shown it. */
+import type { BillCan, BillCounts, BillState } from '#shared/bills/vocabulary';
+import { maskIban } from '#shared/iban';
+import type { JsonRecord } from '#shared/values';
+import type { CompanyCall } from '../network';
+import { type Bill, fingerprintOf, IN_REVIEW, isPayable, OPEN, UNDECIDED } from './bills';
+
+export type Viewer = Pick<CompanyCall, 'person' | 'can'>;
+
+function isFromUnknownSender({ state, body }: Bill): boolean {
+  return state === 'received' && body.source.mail?.trust === 'unknown';
+}
+
+export function isAskedOf({ state, body }: Bill, { person }: Viewer): boolean {
+  return IN_REVIEW.includes(state) && body.review.asked.some(({ who }) => who === person.uid);
+}
+
+function needsInfoFrom({ state, body, createdBy }: Bill, { person }: Viewer): boolean {
+  const from = body.review.info_needed?.from;
+  return state === 'needs_info' && (from === 'submitter' ? createdBy?.uid : from) === person.uid;
+}
+
+export function canOf(bill: Bill, viewer: Viewer): BillCan {
+  const approves = viewer.can('payments.approve');
+  const pays = viewer.can('payments.execute');
+  const prepares = approves || viewer.can('payments.draft');
+  const handles = prepares || bill.createdBy?.uid === viewer.person.uid;
+  const inReview = IN_REVIEW.includes(bill.state);
+  const isUnpaid = UNDECIDED.includes(bill.state) || bill.state === 'approved';
+  const isRequest = bill.body.payreq !== undefined;
+  return {
+    edit: handles && isUnpaid && !isFromUnknownSender(bill),
+    ask: handles && inReview,
+    info: prepares && inReview,
+    approve: approves && inReview,
+    deny: approves && (inReview || bill.state === 'approved'),
+    pay: pays && (bill.state === 'approved' || bill.state === 'paying' || (isRequest && inReview)),
+    already_paid: prepares && (inReview || bill.state === 'approved'),
+    withdraw: handles && isUnpaid && !isRequest,
+    reopen: prepares && !isRequest && ['denied', 'withdrawn', 'duplicate'].includes(bill.state),
+    duplicate: prepares && inReview && !isRequest,
+    accept: prepares && isFromUnknownSender(bill),
+    discard: prepares && isFromUnknownSender(bill),
+    advice: isAskedOf(bill, viewer),
+  };
+}
+
+function headOf(bill: Bill, { person }: Viewer): JsonRecord {
+  return {
+    bill: bill.id,
+    object: `qz:bill:${bill.id}`,
+    state: bill.state,
+    rev: bill.rev,
+    created_by: { label: bill.createdBy?.name, is_me: bill.createdBy?.uid === person.uid },
+    created_at: bill.createdAt,
+    updated_at: bill.updatedAt,
+  };
+}
+
+export function rowOf(bill: Bill, viewer: Viewer): JsonRecord {
+  const { kind, source, payee, money, review, payment, budget } = bill.body;
+  return {
+    ...headOf(bill, viewer),
+    kind,
+    channel: source.channel,
+    trust: source.mail?.trust,
+    payee_name: payee.name,
+    payee_iban_masked: maskIban(payee.iban),
+    amount: money.amount,
+    currency: money.currency,
+    due: money.due,
+    invoice_number: money.invoice_number,
+    verdict: review.ai?.verdict,
+    asked_of_me: isAskedOf(bill, viewer),
+    needs_info_from_me: needsInfoFrom(bill, viewer),
+    docs: bill.docs.length,
+    payment,
+    budget,
+    ...(payment?.paid_at && { paid_on: payment.paid_at.slice(0, 10), paid_with: payment.method }),
+  };
+}
+
+export function detailOf(bill: Bill, viewer: Viewer): JsonRecord {
+  const fingerprint = fingerprintOf(bill);
+  return {
+    ...headOf(bill, viewer),
+    body: bill.body,
+    fingerprint,
+    payable: isPayable(bill),
+    trust: payeeTrustOf(bill),
+    docs: bill.docs,
+    approvals: bill.approvals.map(({ by, at, fingerprint: covered }) => ({
+      by_label: by.name,
+      is_me: by.uid === viewer.person.uid,
+      at,
+      covers: covered === fingerprint,
+      counts: covered === fingerprint,
+    })),
+    history: bill.history,
+    can: canOf(bill, viewer),
+  };
+}
+
+export function movedOf(bill: Bill): JsonRecord {
+  return { bill: bill.id, state: bill.state, rev: bill.rev, fingerprint: fingerprintOf(bill) };
+}
+
+/** `month` is the present one, as "2026-06". */
+export function countsOf(bills: Bill[], viewer: Viewer, month: string): BillCounts {
+  const count = (test: (bill: Bill) => unknown) => bills.filter(test).length;
+  const inState = (wanted: BillState) => count(({ state }) => state === wanted);
+  return {
+    open: count(({ state }) => OPEN.includes(state)),
+    to_review: inState('to_review'),
+    needs_info: inState('needs_info'),
+    ready_to_pay: inState('approved'),
+    paying: inState('paying'),
+    paid_this_month: count(({ body }) => body.payment?.paid_at?.startsWith(month)),
+    asked_of_me: count((bill) => isAskedOf(bill, viewer)),
+    unknown_sender: count(isFromUnknownSender),
+  };
+}
+
+function payeeTrustOf({ body, payeeAddedAt }: Bill): string {
+  const checks = body.review.ai?.checks ?? [];
+  if (checks.some(({ check, verdict }) => check === 'payee' && verdict === 'stop')) return 'iban_changed';
+  return payeeAddedAt ? 'new' : 'known';
+}

@@ -1,0 +1,56 @@
+/** Keeps the files that the crew's phone app uploads, and plays the phone. */
+import { createHash, randomUUID } from 'node:crypto';
+import { NETWORK_URL } from '#shared/addresses';
+import type { JsonRecord } from '#shared/values';
+import type { Network } from './network';
+import type { vaultRoutes } from './vault/routes';
+
+const FILES_PATH = '/receipt-files';
+
+export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof vaultRoutes>) {
+  const files = network.keep('network.phoneReceipts', () => new Map<string, Uint8Array>());
+  const redirects = new Map<string, string>();
+
+  network.routes.get(`${FILES_PATH}/:id`, (c) => {
+    const id = c.req.param('id');
+    const elsewhere = redirects.get(id);
+    if (elsewhere) return c.redirect(elsewhere);
+    const bytes = files.get(id);
+    // The service does not know what it keeps: the type travels in the event.
+    const headers = { 'content-type': 'application/octet-stream' };
+    return bytes ? c.body(new Uint8Array(bytes), 200, headers) : c.text('No such file.', 404);
+  });
+
+  /** Uploads a receipt as the phone does, and answers the event that announces it. */
+  function send(fields: JsonRecord, given?: { bytes: Uint8Array; mime: string }) {
+    const id = randomUUID();
+    const { bytes, mime } = given ?? { bytes: Buffer.from(`%PDF-1.4\n% receipt ${id}\n`), mime: 'application/pdf' };
+    files.set(id, bytes);
+    const sha256 = createHash('sha256').update(bytes).digest('hex');
+    const file = { url: `${NETWORK_URL}${FILES_PATH}/${id}`, sha256, mime, bytes: bytes.length };
+    return {
+      seq: files.size,
+      kind: 'document.added',
+      actor_label: 'Mossbinder',
+      transfer_id: null,
+      entity_id: id,
+      payload: { kind: 'varnholt.receipt', receipt_id: id, captured_at: network.nowIso(), file, ...fields },
+    };
+  }
+
+  /** Files a receipt as the service does with `server_receipts` on: its document, its record, and its payment's link. */
+  function fileInLog(companyUid: string, fields: JsonRecord, transferId?: string): void {
+    const { entity_id: id, payload } = send(fields);
+    const sha256 = vault.putFile(companyUid, files.get(id) ?? '');
+    const doc = `qz:doc:${sha256}`;
+    const state = { sha256, mime: payload.file.mime, source: 'mossbinder', receipt_id: id };
+    network.log.write(companyUid, { type: 'doc', object: doc, blob: sha256, state });
+    network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state: { ...payload, doc } });
+    if (!transferId) return;
+    const link = { by: 'tolvik', doc, transfer_id: transferId, role: 'receipt' };
+    network.log.write(companyUid, { type: 'rec.link', object: `qz:rec:${randomUUID()}`, state: link });
+  }
+
+  /** `files` and `redirects` are by receipt id. */
+  return { send, fileInLog, files, redirects };
+}

@@ -1,0 +1,98 @@
+/** The maker's network service. */
+
+import type { StandInContext } from '#sandbox/frame/stand-in';
+import { aiPassRoutes } from '#sandbox/model/federation';
+import { NETWORK_DOMAIN } from '#shared/addresses';
+import { accessEventRoutes } from './access-events';
+import { annotationRoutes } from './annotations';
+import { badgeRoutes } from './badges';
+import { bankAccessRoutes } from './bank-access';
+import { bankHolderRoutes } from './bank-holders';
+import { bankLeaseRoutes } from './bank-leases';
+import { bankLoginRoutes } from './bank-logins';
+import { billRoutes } from './bills/routes';
+import { companyKinds } from './company-kinds';
+import { paymentKeyRoutes } from './confirmations';
+import { counterpartyRoutes } from './counterparties';
+import { deviceGroupRoutes } from './device-groups';
+import { encKeyRoutes } from './enc-keys';
+import { encryptedStoreRoutes } from './encrypted-store';
+import { handoffRoutes } from './handoffs';
+import { hostedFileRoutes } from './hosted-files';
+import { issuedInvoiceRoutes } from './issued-invoices';
+import { keyRegistrationRoutes } from './key-registration';
+import { ledgerRoutes } from './ledger/routes';
+import { syncLogRoutes } from './log/routes';
+import { Network } from './network';
+import { ownerEdition } from './owner-edition';
+import { passkeyRoutes } from './passkeys/routes';
+import { payDirectoryRoutes } from './pay-directory';
+import { payreqRoutes } from './payreqs/routes';
+import { accountRoutes } from './people/account';
+import { memberRoutes } from './people/members';
+import { personalRoutes } from './personal';
+import { phoneReceiptRoutes } from './phone-receipts';
+import { probeRoutes } from './probe';
+import { recordRoutes } from './records';
+import { relayPassRoutes } from './relay-passes';
+import { sessionRoutes } from './session';
+import { setupKeyRoutes } from './setup-keys';
+import { signInRoutes } from './sign-in';
+import { signUpRoutes } from './sign-up';
+import { statementCertRoutes } from './statement-certs';
+import { vaultRoutes } from './vault/routes';
+
+/** Every family of routes, one line each. What a family answers is its handle, under that name on `sandbox.network`. */
+function addFamilies(network: Network) {
+  const hostedFiles = hostedFileRoutes(network);
+  const vault = vaultRoutes(network, hostedFiles);
+  const badges = badgeRoutes(network);
+  const bills = billRoutes(network, vault, badges);
+  const records = recordRoutes(network);
+  const encryptedStore = encryptedStoreRoutes(network);
+  keyRegistrationRoutes(network);
+  return {
+    probe: probeRoutes(network),
+    hostedFiles,
+    vault,
+    bills,
+    payreqs: payreqRoutes(network, vault, bills),
+    issuedInvoices: issuedInvoiceRoutes(network),
+    phoneReceipts: phoneReceiptRoutes(network, vault),
+    signIn: signInRoutes(network),
+    signUp: signUpRoutes(network),
+    handoffs: handoffRoutes(network),
+    passkeys: passkeyRoutes(network),
+    paymentKeys: paymentKeyRoutes(network),
+    account: accountRoutes(network),
+    members: memberRoutes(network),
+    statementCerts: statementCertRoutes(network),
+    aiPass: aiPassRoutes(network),
+    session: sessionRoutes(network),
+    encKeys: encKeyRoutes(network),
+    setupKeys: setupKeyRoutes(network),
+    deviceGroups: deviceGroupRoutes(network),
+    badges,
+    companyKinds: companyKinds(network),
+    accessEvents: accessEventRoutes(network),
+    bankLeases: bankLeaseRoutes(network),
+    bankHolders: bankHolderRoutes(network),
+    counterparties: counterpartyRoutes(network),
+    bankLogins: bankLoginRoutes(network),
+    bankAccess: bankAccessRoutes(network),
+    relayPasses: relayPassRoutes(network),
+    syncLog: syncLogRoutes(network),
+    records,
+    encryptedStore,
+    owner: ownerEdition(network, { vault, records, blobs: encryptedStore.blobs }),
+    ledger: ledgerRoutes(network),
+    payDirectory: payDirectoryRoutes(network),
+    personal: personalRoutes(network),
+    annotations: annotationRoutes(network),
+  };
+}
+
+export function networkStandIn(context: StandInContext) {
+  const network = new Network(context);
+  return { hosts: [NETWORK_DOMAIN], routes: network.routes, handle: Object.assign(network, addFamilies(network)) };
+}

@@ -1,0 +1,32 @@
+import { archiveStandIn } from './archive/archive';
+import type { StandInContext } from './frame/stand-in';
+import { geocoderStandIn } from './geocoder/geocoder';
+import { modelStandIn } from './model/api';
+import { issuerStandIn } from './model/federation';
+import { networkStandIn } from './network/service';
+import { portalStandIn } from './portal/portal';
+import { relayStandIn } from './relay/relay';
+import { revolutStandIn } from './revolut/revolut';
+import { updatesStandIn } from './updates/feed';
+import { verifierStandIn } from './verifier/page';
+import { viesStandIn } from './vies/vies';
+import { wiseStandIn } from './wise/wise';
+
+/** Every stand-in, one line each. Its handle appears on the sandbox under the same name. */
+export function createStandIns(context: StandInContext) {
+  const network = networkStandIn(context);
+  return {
+    network,
+    archive: archiveStandIn(context),
+    portal: portalStandIn(context),
+    revolut: revolutStandIn(context),
+    wise: wiseStandIn(context),
+    relay: relayStandIn(network.handle.relayPasses.environmentOf),
+    model: modelStandIn(context),
+    aiIssuer: issuerStandIn(context),
+    vies: viesStandIn(context),
+    geocoder: geocoderStandIn(),
+    updates: updatesStandIn(),
+    verifier: verifierStandIn(context, network.handle.statementCerts.publicKey),
+  };
+}

@@ -1,0 +1,92 @@
+/** One business at Wise: its money, and what its people do in Wise's own app. */
+import { randomUUID } from 'node:crypto';
+import { nowIso } from '#shared/clock';
+import { round2 } from '#shared/money';
+import type { JsonRecord } from '#shared/values';
+import {
+  type Balance,
+  byId,
+  type Entry,
+  type ProfileState,
+  type Quote,
+  type Recipient,
+  type Transfer,
+} from './records';
+
+const FEES = { BANK_TRANSFER: 0.61, SWIFT: 4.2 };
+
+export class Profile {
+  /** Live: a test may change it. */
+  readonly state: ProfileState;
+
+  constructor(state: ProfileState) {
+    this.state = state;
+  }
+
+  #nextId(): number {
+    return ++this.state.serial;
+  }
+
+  addBalance(balance: Omit<Balance, 'id'>): Balance {
+    const added = { id: this.#nextId(), ...balance };
+    this.state.balances.push(added);
+    return added;
+  }
+
+  /** Answers the card's token. */
+  addCard(nameOnCard: string, lastFourDigits: string): string {
+    const token = randomUUID();
+    const card = { token, nameOnCard, lastFourDigits, status: 'ACTIVE', brand: 'VISA', expiryDate: '2031-04-30' };
+    this.state.cards = [...(this.state.cards ?? []), card];
+    return token;
+  }
+
+  /** History: it moves no balance. */
+  addEntry(balance: Balance, entry: Pick<Entry, 'type' | 'amount' | 'partner'> & Partial<Entry>): Entry {
+    const added = { id: this.#nextId(), balanceId: balance.id, at: nowIso(), ...entry };
+    this.state.entries.push(added);
+    return added;
+  }
+
+  addRecipient(name: string, currency: string, details: JsonRecord): Recipient {
+    const added = { id: this.#nextId(), name, currency, details };
+    this.state.recipients.push(added);
+    return added;
+  }
+
+  addQuote(amount: number, currency: string, payOut: keyof typeof FEES = 'BANK_TRANSFER'): Quote {
+    const added = { id: randomUUID(), amount, currency, fee: FEES[payOut] };
+    this.state.quotes.push(added);
+    return added;
+  }
+
+  /** It waits until it is funded. */
+  addTransfer(transfer: Pick<Transfer, 'quote' | 'recipient'> & Partial<Transfer>): Transfer {
+    const fresh = { id: this.#nextId(), status: 'incoming_payment_waiting', at: nowIso() };
+    const added = { ...fresh, customerTransactionId: randomUUID(), ...transfer };
+    this.state.transfers.push(added);
+    return added;
+  }
+
+  /** Pays a transfer, as the API or the owner does. False when the balance is short. */
+  fund(transferId: unknown, balance: Balance, status = 'outgoing_payment_sent'): boolean {
+    const transfer = byId(this.state.transfers, transferId);
+    const { id, at, quote, recipient } = transfer;
+    const total = round2(quote.amount + quote.fee);
+    if (balance.value < total) return false;
+    balance.value = round2(balance.value - total);
+    transfer.status = status;
+    this.addEntry(balance, { id, at, type: 'TRANSFER', amount: -total, fee: quote.fee, partner: recipient.name });
+    return true;
+  }
+
+  /** Answers the movement's id. */
+  move(source: Balance, target: Balance, amount: number): number {
+    const id = this.#nextId();
+    source.value = round2(source.value - amount);
+    target.value = round2(target.value + amount);
+    this.addEntry(source, { id, type: 'CONVERSION', amount: -amount, partner: target.name ?? target.currency });
+    this.addEntry(target, { id, type: 'CONVERSION', amount, partner: source.name ?? source.currency });
+    return id;
+  }
+}

@@ -1,0 +1,110 @@
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { type BuildOptions, build } from 'esbuild';
+import manifest from '../../package.json' with { type: 'json' };
+
+export const ROOT = resolve(import.meta.dirname, '../..');
+/** Whatever a run leaves behind goes here, unseen by git. */
+export const LOCAL = join(ROOT, '.local');
+
+const PAGES = join(ROOT, 'src/pages');
+/** Pages for looking at the app's parts. The app itself never opens them. */
+const DEVELOPER_PAGES = ['gallery'];
+
+export interface BundleOptions {
+  /** Marks the build as an installed app, which takes no development settings and updates itself. */
+  packaged?: boolean;
+  developerPages?: boolean;
+  /** Another entry for the core than `src/main.ts`. */
+  core?: string;
+  /** The entries of other pages than the app's, by name. */
+  pages?: Record<string, string>;
+}
+
+const COMMON = { absWorkingDir: ROOT, bundle: true, logLevel: 'error' } satisfies BuildOptions;
+
+/** Every folder under `src/pages` that has a `main.ts` is a page. */
+function appPages(withDeveloperPages: boolean): Record<string, string> {
+  const names = readdirSync(PAGES).filter((name) => withDeveloperPages || !DEVELOPER_PAGES.includes(name));
+  return Object.fromEntries(
+    names.map((name) => [name, join(PAGES, name, 'main.ts')] as const).filter(([, entry]) => existsSync(entry)),
+  );
+}
+
+/**
+ * Dependencies stay outside the bundle, so the folder must lie under the project's root. They are named one by one so
+ * that an alias which leads nowhere fails the build.
+ */
+function bundleCore(folder: string, { core = 'src/main.ts', packaged }: BundleOptions): Promise<unknown> {
+  const outfile = join(folder, 'main.js');
+  return build({
+    ...COMMON,
+    entryPoints: [core],
+    outfile,
+    platform: 'node',
+    format: 'esm',
+    external: Object.keys(manifest.dependencies),
+    // An installed app carries the key that its updates are checked with, and takes no other from whoever starts it.
+    define: packaged ? { 'process.env.TOLVIK_UPDATE_KEY': JSON.stringify(process.env.TOLVIK_UPDATE_KEY ?? '') } : {},
+    sourcemap: true,
+  });
+}
+
+/** One of the project's own tools, with all of our code that it runs, as a single file under the project's root. */
+export function bundleScript(entry: string, outfile: string): Promise<unknown> {
+  const external = Object.keys({ ...manifest.dependencies, ...manifest.devDependencies });
+  return build({ ...COMMON, entryPoints: [entry], outfile, platform: 'node', format: 'esm', external });
+}
+
+/** A script that the host runs in a window. Its exports are under the global of its name. */
+function bundleHostScript(folder: string, name: string, entry: string): Promise<unknown> {
+  return build({
+    ...COMMON,
+    entryPoints: [entry],
+    outfile: join(folder, `${name}.js`),
+    format: 'iife',
+    globalName: name,
+  });
+}
+
+/** What a page loads with `import()` becomes a chunk of its own. All of a page's styles land in its `main.css`. */
+async function bundlePages(folder: string, pages: Record<string, string>): Promise<void> {
+  await build({
+    ...COMMON,
+    entryPoints: Object.entries(pages).map(([name, entry]) => ({ in: entry, out: `${name}/main` })),
+    outdir: folder,
+    format: 'esm',
+    splitting: true,
+    sourcemap: true,
+    publicPath: '/',
+    chunkNames: 'chunks/[name]-[hash]',
+    assetNames: 'assets/[name]-[hash]',
+    loader: { '.woff': 'file', '.woff2': 'file', '.png': 'file', '.svg': 'file' },
+  });
+  copyFileSync(join(PAGES, 'icon.svg'), join(folder, 'icon.svg'));
+  for (const [name, entry] of Object.entries(pages)) {
+    const ownHtml = join(dirname(entry), 'index.html');
+    copyFileSync(existsSync(ownHtml) ? ownHtml : join(PAGES, 'shell/index.html'), join(folder, name, 'index.html'));
+    // The document links a stylesheet even when the page has no styles.
+    writeFileSync(join(folder, name, 'main.css'), '', { flag: 'a' });
+  }
+}
+
+export async function bundle(folder: string, options: BundleOptions = {}): Promise<void> {
+  await Promise.all([
+    bundleCore(folder, options),
+    bundleHostScript(folder, 'preload', 'src/preload.ts'),
+    bundleHostScript(folder, 'dialog', 'src/host/chromium/page/dialog.ts'),
+    bundlePages(join(folder, 'pages'), options.pages ?? appPages(options.developerPages ?? false)),
+  ]);
+  writeFileSync(join(folder, 'build.json'), JSON.stringify({ packaged: options.packaged ?? false }));
+}
+
+/** A build for this process alone, removed when it ends, so that any number of runs can share a checkout. */
+export async function bundleForThisRun(options: BundleOptions = {}): Promise<string> {
+  mkdirSync(join(LOCAL, 'builds'), { recursive: true });
+  const folder = mkdtempSync(join(LOCAL, 'builds', 'run-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  await bundle(folder, options);
+  return folder;
+}

@@ -1,0 +1,95 @@
+/**
+ * Every operation that the pages can call. A feature writes its own table and lists it here.
+ */
+
+import { aiJobOperations } from '#core/ai/job-operations';
+import { aiOperations } from '#core/ai/operations';
+import { appOperations } from '#core/app/operations';
+import { hostingOperations } from '#core/archive/hosting/operations';
+import { archiveOperations } from '#core/archive/operations';
+import { bankAccessOperations } from '#core/bank/access/operations';
+import { bankCardOperations } from '#core/bank/operations/cards';
+import { bankConnectionOperations } from '#core/bank/operations/connections';
+import { bankConnectorOperations } from '#core/bank/operations/connectors';
+import { bankReadOperations } from '#core/bank/operations/reads';
+import { bankSignInOperations } from '#core/bank/operations/sign-in';
+import { revolutOperations } from '#core/bank/revolut/operations';
+import { companyOperations } from '#core/company/operations';
+import { documentOperations } from '#core/documents/operations';
+import { vatSummaryOperations } from '#core/documents/vat-summary/operations';
+import { keyringOperations } from '#core/identity/keyring/operations';
+import { identityOperations } from '#core/identity/operations';
+import { counterpartyOperations } from '#core/ledger/counterparties/operations';
+import { ledgerOperations } from '#core/ledger/operations';
+import { networkOperations } from '#core/network/operations';
+import { recordOperations } from '#core/network/records/operations';
+import { refreshOperations } from '#core/network/refresh/operations';
+import { vaultOperations } from '#core/network/vault/operations';
+import { billOperations } from '#core/payments/bills/operations';
+import { issuedInvoiceOperations } from '#core/payments/issued-invoices/operations';
+import { paymentOperations } from '#core/payments/operations';
+import { personalOperations } from '#core/payments/personal/operations';
+import { payreqOperations } from '#core/payments/requests/operations';
+import { networkLedgerOperations } from '#core/reconcile/ledger-operations';
+import { reconcileOperations } from '#core/reconcile/operations';
+import { statementOperations } from '#core/statements/operations';
+import { storeOperations } from '#core/store/operations';
+import { syncOperations } from '#core/sync/operations';
+import { vatOperations } from '#core/vat/operations';
+import type { PageWindow } from '#host/host';
+
+/** The window whose page made the call. */
+export type Sender = PageWindow;
+
+/**
+ * A feature's table, checked with `satisfies Operations`. The parameter types say what a page
+ * should send; a page may send anything, so a handler still converts what it takes.
+ */
+export type Operations = Record<string, (sender: Sender, ...args: never[]) => unknown>;
+
+/** One line for each feature's table. */
+export function operationTables() {
+  return [
+    appOperations,
+    vatOperations,
+    aiOperations,
+    aiJobOperations,
+    documentOperations,
+    vatSummaryOperations,
+    storeOperations,
+    recordOperations,
+    vaultOperations,
+    syncOperations,
+    ledgerOperations,
+    counterpartyOperations,
+    reconcileOperations,
+    networkLedgerOperations,
+    paymentOperations,
+    personalOperations,
+    billOperations,
+    payreqOperations,
+    issuedInvoiceOperations,
+    bankSignInOperations,
+    bankConnectionOperations,
+    bankConnectorOperations,
+    revolutOperations,
+    bankAccessOperations,
+    bankReadOperations,
+    bankCardOperations,
+    identityOperations,
+    keyringOperations,
+    companyOperations,
+    networkOperations,
+    refreshOperations,
+    archiveOperations,
+    hostingOperations,
+    statementOperations,
+  ] as const;
+}
+
+type Intersection<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void
+  ? All
+  : never;
+
+/** All the tables as one record of handlers. */
+export type Handlers = Intersection<ReturnType<typeof operationTables>[number]>;

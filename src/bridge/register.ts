@@ -1,0 +1,52 @@
+/**
+ * The core's end of the bridge: it finds the handler for each call and sends back its answer.
+ */
+import { background } from '#core/app/background';
+import { host } from '#core/app/host';
+import { onFeaturesChanged } from '#core/identity/features';
+import type { BridgeEnd } from '#host/host';
+import { errorText } from '#shared/errors';
+import { operationChannel } from './channels';
+import { emit } from './events';
+import { type Operations, operationTables, type Sender } from './operations';
+import { decodePageMessage, encode, encodeGreeting, type PageMessage } from './wire';
+
+/** Called once, at start-up, before any window opens. */
+export function registerIpc(): void {
+  host().windows.connectBridge(createBridgeEnd(operationTables()));
+  onFeaturesChanged((switches) => emit('featuresChanged', switches));
+}
+
+export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
+  const operations = tables.flatMap((table) => Object.entries(table));
+  const handlers = new Map<string, Operations[string]>();
+  for (const [name, handler] of operations) {
+    if (handlers.has(operationChannel(name))) throw new Error(`The operation ${name} is registered twice.`);
+    handlers.set(operationChannel(name), handler);
+  }
+
+  function run(sender: Sender, { channel, args }: PageMessage): unknown {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`This version of the app cannot answer "${channel}".`);
+    return Reflect.apply(handler, undefined, [sender, ...args]);
+  }
+
+  return {
+    greeting: () => encodeGreeting(operations.map(([name]) => name)),
+    receive(sender, text, reply) {
+      const message = decodePageMessage(text);
+      if (!message) return;
+      if (message.kind === 'request') void answer(message.id, () => run(sender, message)).then(reply);
+      else background(`[bridge] ${message.channel}`, () => run(sender, message));
+    },
+  };
+}
+
+/** An error crosses as its message alone. So does the failure to copy an answer that is not plain data. */
+async function answer(id: number, work: () => unknown): Promise<string> {
+  try {
+    return encode({ kind: 'answer', id, value: await work() });
+  } catch (error) {
+    return encode({ kind: 'failure', id, message: errorText(error) });
+  }
+}

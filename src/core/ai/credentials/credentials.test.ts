@@ -1,0 +1,81 @@
+import { beforeEach, expect, test } from 'vitest';
+import { runMessage } from '#core/ai/messages';
+import { backgroundIdle } from '#core/app/background';
+import { withCompany } from '#core/identity/company-context';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { SECOND_MS } from '#shared/days';
+import { startSignedIn } from '#testing/sign-in';
+import { credentialFor } from './index';
+
+const PASS = 'POST /thistlecomb/ai/pass';
+
+let core: Awaited<ReturnType<typeof startSignedIn>>;
+const passes = (): number => core.sandbox.requests(PASS).length;
+const ping = () => runMessage({ userText: 'ping' });
+
+function refusePass(status: number, code: number | null = null): void {
+  core.sandbox.failNext(PASS, { status, body: { error: { innererror: { code } } } });
+}
+
+beforeEach(async () => {
+  core = await startSignedIn({ as: 'manager', companies: ['aurelia', 'boreas'] });
+});
+
+test('callers share one token until a minute before it expires', async () => {
+  await Promise.all([ping(), ping(), ping()]);
+  await backgroundIdle();
+  await core.clock.jump(539 * SECOND_MS);
+  await ping();
+  expect(passes()).toBe(1);
+  await core.clock.jump(SECOND_MS);
+  await ping();
+  expect(passes()).toBe(2);
+  for (const token of core.sandbox.model.federation.tokens.keys()) expect(core.logText()).not.toContain(token);
+});
+
+test('the token is for the company being worked on, and afterwards for the last one', async () => {
+  await ping();
+  await withCompany(core.mcIdOf('boreas'), ping);
+  await ping();
+  const { aurelia, boreas } = DEMO_COMPANIES;
+  expect(core.sandbox.model.calls.map((call) => call.company)).toEqual([aurelia.uid, boreas.uid, boreas.uid]);
+});
+
+test('a refused token is renewed, but only once in a call', async () => {
+  await ping();
+  core.sandbox.model.federation.tokens.clear();
+  expect(await ping()).toBe('ok');
+  core.sandbox.failNext('POST /v1/messages', { status: 401, times: 2 });
+  await expect(ping()).rejects.toMatchObject({ status: 401 });
+  expect(passes()).toBe(3);
+});
+
+test.each([
+  [403, 2241, "Your role can't use Tolvik's AI for this company."],
+  [400, 2243, "Tolvik's AI is busy just now — wait a few minutes and try again."],
+  [200, null, "Tolvik's AI sign-in service isn't answering — try again in a few minutes."],
+  [409, null, "Tolvik's AI could not be reached — check the internet connection and try again."],
+])('a pass answer of %d ends the call despite a stored key, and is remembered', async (status, code, sentence) => {
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  refusePass(status, code);
+  await expect(credentialFor()).rejects.toThrow(sentence);
+  await expect(credentialFor()).rejects.toThrow(sentence);
+  expect(passes()).toBe(1);
+  await core.clock.jump(30 * SECOND_MS);
+  expect(await credentialFor()).toMatchObject({ kind: 'bearer' });
+});
+
+test('when the service has switched federation off, the stored key is used', async () => {
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  core.sandbox.network.features.delete('ai_federation');
+  expect(await credentialFor()).toMatchObject({ kind: 'key' });
+  await core.bridge.companiesRefresh();
+  expect(await core.bridge.claudeStatus()).toMatchObject({ configured: true, federated: false });
+  expect(core.logText()).toContain('the key path is used again');
+});
+
+test('the pass is never sent to another issuer', async () => {
+  core.sandbox.model.federation.assertionUrl = 'https://elsewhere.example/v1/assertion';
+  await expect(credentialFor()).rejects.toMatchObject({ status: 503 });
+  expect(core.sandbox.requests('POST /v1/assertion')).toEqual([]);
+});

@@ -1,0 +1,72 @@
+/** Chooses the credential of a model call: the company's own key, a federated token, or a key for the whole Mac. */
+
+import { AiAuthError, authError, ClaudeError } from '#core/ai/errors';
+import { type AiCredential, asCredential, type RequestCredential } from '#core/ai/vendor';
+import { setupClaudeKey, setupOwnClaudeKey } from '#core/identity/provided-keys';
+import { currentPersonUid } from '#core/identity/session-store';
+import { clearApiKey, getApiKey, setApiKey } from '#core/store/secret-files';
+import { aiBearer, aiCompanyUid, federationOn } from './tokens';
+
+const KEY_NAME = 'claude';
+const KEY_PREFIX = 'sk-ant';
+
+function storedKey(): string | null {
+  return setupClaudeKey() ?? getApiKey(KEY_NAME);
+}
+
+/** Null when the service has switched federation off. Any other refusal ends the call. */
+export async function federatedCredential(
+  company: string,
+  purpose: string,
+  rejected?: string,
+): Promise<AiCredential | null> {
+  try {
+    return { kind: 'bearer', token: await aiBearer(company, purpose, rejected), company, purpose };
+  } catch (error) {
+    if (!(error instanceof AiAuthError)) throw error;
+    if (error.kind === 'off') return null;
+    throw authError(error.kind);
+  }
+}
+
+export async function credentialFor(purpose = 'reader'): Promise<AiCredential> {
+  const own = setupOwnClaudeKey();
+  if (own) return { kind: 'key', key: own };
+  const federated = federationOn();
+  const company = federated ? aiCompanyUid() : null;
+  const token = company && (await federatedCredential(company, purpose));
+  if (token) return token;
+  const key = storedKey();
+  if (key) return { kind: 'key', key };
+  if (federated && !company) throw authError(currentPersonUid() ? 'not-allowed' : 'sign-in');
+  throw new ClaudeError('Claude API key not configured', 401);
+}
+
+/** Whether a model can be called at all. AI passes skip their work when it cannot. */
+export function isConfigured(): boolean {
+  return !!storedKey() || federationOn();
+}
+
+/** The credential for listing the vendor's models; null when there is none. */
+export function modelsCredential(): Promise<RequestCredential | null> {
+  return credentialFor('quick').then(asCredential, () => null);
+}
+
+export interface ClaudeStatus {
+  configured: boolean;
+  setupByTolvik: boolean;
+  federated: boolean;
+}
+
+export function claudeStatus(): ClaudeStatus {
+  return { configured: isConfigured(), setupByTolvik: setupClaudeKey() !== null, federated: federationOn() };
+}
+
+export function storeOwnKey(key: string): void {
+  if (!key.startsWith(KEY_PREFIX)) throw new Error('Invalid API key format');
+  setApiKey(KEY_NAME, key.trim());
+}
+
+export function clearOwnKey(): void {
+  clearApiKey(KEY_NAME);
+}

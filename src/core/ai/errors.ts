@@ -1,0 +1,83 @@
+/** The ways in which AI work fails or has to wait, and the words for each. */
+
+/** A failed model call. The status is 0 when no answer came. */
+export class ClaudeError extends Error {
+  override readonly name = 'ClaudeError';
+  readonly status: number;
+  readonly body: unknown;
+
+  constructor(message: string, status: number, body?: unknown) {
+    super(message);
+    this.status = status;
+    this.body = body;
+  }
+}
+
+const AUTH_REFUSALS = {
+  'not-allowed': { status: 403, message: "Your role can't use Tolvik's AI for this company." },
+  'sign-in': { status: 401, message: "Sign in to Tolvik to use Tolvik's AI." },
+  busy: { status: 429, message: "Tolvik's AI is busy just now — wait a few minutes and try again." },
+  network: { status: 0, message: "Tolvik's AI could not be reached — check the internet connection and try again." },
+  issuer: { status: 503, message: "Tolvik's AI sign-in service isn't answering — try again in a few minutes." },
+  off: { status: 404, message: "Tolvik's AI is not switched on." },
+} as const;
+
+export type AiAuthKind = keyof typeof AUTH_REFUSALS;
+
+/** A refusal of AI access through the network service. */
+export class AiAuthError extends Error {
+  override readonly name = 'AiAuthError';
+  readonly kind: AiAuthKind;
+  readonly status: number;
+
+  constructor(kind: AiAuthKind) {
+    super(AUTH_REFUSALS[kind].message);
+    this.kind = kind;
+    this.status = AUTH_REFUSALS[kind].status;
+  }
+}
+
+/** The refusal as the callers of a model see it. */
+export function authError(kind: AiAuthKind): ClaudeError {
+  return new ClaudeError(AUTH_REFUSALS[kind].message, AUTH_REFUSALS[kind].status);
+}
+
+/** Whether the message is an access sentence fit to be shown. "Off" is not one: a stored key takes over then. */
+export function isAiAuthWords(message: unknown): message is string {
+  return Object.entries(AUTH_REFUSALS).some(([kind, refusal]) => kind !== 'off' && refusal.message === message);
+}
+
+export function isBusyStatus(status: number): boolean {
+  return status === 429 || status >= 500;
+}
+
+/** The reader's sentence for a failed call. */
+export function aiFailureWords(status: number | null | undefined, message?: unknown): string {
+  if (isAiAuthWords(message)) return message;
+  if (status === 401 || status === 403) return 'Reading documents is set up by Tolvik — ask Tolvik to switch it on.';
+  if (status === 0) {
+    return /timed out/i.test(String(message))
+      ? 'Tolvik’s reader took too long — try again in a minute.'
+      : 'Tolvik’s reader could not be reached — check the internet connection and try again.';
+  }
+  if (isBusyStatus(status ?? -1)) return 'Tolvik’s reader is busy — try again in a minute.';
+  return 'Tolvik could not read this document — try another copy, or add its figures by hand.';
+}
+
+export const WAITING_WORDS = {
+  barrier: 'Waiting for Tolvik’s copy first',
+  'off-lease': 'Another device reads this company’s documents — this one uses its results',
+} as const;
+
+export type WaitReason = keyof typeof WAITING_WORDS;
+
+/** Automatic work that may not run now. Nothing has failed; the caller tries again later. */
+export class AiWaiting extends Error {
+  override readonly name = 'AiWaiting';
+  readonly why: WaitReason;
+
+  constructor(why: WaitReason) {
+    super(WAITING_WORDS[why]);
+    this.why = why;
+  }
+}

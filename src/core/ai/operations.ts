@@ -1,0 +1,30 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { errorText } from '#shared/errors';
+import { text } from '#shared/values';
+import { claudeStatus, clearOwnKey, modelsCredential, storeOwnKey } from './credentials';
+import { verifyKey } from './messages';
+import { type DoorStatus, doorStatus } from './models';
+import { checkModels } from './models/check';
+
+async function aiCheck(): Promise<DoorStatus> {
+  const credential = await modelsCredential();
+  if (credential) await checkModels(credential);
+  return doorStatus();
+}
+
+async function claudeVerifyKey(): Promise<{ ok: boolean; error?: string }> {
+  try {
+    return { ok: (await verifyKey()).toLowerCase().includes('ok') };
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+export const aiOperations = {
+  aiStatus: (_sender: Sender) => doorStatus(),
+  aiCheck: (_sender: Sender) => aiCheck(),
+  claudeStatus: (_sender: Sender) => claudeStatus(),
+  claudeSetKey: (_sender: Sender, key: string) => storeOwnKey(text(key)),
+  claudeClearKey: (_sender: Sender) => clearOwnKey(),
+  claudeVerifyKey: (_sender: Sender) => claudeVerifyKey(),
+} satisfies Operations;

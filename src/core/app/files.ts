@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
+import { errorCode } from '#shared/errors';
+import { isPositiveInteger, parseJson } from '#shared/values';
+import { host } from './host';
+
+/** The mode of a file that only its owner may read and write. */
+export const OWNER_ONLY = 0o600;
+
+/** A path in the user-data directory. A segment from outside goes through `idSegment` or `safeFileName` first. */
+export function userDataPath(...segments: string[]): string {
+  return join(host().app.path('userData'), ...segments);
+}
+
+/** Makes the folder and its parents where they are missing, and answers it. */
+export function ensureDir(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** A reader, or the next launch after a power cut, finds the old content or the new and never a part. */
+export function writeFileAtomic(path: string, content: string | Uint8Array, mode?: number): void {
+  ensureDir(dirname(path));
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, content, { mode, flush: true });
+    renameSync(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+/** The file's text; null when there is no such file. Any other failure is thrown. */
+export function readTextFile(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** The value in a JSON file; null when the file is missing, unreadable or not JSON. */
+export function readJsonFile(path: string): unknown {
+  try {
+    return parseJson(readTextFile(path));
+  } catch {
+    return null;
+  }
+}
+
+/** Deletes a file, or a folder with all it holds. One that is not there is no failure. */
+export function removePath(path: string): void {
+  rmSync(path, { recursive: true, force: true });
+}
+
+/** Whether the path lies below the folder, judged by its text alone: links are not followed. */
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '' && way.split(sep)[0] !== '..' && !isAbsolute(way);
+}
+
+/** A row id as a piece of a path. Anything else is refused, since it could lead out of the folder. */
+export function idSegment(id: number): string {
+  if (!isPositiveInteger(id)) throw new Error(`Not a valid id: ${id}`);
+  return String(id);
+}
+
+const LONGEST_STEM = 120;
+const LONGEST_EXTENSION = 12;
+
+/** A name from outside made fit to be one file's name on any system. It keeps its extension. */
+export function safeFileName(name: string, fallback = 'file'): string {
+  const cleaned = name.replace(/[\p{Cc}/\\:*?"<>|]+/gu, '_').replace(/^[\s.]+|[\s.]+$/g, '');
+  const extension = extname(cleaned).length <= LONGEST_EXTENSION ? extname(cleaned) : '';
+  const stem = cleaned.slice(0, cleaned.length - extension.length);
+  return stem.slice(0, LONGEST_STEM) + extension || fallback;
+}

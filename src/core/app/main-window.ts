@@ -1,0 +1,17 @@
+import { appDisplayName } from '#shared/edition';
+import { host } from './host';
+
+export const MAIN_PAGE = 'shell';
+
+/** Returns without waiting for the page. A page that fails to load reaches the crash log. */
+export function createWindow(): void {
+  host().windows.openPage({
+    page: MAIN_PAGE,
+    title: appDisplayName(),
+    size: { width: 1680, height: 1050 },
+    minSize: { width: 1200, height: 760 },
+    // The Night theme's window colour, for a host that cannot show the material behind the page.
+    background: '#0e1015',
+    frame: { buttonsAt: { x: 14, y: 18 }, vibrancy: 'sidebar' },
+  });
+}

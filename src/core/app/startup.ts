@@ -1,0 +1,180 @@
+/**
+ * The order in which the core comes up, and how it stops. The database exists before anything reads it, the operations
+ * before a page can call them, and the background jobs start only after the window.
+ */
+
+import { writeSync } from 'node:fs';
+import { registerIpc } from '#bridge/register';
+import { startAutoReader } from '#core/ai/background-reader';
+import { installFederationWatch } from '#core/ai/credentials/tokens';
+import { migrateEncEndpointSemantics } from '#core/archive/encrypted-store/config';
+import { importUploadRecords, pollAllOnLaunch } from '#core/archive/owner-view/uploads';
+import { startArchiveFlush } from '#core/archive/statements/flush';
+import { reclaimLeasesAtLaunch } from '#core/bank/lease';
+import { releaseLocalLocksOnQuit } from '#core/bank/lease/local-lock';
+import { loadOwnershipRechecks } from '#core/bank/ownership/check';
+import { installRelayWatch } from '#core/bank/relay';
+import { startNotifications } from '#core/company/notifications/schedule';
+import { installCompliance } from '#core/documents/compliance';
+import { flushDocHost } from '#core/documents/hosting';
+import { startInboxWatcher } from '#core/documents/inbox-watcher';
+import { foldAtLaunch, putBankCopiesSecond, remarkRestoredDocuments } from '#core/documents/launch';
+import { installSessionWatch, startIdentity } from '#core/identity/session';
+import { recomputeAllAllocations } from '#core/ledger/allocations';
+import { categorizeAtLaunch } from '#core/ledger/categorize';
+import { runPass } from '#core/ledger/counterparties/resolve';
+import { kickInternalTransfers } from '#core/ledger/internal-transfers';
+import { startQzids } from '#core/ledger/program-id-pass';
+import { repairThinRowsAtLaunch, startWalletTruth } from '#core/ledger/repairs';
+import { readsBankHere } from '#core/ledger/repairs/reads-here';
+import { onReadsBankHere } from '#core/ledger/wallets';
+import { installNetworkIdentity } from '#core/network/installation';
+import { startNetworkSync } from '#core/network/pass';
+import { installLocalRecords } from '#core/network/records/local';
+import { syncLogEnabled } from '#core/network/registry';
+import { startAnnotationSync } from '#core/reconcile/annotation-sync';
+import { closeDb, db } from '#core/store/db';
+import { list as listManagedClients } from '#core/store/managed-clients';
+import { registerImporters } from '#core/sync/consumers/imports';
+import { startSyncLog } from '#core/sync/engine';
+import { runVatPassesAtLaunch } from '#core/vat/passes';
+import { cancelAllTimers } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
+import { appBundleId, appDisplayName, isThistlecomb } from '#shared/edition';
+import { abandonBackground, attempt, background, backgroundAfter, defer } from './background';
+import { installCrashLog } from './crash-log';
+import { host } from './host';
+import { endRun, onStop } from './lifecycle';
+import { installLinkPolicy } from './link-policy';
+import { log } from './log';
+import { createWindow } from './main-window';
+import { buildAppMenu } from './menu';
+import { runSelfCheck, selfCheckLine, selfCheckRequested } from './self-check';
+import { initUpdater } from './updater';
+
+export interface StartOptions {
+  /** Whether the menu is built and the main window opens. */
+  window: boolean;
+  /** Whether the loops, timers and launch-time passes start. Operations are served either way. */
+  jobs: boolean;
+}
+
+/** Runs the app in this process. The host has been set and is not ready yet. */
+export async function launch(): Promise<void> {
+  if (selfCheckRequested()) exitWithSelfCheck();
+  const { app } = host();
+  if (isThistlecomb()) app.setName(appDisplayName());
+  // A terminal that went away must not end the process at its next log line.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
+  installCrashLog();
+  if (process.env.QUENDRILL_USER_DATA) app.setUserDataPath(process.env.QUENDRILL_USER_DATA);
+  process.once('exit', stopCore);
+  await startCore({ window: true, jobs: true });
+}
+
+/** A step that throws ends the start there. What was started, deferred or scheduled before it stays. */
+export async function startCore({ window, jobs }: StartOptions): Promise<void> {
+  listenForQuit();
+  await host().app.whenReady();
+  installServices();
+  if (window) {
+    buildAppMenu();
+    createWindow();
+  }
+  if (jobs) startJobs();
+  if (window) onStop(host().on('activate', reopenWindow));
+}
+
+/** Ends the timers, forgets the run's state and closes the database. The core can then be started again. */
+export function stopCore(): void {
+  cancelAllTimers();
+  abandonBackground();
+  endRun((error) => log.warn('[app] a step of stopping failed', error));
+  closeDb();
+}
+
+function exitWithSelfCheck(): never {
+  const check = runSelfCheck();
+  try {
+    writeSync(process.stdout.fd, `${selfCheckLine(check)}\n`);
+  } catch {
+    // With nobody reading, the status still tells.
+  }
+  process.exit(check.ok ? 0 : 1);
+}
+
+/** The bank locks go first: the updater's listener, added later, may hold the quit back. */
+function listenForQuit(): void {
+  onStop(host().on('will-quit', () => background('[bankLease] dropping the local locks', releaseLocalLocksOnQuit)));
+  onStop(host().on('window-all-closed', quitUnlessOnMac));
+}
+
+function quitUnlessOnMac(): void {
+  if (host().app.platform !== 'darwin') host().app.quit();
+}
+
+function reopenWindow(): void {
+  if (host().windows.all().length === 0) createWindow();
+}
+
+/** What every operation relies on. */
+function installServices(): void {
+  host().app.setIdentifier(appBundleId());
+  migrateEncEndpointSemantics();
+  installLinkPolicy();
+  db();
+  defer('[ownership] loading the re-check marks', loadOwnershipRechecks);
+  installNetworkIdentity();
+  installSessionWatch();
+  onReadsBankHere(readsBankHere);
+  installCompliance();
+  installFederationWatch();
+  installRelayWatch();
+  installLocalRecords();
+  registerImporters({ uploads: importUploadRecords });
+  // TODO(payroll): take the log's crew records, by registerImporters({ crew }) of sync/consumers/imports (importCrewRecords)
+  for (const client of listManagedClients()) host().partition(client.bank_partition);
+  registerIpc();
+  // TODO(company): defer: install the company card's background flush (installCompanyCard)
+  // TODO(import): register the import window's operations (registerImportIpc)
+}
+
+/** What runs by itself. `defer`, `background` and `attempt` log a failure and let the other steps go on. */
+function startJobs(): void {
+  initUpdater();
+  startInboxWatcher();
+  repairThinRowsAtLaunch(startWalletTruth().map(({ mcId }) => mcId));
+  startSyncLog();
+  if (!syncLogEnabled()) defer('[annotations] start', startAnnotationSync);
+  if (!syncLogEnabled()) defer('[uploads] launch', pollAllOnLaunch);
+  startIdentity();
+  startNotifications();
+  defer('[netsync] start', startNetworkSync);
+  defer('[qzids] start', startQzids);
+  kickInternalTransfers();
+  defer('[bankReceipts] launch pass', putBankCopiesSecond);
+  backgroundAfter(15 * SECOND_MS, '[documents] launch passes', settleDocuments);
+  defer('[documentLinks] launch pass', remarkRestoredDocuments);
+  backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
+  startArchiveFlush();
+  background('[categorize] launch passes', sortLedgers);
+  // TODO(import): resume the pending downloads of imported receipts (kickPendingDownloads)
+  background('[docHost] flush', flushDocHost);
+  defer('[vat] launch passes', runVatPassesAtLaunch);
+}
+
+/** Duplicates are folded first, so that none of them is counted in a split or paid for to be read. */
+async function settleDocuments(): Promise<void> {
+  foldAtLaunch();
+  await attempt('[categories] split at start', () => {
+    const count = recomputeAllAllocations();
+    if (count > 0) log.info(`[categories] ${count} payment(s) split by their invoice lines`);
+  });
+  startAutoReader();
+}
+
+/** Counterparties are resolved only when every bank's rows have their categories. */
+async function sortLedgers(): Promise<void> {
+  await categorizeAtLaunch();
+  for (const { id } of listManagedClients()) await attempt('[counterparties] pass', () => runPass(id));
+}

@@ -1,0 +1,64 @@
+/** The table `sync_blobs`: for each document file, whether it has gone up or come down, and when to try again. */
+import { companyUidOf } from '#core/network/outbox';
+import { docKeySql } from '#core/network/outbox/hooks/documents';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+
+/** The first four failures wait ten minutes each, every later one a day. */
+const NEXT_TRY = `datetime(CURRENT_TIMESTAMP, CASE WHEN attempts >= 4 THEN '+1 day' ELSE '+10 minutes' END)`;
+
+export function isUploaded(uid: string, key: string): boolean {
+  const uploaded = sql('SELECT 1 FROM sync_blobs WHERE company_uid = ? AND sha256 = ? AND uploaded_at IS NOT NULL');
+  return uploaded.get(uid, key) !== undefined;
+}
+
+/** `key` is the file's SHA-256, or the older hash by which its document is known. */
+export function markUploaded(uid: string, key: string, sha256: string): void {
+  sql(`
+    INSERT INTO sync_blobs (company_uid, sha256, object, kind, uploaded_at) VALUES (?, ?, ?, 'file', CURRENT_TIMESTAMP)
+    ON CONFLICT DO UPDATE SET uploaded_at = CURRENT_TIMESTAMP, last_error = NULL, next_at = NULL
+  `).run(uid, key, `qz:doc:${sha256}`);
+}
+
+export function markFetched(uid: string, sha256: string): void {
+  sql(`
+    UPDATE sync_blobs SET fetched_at = CURRENT_TIMESTAMP, uploaded_at = coalesce(uploaded_at, CURRENT_TIMESTAMP),
+      last_error = NULL, next_at = NULL
+    WHERE company_uid = ? AND sha256 = ?
+  `).run(uid, sha256);
+}
+
+export function markFailed(uid: string, key: string, words: string): void {
+  sql(`
+    INSERT INTO sync_blobs (company_uid, sha256, object, kind, attempts, last_error, next_at)
+    VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+10 minutes'))
+    ON CONFLICT DO UPDATE SET attempts = attempts + 1, last_error = excluded.last_error, next_at = ${NEXT_TRY}
+  `).run(uid, key, `qz:doc:${key}`, words);
+}
+
+/** There is no file to send. One that is still on its way here keeps its download as it is. */
+export function markUnreadable(uid: string, key: string, words: string): void {
+  sql(`
+    INSERT INTO sync_blobs (company_uid, sha256, object, kind, attempts, last_error, next_at)
+    VALUES (?, ?, ?, 'file', 1, ?, datetime(CURRENT_TIMESTAMP, '+1 day'))
+    ON CONFLICT DO UPDATE SET attempts = 1, last_error = excluded.last_error, next_at = excluded.next_at
+      WHERE dest IS NULL OR fetched_at IS NOT NULL
+  `).run(uid, key, `qz:doc:${key}`, words);
+}
+
+/** For a deleted document. Should its file come again, by either road, it has to be published or fetched anew. */
+export function forgetBlob(mcId: number, key: string): void {
+  const scope = scopeSql(mcId);
+  sql(`
+    DELETE FROM sync_blobs WHERE company_uid = ? AND sha256 = @key
+      AND NOT EXISTS (SELECT 1 FROM parsed_invoices p WHERE ${scope.sql} AND ${docKeySql()} = @key)
+  `).run(companyUidOf(mcId), ...scope.args, { key });
+}
+
+/** When the first of the uploads that failed may be tried again, in the database's time text. */
+export function earliestRetry(): string | null {
+  const earliest = sql<string | null>(
+    'SELECT min(next_at) FROM sync_blobs WHERE uploaded_at IS NULL AND dest IS NULL AND next_at > CURRENT_TIMESTAMP',
+  );
+  return earliest.pluck().get() ?? null;
+}

@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { userDataPath } from '#core/app/files';
+import { sha256Hex } from '#core/app/hash';
+import { documentRow, updateDocument } from '#core/documents/rows';
+import { sql } from '#core/store/db';
+import { now } from '#shared/clock';
+import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import { addDocument } from '#testing/fixtures/documents';
+import { column } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { docsDue, pushPendingDocs } from '.';
+import { fetchPendingBlobs } from './downloads';
+import { planPass } from './plan';
+
+const PUT = /PUT .*\/vault\/blobs/;
+
+test.each([
+  { companies: 'P', prefer: 'P', after: null, plan: 'P'.repeat(20) },
+  { companies: 'PBA', prefer: 'P', after: null, plan: `${'P'.repeat(10)}ABPABPABPA` },
+  { companies: 'PBA', prefer: 'P', after: 'A', plan: `${'P'.repeat(10)}BAPBAPBAPB` },
+  { companies: 'AB', prefer: null, after: 'Z', plan: 'AB'.repeat(10) },
+])('a pass is shared as $plan', ({ companies, prefer, after, plan }) => {
+  const queues = new Map([...companies].map((uid) => [uid, range(20)]));
+  expect(planPass(queues, prefer, after).map(({ uid }) => uid)).toEqual([...plan]);
+});
+
+test("a published document's link serves its bytes, and only then is its entry queued", async () => {
+  const { mcId, bridge } = await startSignedIn({ as: 'manager' });
+  const id = addDocument(mcId, { bytes: 'an invoice' });
+  expect(outboxRows('doc')).toEqual([]);
+  expect(await bridge.docPublishNow(id)).toEqual({ ok: true, status: 'uploaded', error: null });
+  expect(await (await fetch(documentRow(id)?.capability_url ?? '')).text()).toBe('an invoice');
+  expect(outboxRows('doc')).toHaveLength(1);
+  expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 0 });
+});
+
+test('a full vault stops the pass, and the fifth failure parks the document for a day', async () => {
+  const { mcId, sandbox, clock } = await startSignedIn({ as: 'manager' });
+  const id = addDocument(mcId, { bytes: 'first' });
+  addDocument(mcId, { bytes: 'second' });
+  sandbox.failNext(PUT, { status: 507, times: 5 });
+  for (const minutes of [10, 10, 10, 10, 1440]) {
+    expect(await pushPendingDocs(null)).toEqual({ sent: 0, failed: 1 });
+    const nextAt = sql<string>('SELECT next_at FROM sync_blobs').pluck().get();
+    expect([parseStamp(nextAt) - now(), docsDue()]).toEqual([minutes * MINUTE_MS, false]);
+    await clock.jump(minutes * MINUTE_MS);
+    expect(docsDue()).toBe(true);
+  }
+  expect(documentRow(id)?.host_error).toBe('Tolvik Online is not accepting changes right now (its storage is full)');
+  expect(await pushPendingDocs(null)).toEqual({ sent: 2, failed: 0 });
+});
+
+test('publishing a document whose file is still on its way leaves the download to finish', async () => {
+  const { mcId, bridge, clock } = await startSignedIn({ as: 'manager' });
+  const id = addDocument(mcId, { bytes: 'from a colleague' });
+  await pushPendingDocs(null);
+  const dest = userDataPath('received.pdf');
+  updateDocument(id, { file_path: dest, download_status: 'pending' });
+  sql('DELETE FROM sync_blobs').run();
+  for (const sha256 of [sha256Hex('from a colleague'), sha256Hex('never sent')]) {
+    sql("INSERT INTO sync_blobs (company_uid, sha256, object, kind, dest) VALUES (?, ?, '', 'file', ?)").run(
+      AURELIA,
+      sha256,
+      dest,
+    );
+  }
+
+  expect(await bridge.docPublishNow(id)).toMatchObject({ ok: false, error: 'the file is not on this Mac' });
+  expect(await clock.run(fetchPendingBlobs(null))).toEqual({ fetched: 1, missing: 1 });
+  expect([documentRow(id)?.download_status, readFileSync(dest, 'utf8')]).toEqual(['ok', 'from a colleague']);
+  expect(column('SELECT last_error FROM sync_blobs ORDER BY rowid')).toEqual([null, 'not on Tolvik Online yet']);
+});

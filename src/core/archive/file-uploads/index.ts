@@ -1,0 +1,109 @@
+/** The upload pass, which the sync log's engine drives: a few of the documents whose files are only on this Mac. */
+import { perRun } from '#core/app/lifecycle';
+import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
+import { NeedsSignIn } from '#core/network/errors';
+import { docKeyOf, docKeySql, isSha } from '#core/network/outbox/hooks/documents';
+import { hashFile } from '#core/network/vault/file-hash';
+import { placeholders, sql } from '#core/store/db';
+import { companiesOnThisMac, ctxOf } from '#core/sync/engine/context';
+import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import { errorText } from '#shared/errors';
+import { parseStamp } from '#shared/stamps';
+import { earliestRetry, isUploaded } from './blobs';
+import { planPass, UP_PER_PASS } from './plan';
+import { uploadDoc, uploadFailed } from './upload';
+
+interface UploadCounts {
+  sent: number;
+  failed: number;
+}
+
+interface Uploads {
+  lookAgain: boolean;
+  retryAt: number | null;
+  /** The last company served, apart from the preferred one. */
+  lastServed: string | null;
+  passing: Promise<UploadCounts> | null;
+}
+
+const state = perRun<Uploads>(() => ({ lookAgain: true, retryAt: null, lastServed: null, passing: null }));
+
+export function docsDue(): boolean {
+  const { lookAgain, retryAt } = state();
+  return lookAgain || (retryAt !== null && retryAt <= now());
+}
+
+export function docsMayWait(): void {
+  state().lookAgain = true;
+}
+
+function pendingIds(uid: string): number[] {
+  const { mcIds } = ctxOf(uid);
+  return sql<number>(`
+    SELECT p.id FROM parsed_invoices p
+    LEFT JOIN sync_blobs b ON b.company_uid = ? AND b.sha256 = coalesce(${docKeySql()}, '')
+    WHERE p.managed_client_id IN (${placeholders(mcIds)}) AND p.download_status = 'ok' AND p.file_path <> ''
+      AND b.uploaded_at IS NULL AND (b.next_at IS NULL OR b.next_at <= CURRENT_TIMESTAMP)
+    ORDER BY p.id LIMIT ${UP_PER_PASS}
+  `)
+    .pluck()
+    .all(uid, ...mcIds);
+}
+
+/** A document known by an older kind of hash may have the same file as one that is up already. */
+function alreadyUp(uid: string, document: DocumentRow): boolean {
+  const hash = isSha(docKeyOf(document)) ? null : hashFile(document.file_path);
+  if (!hash) return false;
+  if (!document.content_sha256) updateDocument(document.id, { content_sha256: hash.sha256 });
+  return isUploaded(uid, hash.sha256);
+}
+
+/** The next document would fare no better. */
+function stopsPass(error: unknown): boolean {
+  return error instanceof NeedsSignIn || /Sign in|HTTP 5\d\d/i.test(errorText(error));
+}
+
+async function sendPlanned(plan: { uid: string; item: number }[]) {
+  const tally = { sent: 0, failed: 0, resolved: 0, stopped: false };
+  for (const { uid, item: invoiceId } of plan) {
+    const document = documentRow(invoiceId);
+    if (!document) continue;
+    try {
+      if (alreadyUp(uid, document)) tally.resolved += 1;
+      else tally[(await uploadDoc(uid, document)) ? 'sent' : 'failed'] += 1;
+    } catch (error) {
+      tally.failed += 1;
+      uploadFailed(uid, invoiceId, error);
+      if (stopsPass(error)) return { ...tally, stopped: true };
+    }
+  }
+  return tally;
+}
+
+async function runPass(prefer: string | null): Promise<UploadCounts> {
+  const uploads = state();
+  uploads.lookAgain = false;
+  const queues = companiesOnThisMac()
+    .map((uid) => [uid, pendingIds(uid)] as const)
+    .filter(([, ids]) => ids.length > 0);
+  const plan = planPass(new Map(queues), prefer, uploads.lastServed);
+  uploads.lastServed = plan.findLast(({ uid }) => uid !== prefer)?.uid ?? uploads.lastServed;
+
+  const { sent, failed, resolved, stopped } = await sendPlanned(plan);
+  const leftOver = sumBy(queues, ([, ids]) => ids.length) > plan.length;
+  if (!stopped && (resolved > 0 || leftOver || sent + failed >= UP_PER_PASS)) uploads.lookAgain = true;
+  const retryAt = earliestRetry();
+  uploads.retryAt = retryAt === null ? null : parseStamp(retryAt);
+  return { sent, failed };
+}
+
+/** One pass at a time. A call during a pass gets the running one, and leaves another due. */
+export function pushPendingDocs(prefer: string | null): Promise<UploadCounts> {
+  const uploads = state();
+  if (uploads.passing) docsMayWait();
+  uploads.passing ??= runPass(prefer).finally(() => {
+    uploads.passing = null;
+  });
+  return uploads.passing;
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { deleteInvoice } from '#core/documents/ingest';
+import { insertIntent, markExecuted, paymentRowOfKey } from '#core/payments/intents';
+import { invoicePdf } from '#sandbox/model/samples';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { connectBank } from '#testing/fixtures/bank';
+import { addPayment } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
+import { column } from '#testing/fixtures/store';
+import { startWithOlderKeys } from '#testing/older-keys';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+
+async function start() {
+  const core = await startSignedIn({ companies: ['aurelia', 'boreas'], env: { SYNC_LOG: '0' } });
+  // Only the device that holds the bank has the AI read by itself.
+  await connectBank(core);
+  const { owner, records } = core.sandbox.network;
+  return Object.assign(core, {
+    owner,
+    poll: () => core.clock.run(core.bridge.uploadsPoll(core.mcId)),
+    list: () => core.bridge.uploadsList(core.mcId),
+    recordOf: (id: string) => records.of(AURELIA).get(id),
+  });
+}
+
+test('an upload is received, read and accepted; one whose document is removed is rejected', async () => {
+  const { bridge, mcId, owner, poll, list, recordOf } = await start();
+  const transferId = addPayment(mcId, 't1', 7);
+  const id = owner.upload(AURELIA, await invoicePdf({ total: 99.6 }), { transfer_id: transferId });
+  owner.upload(AURELIA, await invoicePdf({ total: 12, number: 'X-2' }));
+  expect(await poll()).toEqual({ ok: true, ingested: 2, parsed: 2, skipped: 0, pending: 2 });
+  expect(recordOf(id)).toMatchObject({ rev: 2, body: { status: 'imported', reason: null } });
+
+  const [removed, kept] = await list();
+  expect(kept).toMatchObject({ uploadId: id, transferId, status: 'suggested' });
+  await bridge.invoiceLink(Number(kept?.invoiceId), transferId);
+  deleteInvoice(Number(removed?.invoiceId));
+  expect(await poll()).toMatchObject({ ingested: 0, pending: 0 });
+  expect(await list()).toMatchObject([{ status: 'rejected', reason: 'removed by operator' }, { status: 'accepted' }]);
+});
+
+test('what cannot be filed is rejected with its reason, and a file that is not there yet waits', async () => {
+  const { owner, poll, recordOf } = await start();
+  const reasons = {
+    'mime not allowed (text/plain)': owner.upload(AURELIA, 'a note', { mime: 'text/plain' }),
+    'size out of bounds (0)': owner.upload(AURELIA, ''),
+    'no file named': owner.upload(AURELIA, 'nameless', { sha256: null }),
+  };
+  const waiting = owner.upload(AURELIA, 'late', { sha256: 'f'.repeat(64) });
+  expect(await poll()).toMatchObject({ ok: true, ingested: 0, skipped: 3 });
+  for (const [reason, id] of Object.entries(reasons)) {
+    expect(recordOf(id)?.body).toMatchObject({ status: 'rejected', reason });
+  }
+  expect(recordOf(waiting)?.body.status).toBe('new');
+  expect(column('SELECT id FROM parsed_invoices')).toEqual([]);
+});
+
+test('an upload is linked to the payment it names, but never to another company’s', async () => {
+  const { mcId, mcIdOf, owner, poll, list } = await start();
+  for (const [key, id] of Object.entries({ ours: mcId, theirs: mcIdOf('boreas') })) {
+    insertIntent(id, FUEL_PAYMENT, key);
+    markExecuted(Number(paymentRowOfKey(key)?.id), addPayment(id, `t-${key}`));
+    owner.upload(AURELIA, await invoicePdf({ number: key }), { payment_key: key });
+  }
+  await poll();
+  expect(await list()).toMatchObject([{ status: 'suggested' }, { status: 'accepted' }]);
+  expect(paymentRowOfKey('ours')?.source_invoice_id).not.toBeNull();
+  expect(paymentRowOfKey('theirs')?.source_invoice_id).toBeNull();
+});
+
+test('the sync log brings an upload by itself', async () => {
+  const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  const uploadId = sandbox.network.owner.upload(AURELIA, await invoicePdf());
+  await clock.advance(2 * MINUTE_MS);
+  expect(await bridge.uploadsList(mcId)).toMatchObject([{ uploadId, reason: null }]);
+});
+
+test('with the older keys uploads come through the encrypted store', async () => {
+  const core = await startWithOlderKeys();
+  const owner = core.owner();
+  owner.upload('photo', { mime: 'image/heic', transferId: 't1' });
+  owner.upload('changed', { sha256: '0'.repeat(64) });
+  owner.upload('swapped', { uploadId: 'up_another' });
+  owner.upload('garbled', { dataB64: 7 });
+  expect(await core.bridge.uploadsPoll(core.mcId)).toEqual({
+    ok: true,
+    ingested: 1,
+    parsed: 0,
+    skipped: 3,
+    pending: 1,
+  });
+  expect(await core.bridge.uploadsList(core.mcId)).toMatchObject([
+    { reason: 'undecodable data' },
+    { reason: 'blob/upload mismatch' },
+    { reason: 'sha256 mismatch' },
+    { status: 'received', transferId: 't1' },
+  ]);
+  expect(column('SELECT file_path FROM parsed_invoices')).toEqual([expect.stringMatching(/uploads.up_\w+\.heic$/)]);
+  expect(await core.bridge.uploadsPoll(core.mcId)).toMatchObject({ ingested: 0, skipped: 0 });
+});
+
+test('without the sync log, what the owner sent meanwhile is taken at launch', async () => {
+  const core = await startWithOlderKeys({ env: { SYNC_LOG: '0' }, jobs: true });
+  core.owner().upload('photo', { mime: 'image/png' });
+  await core.restart();
+  await core.clock.advance(SECOND_MS);
+  expect(await core.bridge.uploadsList(core.mcId)).toMatchObject([{ status: 'received' }]);
+});

@@ -1,0 +1,16 @@
+/** What the API connectors' paying sides share. */
+import { WebbankError } from '../errors';
+import type { PaymentSubmitResult } from '../records';
+
+export function refusal(message: string, code: string): WebbankError {
+  return new WebbankError(message, 400, code);
+}
+
+export function sent(bankTransferId: string): PaymentSubmitResult {
+  return { executed: true, bankTransferId, challenge: null, documentAttached: null };
+}
+
+export function sameName(one: string, other: string): boolean {
+  const bare = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, '');
+  return bare(one) === bare(other);
+}

@@ -1,0 +1,63 @@
+/** The failure of any bank operation, whatever the bank's kind. */
+export class WebbankError extends Error {
+  override readonly name = 'WebbankError';
+  /** The HTTP status of the bank's answer; 0 when none came. */
+  readonly status: number;
+  /** Ours ("NO_COOKIE", "SESSION_DEAD", "TIMEOUT", "BUDGET_…") or the bank's own, as text. */
+  readonly code: string | undefined;
+  /** The bank's answer, or `{ until }` for a refusal of the request budget. */
+  readonly body: unknown;
+  /** Set when the bank had already created the transfer, so that a retry authorises it instead of making another. */
+  bankTransferId?: string;
+
+  constructor(message: string, status: number, code?: string, body?: unknown) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.body = body;
+  }
+}
+
+/** Whether the failure is a bank error with one of these codes. */
+export function hasBankCode(error: unknown, ...codes: string[]): boolean {
+  return error instanceof WebbankError && error.code !== undefined && codes.includes(error.code);
+}
+
+export function notSupported(what: string): WebbankError {
+  return new WebbankError(`${what} is not available for this bank.`, 501, 'NOT_SUPPORTED');
+}
+
+/** The codes with which a payment is turned down before anything is authorised. */
+const PRE_AUTH_ERROR_CODES = [
+  'DOCUMENT_REQUIRED',
+  'NO_ACCOUNT_ID',
+  'NO_COUNTRY_ID',
+  'NO_RECIPIENT',
+  'FX_NOT_SUPPORTED',
+  'NO_TRANSFER_ID',
+  'NO_ATTACHMENT_ID',
+  'PAYMENTS_DISABLED',
+];
+
+/** Client errors that leave open whether the bank acted. */
+const INCONCLUSIVE_STATUSES = [408, 409, 425, 429];
+
+/** Whether the bank certainly refused. Anything else may have reached it, so the payment stays in doubt. */
+export function isDefiniteRejection(error: unknown): boolean {
+  if (!(error instanceof WebbankError)) return false;
+  const isFinalClientError = error.status >= 400 && error.status < 500 && !INCONCLUSIVE_STATUSES.includes(error.status);
+  return hasBankCode(error, ...PRE_AUTH_ERROR_CODES) || isFinalClientError;
+}
+
+/** Whether a loop over bank requests should end for now. A single time-out is no reason to. */
+export function bankSaidStop(error: unknown): boolean {
+  if (!(error instanceof WebbankError)) return false;
+  const { status, code, message } = error;
+  if (code?.startsWith('BUDGET_') || status === 423 || status === 429 || status >= 500) return true;
+  return status === 0 && code !== 'TIMEOUT' && /network error/i.test(message);
+}
+
+/** The HTTP status of a failure; null when the bank gave no answer. */
+export function bankStatusOf(error: unknown): number | null {
+  return (error instanceof WebbankError && error.status) || null;
+}

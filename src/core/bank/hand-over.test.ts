@@ -1,0 +1,68 @@
+/** A bank whose rows are shared through the log, while it stays with one device and when it goes to another. */
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
+import { countStored } from '#core/ledger/transactions';
+import { sql } from '#core/store/db';
+import { startSyncLog } from '#core/sync/engine';
+import { MINUTE_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { portalRows } from '#testing/fixtures/portal';
+import { outboxRows } from '#testing/outbox';
+import { signIn, startSignedIn } from '#testing/sign-in';
+
+const IDS = 'SELECT transfer_id, qzid FROM bank_transactions WHERE qzid IS NOT NULL ORDER BY transfer_id';
+
+async function startHolder() {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  startSyncLog();
+  const { id, holder } = await connectBank(core, { rows: portalRows(5) });
+  await core.bridge.syncLogNow(null);
+  return { core, id, holder };
+}
+
+function idsOn(userData: string): unknown[] {
+  const database = new Database(join(userData, 'quendrill.db'), { readonly: true });
+  try {
+    return database.prepare(IDS).all();
+  } finally {
+    database.close();
+  }
+}
+
+test('a second refresh of an unchanged bank changes no row and queues no entry', async () => {
+  const { core, id } = await startHolder();
+  async function refresh() {
+    await core.clock.run(Promise.all([core.bridge.bankAccounts(id), core.bridge.bankSyncHistory(id)]));
+    await core.clock.advance(MINUTE_MS);
+    await core.bridge.syncLogNow(null);
+    return { rows: sql('SELECT * FROM bank_transactions').all(), entries: outboxRows().length };
+  }
+  const first = await refresh();
+  expect(outboxRows('txn').length).toBeGreaterThanOrEqual(5);
+  expect(await refresh()).toEqual(first);
+});
+
+test.each(['is taken over', 'was logged out of'])(
+  'a bank that %s keeps its ids, and the new holder’s rows arrive after a restart',
+  async (how) => {
+    const { core, id, holder } = await startHolder();
+    const device = await startDevice(core, { jobs: true });
+    const { mcId } = await signIn(device, core.sandbox, 'operator');
+    if (how === 'is taken over') await device.bridge.bankLeaseTakeover(mcId);
+    else await core.clock.run(core.bridge.bankLogout(id));
+    await core.bridge.syncLogNow(null);
+    await core.clock.advance(MINUTE_MS);
+    expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+
+    holder.addRows(portalRows(2));
+    expect(await signInToBank(core, device, mcId, holder)).toMatchObject({ status: 'ok' });
+    await device.bridge.syncLogNow(null);
+    await core.restart();
+    await core.bridge.syncLogNow(null);
+    expect(countStored(id)).toBe(7);
+    expect(idsOn(device.userData)).toHaveLength(7);
+    expect(idsOn(device.userData)).toEqual(sql(IDS).all());
+  },
+);

@@ -1,0 +1,13 @@
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import type { WalletAccount } from '#shared/bank-records';
+import { afterGoodAccountsRead } from './ownership/check';
+import { clearError, readCache } from './read-cache';
+
+/** What follows every good read of a bank's accounts. */
+export function keepAccounts(mcId: number, accounts: WalletAccount[]): WalletAccount[] {
+  readCache().accountsByClient.keep(mcId, accounts);
+  saveWalletAccounts(mcId, accounts);
+  clearError(mcId);
+  afterGoodAccountsRead(mcId, accounts);
+  return accounts;
+}

@@ -1,0 +1,244 @@
+/**
+ * Two sessions at one bank lock the account, so one device at a time holds a bank connection. Every path that opens a
+ * session asks `guardBankConnection` first, and every path that closes one calls `releaseBankConnection`.
+ */
+import { attempt, backgroundEvery } from '#core/app/background';
+import { host } from '#core/app/host';
+import { perRun } from '#core/app/lifecycle';
+import { denyReason, isInactive, personModeFor } from '#core/identity/access';
+import type { Answer } from '#core/network/client';
+import { signedCall, uidOf } from '#core/network/company-calls';
+import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
+import { authorLabel, deviceId, deviceLabel, isOnline } from '#core/network/installation';
+import { connectionDescriptor } from '#core/store/companies/connections';
+import { get, list } from '#core/store/managed-clients';
+import { nowIso } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
+import { appFlavor } from '#shared/edition';
+import { type JsonRecord, record, text } from '#shared/values';
+import { recordAccessEvent } from '../access-events';
+import { asBackground, setServerStop } from '../request-budget';
+import { isLoggedIn, logoutFromBank } from '../router';
+import { deviceLeasesOn, dropLocalLock, lockKeyOf, otherLocalHolder, writeLocalLock } from './local-lock';
+import { type BankLeaseState, type GuardResult, type LeaseInfo, toInfo } from './records';
+import { bankLeaseState, heldNetworkLeaseId, recordLeaseState, storedLease } from './state';
+import { freedNote, heldMessage, sharedMessage, sharedWords, stopSentence, takenOverMessage } from './words';
+
+const RENEW_EVERY_MS = 15 * MINUTE_MS;
+const ROUTE = 'bank-lease';
+
+const renewal = perRun(() => ({ started: false }));
+
+const labelOf = (mcId: number) => get(mcId)?.label;
+const activeIds = () =>
+  list()
+    .map(({ id }) => id)
+    .filter((id) => !isInactive(id));
+
+function post(
+  mcId: number,
+  action: 'acquire' | 'takeover' | 'renew' | 'release',
+  leaseId: string | null,
+  more: JsonRecord = {},
+): Promise<Answer> {
+  const holder = {
+    app: appFlavor(),
+    device_id: deviceId(),
+    device_label: deviceLabel(),
+    user_label: authorLabel(),
+    app_version: host().app.version,
+  };
+  return signedCall(mcId, 'POST', ROUTE, ROUTE, { action, lease_id: leaseId, holder, reason: null, ...more });
+}
+
+/** Takes the lease. When this computer may not connect now, `message` says why. */
+export async function guardBankConnection(
+  mcId: number,
+  { takeover = false, reason = null }: { takeover?: boolean; reason?: string | null } = {},
+): Promise<GuardResult> {
+  const asPerson = personModeFor(mcId);
+  const denied = asPerson && denyReason(mcId, 'bank.hold');
+  if (denied) return refuse(mcId, denied);
+  const key = lockKeyOf(mcId);
+  if (!key) return holdLocally(mcId, null, 'No Tolvik UID');
+
+  const heldBy = takeover ? null : otherLocalHolder(key);
+  if (heldBy) {
+    const note = 'Held by another Tolvik app on this Mac.';
+    const state = recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'local-only', heldBy, note });
+    return { ok: false, state, message: heldMessage(labelOf(mcId), heldBy, true) };
+  }
+
+  let answer: Answer;
+  try {
+    const connection = connectionDescriptor(mcId) ?? undefined;
+    answer = await post(mcId, takeover ? 'takeover' : 'acquire', heldNetworkLeaseId(mcId), { reason, connection });
+  } catch (error) {
+    if (!asPerson) return holdLocally(mcId, key, whyNotAsked(error));
+    return refuse(
+      mcId,
+      'Tolvik Online could not be reached — connecting a bank from Thistlecomb needs the network to confirm who holds it. Try again when online.',
+    );
+  }
+
+  const data = record(answer.data);
+  if (answer.status === 200)
+    return data.status === 'shared' ? shared(mcId, data, answer.message) : hold(mcId, key, data);
+  if (answer.status === 409) return heldElsewhere(mcId, toInfo(data.lease));
+  if (answer.status === 423) return refuse(mcId, pause(mcId, answer.message));
+  if (asPerson) return refuse(mcId, refusalWords(answer));
+  if (answer.status === 404) return holdLocally(mcId, key, 'Tolvik Online does not guard bank connections yet');
+  return holdLocally(mcId, key, `Tolvik Online answered HTTP ${answer.status}`);
+}
+
+function whyNotAsked(error: unknown): string {
+  if (error instanceof NeedsSignIn) return 'Not signed in to Tolvik';
+  return error instanceof NeedsPassphrase ? 'No sync passphrase on this Mac' : 'Tolvik Online could not be reached';
+}
+
+function refusalWords({ status, message }: Answer): string {
+  if (status === 401) return 'Sign in again to Tolvik Online, then connect the bank.';
+  if (status === 403) return message || 'Tolvik Online did not allow this bank connection for your role.';
+  if (status === 404) return 'Tolvik Online does not know this company’s bank connection yet.';
+  return `Tolvik Online answered HTTP ${status} — the bank connection was not confirmed. Try again.`;
+}
+
+function refuse(mcId: number, message: string): GuardResult {
+  const state = recordLeaseState(mcId, { status: 'unknown', safeguard: 'network', note: message });
+  return { ok: false, state, message };
+}
+
+/** Stops the managed client's bank requests, and answers the sentence that says so. */
+function pause(mcId: number, serverMessage: string): string {
+  const sentence = stopSentence(labelOf(mcId), serverMessage);
+  setServerStop(mcId, sentence);
+  return sentence;
+}
+
+function holdLocally(mcId: number, key: string | null, why: string): GuardResult {
+  if (key) writeLocalLock(key);
+  const note = `${why} — only this Mac is checked.`;
+  return { ok: true, state: recordLeaseState(mcId, { status: 'held', safeguard: 'local-only', note }) };
+}
+
+function hold(mcId: number, key: string, data: JsonRecord): GuardResult {
+  const heldBy = toInfo(data.lease);
+  if (heldBy?.leaseId) storedLease(mcId).set({ lease_id: heldBy.leaseId, acquired_at: heldBy.acquiredAt ?? nowIso() });
+  setServerStop(mcId, null);
+  writeLocalLock(key);
+  startRenewal();
+  const note = data.freed ? freedNote(text(record(data.freed).device_label)) : null;
+  return { ok: true, state: recordLeaseState(mcId, { status: 'held', safeguard: 'network', heldBy, note }) };
+}
+
+function heldElsewhere(mcId: number, heldBy: LeaseInfo | null): GuardResult {
+  const state = recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network', heldBy });
+  return { ok: false, state, message: heldMessage(labelOf(mcId), heldBy, false) };
+}
+
+function shared(mcId: number, data: JsonRecord, serverMessage: string): GuardResult {
+  const heldBy = toInfo(data.lease ?? data.held_by);
+  if (heldBy) heldBy.app ||= text(record(data.held_by).device_app) || 'thistlecomb';
+  const note = sharedWords(serverMessage, heldBy);
+  storedLease(mcId).clear();
+  const state = recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network', heldBy, note, shared: true });
+  return { ok: false, state, message: sharedMessage(note) };
+}
+
+export async function releaseBankConnection(mcId: number): Promise<void> {
+  const leaseId = heldNetworkLeaseId(mcId);
+  storedLease(mcId).clear();
+  dropLocalLock(mcId);
+  recordLeaseState(mcId, { status: 'released', safeguard: bankLeaseState(mcId).safeguard });
+  if (leaseId && uidOf(mcId)) await attempt(`[bankLease] mc=${mcId}: release`, () => post(mcId, 'release', leaseId));
+}
+
+/** Asks the network service who holds the bank now. Without an answer, the last known state. */
+export async function fetchBankLease(mcId: number): Promise<BankLeaseState> {
+  const connection = uidOf(mcId) && connectionDescriptor(mcId);
+  if (!connection) return bankLeaseState(mcId);
+  const path = `${ROUTE}?connection_uid=${connection.uid}${connection.primary ? '&primary=1' : ''}`;
+  const answer = await signedCall(mcId, 'GET', ROUTE, path).catch(() => null);
+  if (answer?.status === 200) return recordHolder(mcId, toInfo(record(answer.data).lease));
+  if (answer?.status !== 404) return bankLeaseState(mcId);
+  const note = 'Tolvik Online does not guard bank connections yet.';
+  return recordLeaseState(mcId, { ...bankLeaseState(mcId), safeguard: 'local-only', note });
+}
+
+function recordHolder(mcId: number, heldBy: LeaseInfo | null): BankLeaseState {
+  if (!heldBy?.active) {
+    return storedLease(mcId).get()?.local
+      ? recordLeaseState(mcId, { status: 'held', safeguard: 'local-only', heldBy })
+      : recordLeaseState(mcId, { status: 'free', safeguard: 'network', heldBy });
+  }
+  if (heldBy.leaseId === heldNetworkLeaseId(mcId))
+    return recordLeaseState(mcId, { status: 'held', safeguard: 'network', heldBy });
+  const earlier = bankLeaseState(mcId);
+  const isStillShared =
+    earlier.shared && heldBy.leaseId && heldBy.leaseId === earlier.heldBy?.leaseId && deviceLeasesOn();
+  const sharing = isStillShared ? { shared: earlier.shared, note: earlier.note } : {};
+  return recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network', heldBy, ...sharing });
+}
+
+async function lost(mcId: number, by: LeaseInfo | null): Promise<void> {
+  storedLease(mcId).clear();
+  dropLocalLock(mcId);
+  const note = 'Taken over — this Mac disconnected.';
+  recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network', heldBy: by, note });
+  await attempt(`[bankLease] mc=${mcId}: logout`, () => asBackground(() => logoutFromBank(mcId)));
+  recordAccessEvent(mcId, 'bank.disconnect', { via: 'taken over', by: by?.deviceLabel ?? null });
+  const { notifications } = host();
+  if (notifications.isSupported()) {
+    notifications.show({ title: 'Bank connection moved', body: takenOverMessage(labelOf(mcId), by) });
+  }
+}
+
+/** A lease event of the network's feed or of the sync log. Only a takeover from this computer matters. */
+export async function onBankLeaseEvent(mcId: number, kind: string, payload: unknown): Promise<void> {
+  if (kind !== 'bank.lease.taken_over') return;
+  const previous = record(record(payload).previous);
+  const ours = storedLease(mcId).get();
+  const wasOurLease = ours !== null && previous.lease_id === ours.lease_id;
+  const wasThisApp = previous.device_id === deviceId() && previous.app === appFlavor();
+  if (wasOurLease || wasThisApp) await lost(mcId, toInfo(payload));
+}
+
+function startRenewal(): void {
+  if (renewal().started) return;
+  renewal().started = true;
+  backgroundEvery(RENEW_EVERY_MS, '[bankLease] renewal', renewAll);
+}
+
+async function renewAll(): Promise<void> {
+  for (const mcId of activeIds()) await attempt(`[bankLease] mc=${mcId}: renewal`, () => renew(mcId));
+}
+
+async function renew(mcId: number): Promise<void> {
+  const leaseId = heldNetworkLeaseId(mcId);
+  if (!leaseId) return;
+  const { status, data, message } = await post(mcId, 'renew', leaseId);
+  // The lease may have been given up, or taken anew, while the call was under way.
+  if (heldNetworkLeaseId(mcId) !== leaseId) return;
+  if (status === 200) setServerStop(mcId, null);
+  else if (status === 423) pause(mcId, message);
+  else if (status === 409 || status === 404) await lost(mcId, toInfo(record(data).lease));
+}
+
+/** Takes the lease of every bank whose session outlived the last run. */
+export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: number; elsewhere: number }> {
+  const counts = { checked: 0, held: 0, elsewhere: 0 };
+  for (const mcId of activeIds()) {
+    if (!(await isLoggedIn(mcId).catch(() => false))) continue;
+    counts.checked += 1;
+    if (!isOnline()) continue;
+    await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
+      const { ok, state } = await guardBankConnection(mcId, { reason: 'relaunch' });
+      if (ok) counts.held += 1;
+      if (state.status !== 'held-elsewhere') return;
+      counts.elsewhere += 1;
+      if (state.safeguard === 'network') storedLease(mcId).clear();
+    });
+  }
+  if (list().some(({ id }) => heldNetworkLeaseId(id))) startRenewal();
+  return counts;
+}

@@ -1,0 +1,119 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { writeFileAtomic } from '#core/app/files';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { MINUTE_MS } from '#shared/days';
+import { startOfflineCore } from '#testing/core';
+import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
+import { addBank } from '#testing/fixtures/store';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { serverStopOf } from '../request-budget';
+import { guardBankConnection, onBankLeaseEvent, reclaimLeasesAtLaunch } from '.';
+import { bankLeaseState, heldNetworkLeaseId } from './state';
+
+const { aurelia } = DEMO_COMPANIES;
+
+test('a second device is told to take the bank over, and after it does the first logs out', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  const device = await startDevice(core);
+  const second = await signIn(device, core.sandbox, 'operator');
+
+  expect(await device.bridge.bankOpenLogin(second.mcId)).toEqual({
+    ok: false,
+    leaseHeld: true,
+    reason: expect.stringMatching(/is held by Tolvik Thistlecomb on .+\. Take it over/),
+  });
+  expect(await device.bridge.bankLeaseTakeover(second.mcId)).toMatchObject({
+    ok: true,
+    state: { connection: 'this Mac' },
+  });
+
+  await core.clock.advance(16 * MINUTE_MS);
+  expect(bankLeaseState(id)).toMatchObject({ status: 'held-elsewhere', note: 'Taken over — this Mac disconnected.' });
+  expect(core.sandbox.requests('/api/client/logout')).toHaveLength(1);
+  expect(core.host.shown.notifications.map(({ title }) => title)).toContain('Bank connection moved');
+  expect(core.sandbox.network.accessEvents.of(aurelia).at(-1)?.detail).toMatchObject({ via: 'taken over' });
+});
+
+test('a takeover event counts only when it names our lease', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  const tell = (lease_id: string | null) =>
+    core.clock.run(onBankLeaseEvent(id, 'bank.lease.taken_over', { device_label: 'Bridge', previous: { lease_id } }));
+  await tell('another');
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(true);
+  await tell(heldNetworkLeaseId(id));
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+  expect(core.events('bankLeaseChanged').at(-1)).toMatchObject([id, { connection: 'Bridge' }]);
+});
+
+test('a pause of the service stops bank requests until a renewal goes through', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  const { paused } = core.sandbox.network.bankLeases;
+  paused.set(aurelia.uid, 'x'.repeat(201));
+  expect(await guardBankConnection(id)).toMatchObject({ ok: false, message: expect.stringMatching(/^Tolvik paused /) });
+  await expect(core.clock.run(core.bridge.bankCardBlock(id, 1))).rejects.toThrow('Tolvik paused');
+  paused.clear();
+  await core.clock.advance(15 * MINUTE_MS);
+  expect(serverStopOf(id)).toBeNull();
+});
+
+test('a person is refused whenever the service does not confirm the lease', async () => {
+  const { mcId, sandbox } = await startSignedIn();
+  for (const [status, words] of [
+    [403, 'did not allow this bank connection'],
+    [404, 'does not know this company’s bank connection'],
+    [500, 'answered HTTP 500 — the bank connection was not confirmed'],
+  ] as const) {
+    sandbox.failNext('bank-lease', { status, body: {} });
+    expect(await guardBankConnection(mcId)).toMatchObject({ ok: false, message: expect.stringContaining(words) });
+  }
+  sandbox.dropNext('bank-lease');
+  expect(await guardBankConnection(mcId)).toMatchObject({ ok: false, state: { status: 'unknown' } });
+  sandbox.failNext('bank-lease', {
+    status: 200,
+    body: { data: { status: 'shared', held_by: { device_app: 'quendrill' } } },
+  });
+  expect((await guardBankConnection(mcId)).state).toMatchObject({
+    shared: true,
+    connection: 'Tolvik Quendrill on this Mac',
+  });
+});
+
+test('without a sign-in the lock file decides, and quitting removes only our own', async () => {
+  const { host } = await startOfflineCore();
+  const id = addBank('Aurelia', { tolvik_uid: aurelia.uid });
+  const lockFile = join(host.app.path('appData'), 'Tolvik', 'bank-locks', `${aurelia.uid}.json`);
+  const lockAs = (pid: number) => writeFileAtomic(lockFile, JSON.stringify({ app: 'quendrill', pid }));
+  const quit = () => host.fire('will-quit', { holdBack() {} });
+
+  lockAs(process.ppid);
+  expect(await guardBankConnection(id)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('Quendrill on this Mac'),
+  });
+  quit();
+  expect(existsSync(lockFile)).toBe(true);
+
+  lockAs(2 ** 30);
+  expect((await guardBankConnection(id)).state).toMatchObject({
+    note: 'Not signed in to Tolvik — only this Mac is checked.',
+    connection: 'this Mac, not yet confirmed',
+  });
+  quit();
+  expect(existsSync(lockFile)).toBe(false);
+});
+
+test('a relaunch reclaims the lease of an open session', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  const leaseId = heldNetworkLeaseId(id);
+  await core.restart();
+  expect(bankLeaseState(id)).toMatchObject({ status: 'held', safeguard: 'unknown' });
+  expect(await reclaimLeasesAtLaunch()).toEqual({ checked: 1, held: 1, elsewhere: 0 });
+  expect(bankLeaseState(id)).toMatchObject({ safeguard: 'network', heldBy: { leaseId } });
+});

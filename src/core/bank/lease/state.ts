@@ -1,0 +1,67 @@
+/** What this computer knows of each bank's lease: the one it holds, stored, and the last check, in memory. */
+import { emit } from '#bridge/events';
+import { perRun } from '#core/app/lifecycle';
+import { jsonSetting, textSetting } from '#core/store/settings';
+import { nowIso } from '#shared/clock';
+import type { BankLeaseState, LeaseFacts } from './records';
+import { connectionOf } from './words';
+
+interface StoredLease {
+  /** Empty for a lease that only the local lock guards. */
+  lease_id: string;
+  acquired_at: string;
+  local?: true;
+}
+
+export const storedLease = (mcId: number) => jsonSetting<StoredLease>(`bank-lease:${mcId}`);
+
+const givenUpAt = (mcId: number) => textSetting(`bank_given_up:${mcId}`);
+
+const lastStates = perRun(() => new Map<number, BankLeaseState>());
+
+export function heldNetworkLeaseId(mcId: number): string | null {
+  const lease = storedLease(mcId).get();
+  return (!lease?.local && lease?.lease_id) || null;
+}
+
+/** Whether this computer released the bank, or found it with another, since it last held it. It outlives a restart. */
+export function hasGivenUpBank(mcId: number): boolean {
+  return givenUpAt(mcId).get() !== null;
+}
+
+function withConnection(facts: LeaseFacts): BankLeaseState {
+  return { ...facts, connection: connectionOf(facts) };
+}
+
+/** The last known state. It asks nobody. */
+export function bankLeaseState(mcId: number): BankLeaseState {
+  const known = lastStates().get(mcId);
+  if (known) return known;
+  const lease = storedLease(mcId).get();
+  return withConnection({
+    status: lease ? 'held' : 'unknown',
+    safeguard: lease?.local ? 'local-only' : 'unknown',
+    heldBy: null,
+    checkedAt: null,
+    note: null,
+  });
+}
+
+/** Every change of state goes through here. */
+export function recordLeaseState(
+  mcId: number,
+  found: Pick<LeaseFacts, 'status' | 'safeguard'> & Partial<LeaseFacts>,
+): BankLeaseState {
+  const state = withConnection({ heldBy: null, note: null, ...found, checkedAt: nowIso() });
+  const stored = storedLease(mcId);
+  if (state.status !== 'held') {
+    if (stored.get()?.local) stored.clear();
+  } else if (state.safeguard !== 'network' && !stored.get()) {
+    stored.set({ lease_id: '', acquired_at: nowIso(), local: true });
+  }
+  if (state.status === 'held') givenUpAt(mcId).clear();
+  else if (state.status === 'released' || state.status === 'held-elsewhere') givenUpAt(mcId).set(nowIso());
+  lastStates().set(mcId, state);
+  emit('bankLeaseChanged', mcId, state);
+  return state;
+}

@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startCore } from '#testing/core';
+import { signInToBank } from '#testing/fixtures/bank';
+import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
+import { setServerStop } from '../request-budget';
+import { hasBankCredentials } from './credentials';
+
+async function rememberLogin({ hasKeychain = true } = {}) {
+  const core = await startCore();
+  core.host.machine.hasKeychain = hasKeychain;
+  const { id, holder } = await connectPortal(core, { signedIn: false });
+  expect(await signInToBank(core, core, id, holder, { remember: true })).toEqual({ status: 'ok', standing: 'skipped' });
+  const submit = (password = '') => core.clock.run(core.bridge.bankLoginProgrammatic(id, '', password));
+  return { core, id, holder, submit };
+}
+
+test('a login kept on this Mac is sealed, fills an empty form, and goes with its bank', async () => {
+  const { core, id, holder, submit } = await rememberLogin();
+  expect(readFileSync(join(core.userData, 'bank-creds', `${id}.bin`), 'utf8')).not.toContain(PORTAL_PASSWORD);
+  expect(await core.bridge.bankCredentialsStatus(id)).toEqual({ saved: true, username: holder.state.username });
+  expect(await submit()).toEqual({ status: 'needs_otp', channel: 'sms' });
+  await core.bridge.deleteManagedClient(id);
+  expect(hasBankCredentials(id)).toBe(false);
+});
+
+test('it is forgotten only when the bank itself refuses it', async () => {
+  const { id, holder, submit } = await rememberLogin();
+  expect(await submit('a typing mistake')).toEqual({ status: 'failed', error: 'Incorrect username or password.' });
+  setServerStop(id, 'Paused.');
+  expect(await submit()).toEqual({ status: 'failed', error: 'Paused.' });
+  expect(hasBankCredentials(id)).toBe(true);
+
+  setServerStop(id, null);
+  holder.state.password = 'changed';
+  expect(await submit()).toMatchObject({ reenter: true });
+  expect(await submit()).toEqual({ status: 'failed', error: 'Enter your username and password.' });
+});
+
+test('without a keychain the sign-in goes on and nothing is written', async () => {
+  const { id } = await rememberLogin({ hasKeychain: false });
+  expect(hasBankCredentials(id)).toBe(false);
+});

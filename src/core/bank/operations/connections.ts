@@ -1,0 +1,54 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { markKeyringDirtyLazy } from '#core/app/changed';
+import { keysBeingFetched } from '#core/identity/provided-keys';
+import { bankSetupInfo } from '#core/identity/provided-keys/banks';
+import { bankEntityOverview, paymentSources } from '#core/ledger/bank-entity';
+import { addConnection, disconnectConnection } from '#core/ledger/bank-entity/connections';
+import { keysForConnectSheet } from '#core/network/pass/companions/keys';
+import { loadConnectorSecrets } from '#core/store/secret-files';
+import { numberOrNull, record, text } from '#shared/values';
+import type { CertificateOptions, ConnectorStatus } from '../records';
+import { connectorStatus, generateBankCertificate, getCapabilities, listBankProfiles } from '../router';
+
+export interface ConnectorFacts extends ConnectorStatus {
+  /** The bank's keys are being fetched. */
+  checking?: true;
+  /** When the maker set the bank up, and whether that was at this person's own hand. */
+  setupAt: string | null;
+  setupByYou: boolean;
+  /** The time of the consent given at Revolut, in milliseconds since the epoch. */
+  authorisedAt: number | null;
+}
+
+async function connectorFacts(mcId: number): Promise<ConnectorFacts> {
+  const status = await connectorStatus(mcId);
+  const checking = !status.configured && (keysForConnectSheet(mcId) || keysBeingFetched(mcId));
+  const setup = status.setupByTolvik ? bankSetupInfo(mcId) : null;
+  const authorisedAt = numberOrNull(record(loadConnectorSecrets(mcId)?.revolut).consentAt);
+  return {
+    ...status,
+    ...(checking && { checking }),
+    setupAt: setup?.setAt ?? null,
+    setupByYou: setup?.self ?? false,
+    authorisedAt,
+  };
+}
+
+function addBank(mcId: number, kind: string) {
+  const added = addConnection(mcId, kind);
+  if (added.ok) markKeyringDirtyLazy('roster');
+  return added;
+}
+
+/** What a company's bank connections are and can do. */
+export const bankConnectionOperations = {
+  bankEntityOverview: (_sender: Sender, id: number) => bankEntityOverview(Number(id)),
+  paymentSources: (_sender: Sender, id: number) => paymentSources(Number(id)),
+  bankAddConnection: (_sender: Sender, id: number, kind: string) => addBank(Number(id), text(kind)),
+  bankDisconnectConnection: (_sender: Sender, id: number) => disconnectConnection(Number(id)),
+  bankCapabilities: (_sender: Sender, id: number) => getCapabilities(Number(id)),
+  bankConnectorStatus: (_sender: Sender, id: number) => connectorFacts(Number(id)),
+  bankProfiles: (_sender: Sender, id: number) => listBankProfiles(Number(id)),
+  bankGenerateCertificate: (_sender: Sender, id: number, options?: CertificateOptions) =>
+    generateBankCertificate(Number(id), options ?? {}),
+} satisfies Operations;

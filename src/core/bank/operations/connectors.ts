@@ -1,0 +1,107 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { clearStored, countStored } from '#core/ledger/transactions';
+import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
+import type { BankRefusal } from '#shared/bank-refusal-words';
+import { type JsonRecord, oneOf, record, text, textOrNull } from '#shared/values';
+import { recordAccessEvent } from '../access-events';
+import { guardBankConnection, releaseBankConnection } from '../lease';
+import { afterBankLogin, ownershipPreflight } from '../ownership/check';
+import { refusalLine } from '../ownership/standing';
+import { clearForClient } from '../read-cache';
+import type { ConnectorInput, ConnectorStatus } from '../records';
+import * as router from '../router';
+import { bankConnected } from '../sign-in';
+
+/** With `refusal`, the bank is not the company's, or that could not be checked. */
+export type Authorisation = ConnectorStatus & { refusal?: BankRefusal };
+
+/** With `refusal`, the connection and its ledger are as they were before the choice. */
+interface ProfileChoice {
+  status: ConnectorStatus;
+  /** How many stored rows went. */
+  cleared: number;
+  refusal?: BankRefusal;
+}
+
+function parseInput(value: unknown): ConnectorInput {
+  const given = record(value);
+  const field = (name: keyof ConnectorInput) => textOrNull(given[name]) ?? undefined;
+  return {
+    environment: oneOf(given.environment, ['production', 'sandbox']) ?? undefined,
+    clientId: field('clientId'),
+    privateKeyPem: field('privateKeyPem'),
+    redirectUri: field('redirectUri'),
+    issuer: field('issuer'),
+    apiToken: field('apiToken'),
+    scaPrivateKeyPem: field('scaPrivateKeyPem'),
+  };
+}
+
+function refused(status: ConnectorStatus, refusal: BankRefusal): Authorisation {
+  return { ...status, connected: false, detail: refusalLine(refusal), refusal };
+}
+
+async function takeLease(mcId: number): Promise<void> {
+  const lease = await guardBankConnection(mcId);
+  if (!lease.ok) throw new Error(lease.message);
+}
+
+async function authorize(mcId: number): Promise<Authorisation> {
+  const refusal = ownershipPreflight(mcId);
+  if (refusal) return refused(await router.connectorStatus(mcId), refusal);
+  await takeLease(mcId);
+  const status = await router.connectorAuthorize(mcId);
+  if (!status.connected) return status;
+  const check = await afterBankLogin(mcId);
+  if (!check.ok) return refused(await router.connectorStatus(mcId).catch(() => status), check.refusal);
+  bankConnected(mcId, 'API connector');
+  return status;
+}
+
+async function forget(mcId: number): Promise<{ ok: true }> {
+  await router.connectorForget(mcId);
+  recordAccessEvent(mcId, 'bank.disconnect', { via: 'connector removed' });
+  await releaseBankConnection(mcId);
+  return { ok: true };
+}
+
+async function refusedChoice(mcId: number, refusal: BankRefusal): Promise<ProfileChoice> {
+  return { status: await router.connectorStatus(mcId), cleared: 0, refusal };
+}
+
+/** A refusal signs out, which for a token means forgetting it. A wrong choice must cost neither it nor the last choice. */
+async function undoChoice(mcId: number, before: JsonRecord | null): Promise<void> {
+  if (before) saveConnectorSecrets(mcId, before);
+  clearForClient(mcId);
+  if (await router.isLoggedIn(mcId)) await guardBankConnection(mcId);
+}
+
+/** Another profile is another holder: it is admitted like any sign-in, and only then does the last one's ledger go. */
+async function switchProfile(mcId: number, profileId: string): Promise<ProfileChoice> {
+  const refusal = ownershipPreflight(mcId);
+  if (refusal) return refusedChoice(mcId, refusal);
+  await takeLease(mcId);
+  const before = loadConnectorSecrets(mcId);
+  const status = await router.useBankProfile(mcId, profileId);
+  const check = await afterBankLogin(mcId, { isNewHolder: true });
+  if (!check.ok) {
+    await undoChoice(mcId, before);
+    return refusedChoice(mcId, check.refusal);
+  }
+  const cleared = countStored(mcId);
+  clearStored(mcId);
+  clearForClient(mcId);
+  bankConnected(mcId, 'API connector');
+  return { status, cleared };
+}
+
+/** Setting up and ending an API bank's connection, and any bank's session. */
+export const bankConnectorOperations = {
+  bankConnectorConfigure: (_sender: Sender, id: number, input: ConnectorInput) =>
+    router.connectorConfigure(Number(id), parseInput(input)),
+  bankConnectorAuthorize: (_sender: Sender, id: number) => authorize(Number(id)),
+  bankConnectorForget: (_sender: Sender, id: number) => forget(Number(id)),
+  bankUseProfile: (_sender: Sender, id: number, profileId: string) => switchProfile(Number(id), text(profileId)),
+  bankSessionInfo: (_sender: Sender, id: number) => router.getSessionInfo(Number(id)),
+  bankPingSession: (_sender: Sender, id: number) => router.pingSession(Number(id)),
+} satisfies Operations;

@@ -1,0 +1,83 @@
+/** What the portal knows of the two ends of a transfer. */
+import { perRun } from '#core/app/lifecycle';
+import type { WalletAccount } from '#shared/bank-records';
+import { compactIban } from '#shared/iban';
+import { numberOrNull, record, records, text, textOrNull } from '#shared/values';
+import { ibanCountry } from '../api-connector/rows';
+import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
+import { getAccounts } from './accounts';
+import { withQuery } from './paths';
+import { call } from './session';
+
+interface CountryDictionary {
+  isoToId: Map<string, number>;
+  idToName: Map<number, string>;
+}
+
+export type BankFacts = Omit<BeneficiaryBankInfo, 'countryId' | 'countryName' | 'countryIso'>;
+
+const dictionaries = perRun(() => new Map<number, CountryDictionary>());
+
+export async function getBeneficiaryBankInfo(mcId: number, iban: string): Promise<BankFacts> {
+  const path = withQuery('/api/client/transfer/outgoing/beneficiary-bank-information', { iban });
+  const answer = record(await call(mcId, path));
+  return {
+    bic: text(answer.bic),
+    bankName: text(answer.bankName),
+    bankAddress: text(answer.bankAddress),
+    city: text(answer.city),
+    zipCode: text(answer.zipCode),
+    supportedSystems: Array.isArray(answer.supportedSystems) ? answer.supportedSystems.map(text) : ['SCT'],
+    isInternalRecipient: answer.isInternalRecipient === true,
+  };
+}
+
+/** The bank's own ids of the countries, read once in a run. */
+async function countryDict(mcId: number): Promise<CountryDictionary> {
+  const kept = dictionaries().get(mcId);
+  if (kept) return kept;
+  const dictionary: CountryDictionary = { isoToId: new Map(), idToName: new Map() };
+  for (const country of records(record(await call(mcId, '/api/client/dictionary/countries')).countries)) {
+    const id = numberOrNull(country.id);
+    if (id === null) continue;
+    dictionary.isoToId.set(text(country.abbreviation).toUpperCase(), id);
+    if (country.name) dictionary.idToName.set(id, text(country.name));
+  }
+  dictionaries().set(mcId, dictionary);
+  return dictionary;
+}
+
+export async function countryIdForIban(mcId: number, iban: string): Promise<number | null> {
+  const country = ibanCountry(iban);
+  return country ? ((await countryDict(mcId)).isoToId.get(country) ?? null) : null;
+}
+
+/** The country's id and name stay null when the dictionary cannot be read. */
+export async function lookupBeneficiaryBank(mcId: number, written: string): Promise<BeneficiaryBankInfo> {
+  const iban = compactIban(written);
+  const facts = await getBeneficiaryBankInfo(mcId, iban);
+  const countryId = await countryIdForIban(mcId, iban).catch(() => null);
+  const countryName = countryId === null ? null : ((await countryDict(mcId)).idToName.get(countryId) ?? null);
+  return { ...facts, countryId, countryName, countryIso: ibanCountry(iban) };
+}
+
+export async function findAccount(mcId: number, number: string): Promise<WalletAccount | undefined> {
+  return (await getAccounts(mcId)).find((account) => account.number === number);
+}
+
+/** A number that the bank cannot be asked about counts as not found. */
+export async function lookupInternalRecipient(
+  mcId: number,
+  fromAccount: string,
+  written: string,
+): Promise<InternalRecipient> {
+  const senderId = numberOrNull((await findAccount(mcId, fromAccount))?.id);
+  const number = written.replace(/\s+/g, '');
+  if (senderId === null || !number) return { found: false, currency: null };
+  const query = { 'sender-account-id': senderId, number };
+  const answer = await call(mcId, withQuery('/api/client/transfer/internal/account-identification', query)).catch(
+    () => null,
+  );
+  const { account } = record(answer);
+  return { found: Boolean(account), currency: textOrNull(record(record(account).currency).name) };
+}

@@ -1,0 +1,57 @@
+/** Turns the portal's plain list into the combined one: each row with its wallet, once, newest first. */
+import { keyOf } from '#core/ledger/transactions';
+import type { BankTransaction, WalletCard } from '#shared/bank-records';
+import { indexBy, uniqueBy } from '#shared/collections';
+import { capitalize, compareText } from '#shared/text';
+import { oneOf } from '#shared/values';
+
+const CARD_SCHEMES = new Map<number | null, string>([
+  [1, 'Mastercard'],
+  [2, 'Visa'],
+]);
+
+/** `cards` is null when they could not be read. */
+export function combineRows(rows: BankTransaction[], cards: WalletCard[] | null): BankTransaction[] {
+  const cardsByDigits = indexBy(cards ?? [], (card) => lastDigits(card.shortNumber));
+  function stamp(row: BankTransaction): BankTransaction {
+    if (row.walletKind !== 'card') return stampAccountWallet(row);
+    if (!cards) return row;
+    const digits = row.cardLast4 || lastDigits(row.walletLabel) || lastDigits(row.accountName);
+    const card = digits ? cardsByDigits.get(digits) : undefined;
+    return card ? stampCardWallet(row, card) : stampAccountWallet(row);
+  }
+  // By the ledger's own key, so that the list shows what the ledger would hold.
+  return uniqueBy(rows.map(stamp), keyOf).sort(newestFirst);
+}
+
+function lastDigits(label: string | null): string | null {
+  return /(\d{3,4})\s*$/.exec(label ?? '')?.[1] ?? null;
+}
+
+/** Rows of the same minute keep the portal's order. */
+function newestFirst(one: BankTransaction, other: BankTransaction): number {
+  return compareText(other.date ?? '', one.date ?? '') || compareText(other.time ?? '', one.time ?? '');
+}
+
+export function stampCardWallet(row: BankTransaction, card: WalletCard): BankTransaction {
+  const scheme = CARD_SCHEMES.get(card.cardTypeId) ?? null;
+  const settlement = oneOf(card.settlementType, ['debit', 'prepaid']);
+  const head = [settlement && capitalize(settlement), scheme].filter(Boolean).join(' ');
+  const tail = card.shortNumber || card.name;
+  return {
+    ...row,
+    walletKind: 'card',
+    walletLabel: head ? `${head} · ${tail}` : tail,
+    cardSettlement: settlement,
+    cardLast4: row.cardLast4 || lastDigits(card.shortNumber),
+    paymentCardTypeId: row.paymentCardTypeId ?? card.cardTypeId,
+    cardTypeLocator: row.cardTypeLocator || scheme,
+    accountType: row.accountType || 'CARD',
+  };
+}
+
+export function stampAccountWallet(row: BankTransaction): BankTransaction {
+  if (row.walletLabel) return { ...row };
+  const byType = row.accountType ? `Account · ${row.accountType}` : 'Account';
+  return { ...row, walletKind: row.walletKind ?? 'account', walletLabel: row.accountName || byType };
+}

@@ -1,0 +1,177 @@
+/** The portal's transaction lists, and the sync that writes them into the ledger. */
+import { perRun } from '#core/app/lifecycle';
+import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
+import { SingleFlights } from '#shared/async';
+import type { BankTransaction, TransactionPage } from '#shared/bank-records';
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { numberOr, record, records } from '#shared/values';
+import { afterHistorySync } from '../after-sync';
+import { copyOrThrow, readCache, txnKey } from '../read-cache';
+import type { BankId, HistorySync, ListParams } from '../records';
+import { ensureProfileId, getCards } from './accounts';
+import { combineRows } from './combine';
+import { fmtBankDate, toBankDate } from './dates';
+import { normalizeTransaction } from './normalize';
+import { apiPath, withQuery } from './paths';
+import { call } from './session';
+
+const PAGE_SIZE = 100;
+const WHOLE_LIST_PAGE_SIZE = 200;
+const MAX_PAGES = 500;
+/** Counting both ends, a card's window spans 89 days. */
+const CARD_WINDOW_MS = 88 * DAY_MS;
+const REFUSED_DATES = /date\s*(filter|range)|invalid.*date|future/is;
+
+type Paging = Pick<TransactionPage, 'page' | 'limit'>;
+
+/** Hears of each page that came from the bank itself and not from a copy. */
+type OnLivePage = () => void;
+
+const syncInFlight = perRun(() => new SingleFlights<number, HistorySync>());
+
+function pagingOf({ page = 1, limit = PAGE_SIZE }: ListParams): Paging {
+  return { page, limit };
+}
+
+function listQuery(params: ListParams) {
+  const { page, limit } = pagingOf(params);
+  const bankDate = (day?: string) => (day ? toBankDate(day) : undefined);
+  return { limit, page, periodFrom: bankDate(params.periodFrom), periodTo: bankDate(params.periodTo) };
+}
+
+function pageKey(mcId: number, scope: string, params: ListParams): string {
+  const { page, limit } = pagingOf(params);
+  return txnKey(mcId, scope, page, limit, params.periodFrom, params.periodTo);
+}
+
+function toPage(rows: unknown, counts: { records: unknown; total: unknown }, params: ListParams): TransactionPage {
+  const transfers = records(rows).map(normalizeTransaction);
+  return {
+    transfers,
+    records: numberOr(counts.records, transfers.length),
+    total: numberOr(counts.total, transfers.length),
+    ...pagingOf(params),
+  };
+}
+
+function countsOf(page: unknown) {
+  return { records: record(page).records, total: record(page).total_records };
+}
+
+async function liveOrCached(mcId: number, key: string, read: () => Promise<TransactionPage>): Promise<TransactionPage> {
+  try {
+    return readCache().txnPages.keep(key, await read());
+  } catch (error) {
+    return copyOrThrow(mcId, error, readCache().txnPages.find(key));
+  }
+}
+
+/** A page of all the holder's accounts. */
+export function getTransactions(mcId: number, params: ListParams = {}, onLive?: OnLivePage): Promise<TransactionPage> {
+  return liveOrCached(mcId, pageKey(mcId, 'all', params), async () => {
+    const answer = record(await call(mcId, withQuery('/api/client/transactions/v2', listQuery(params))));
+    onLive?.();
+    return toPage(answer.transfers, countsOf(answer.page), params);
+  });
+}
+
+export function getAccountTransactions(
+  mcId: number,
+  accountNumber: string,
+  params: ListParams = {},
+): Promise<TransactionPage> {
+  return liveOrCached(mcId, pageKey(mcId, `acct:${accountNumber}`, params), async () => {
+    const path = apiPath`/api/client/${await ensureProfileId(mcId)}/customer_accounts/v2/${accountNumber}/payments`;
+    const answer = record(await call(mcId, withQuery(path, listQuery(params))));
+    return toPage(answer.account_payments ?? answer.transfers, countsOf(answer.page), params);
+  });
+}
+
+export function getCardTransactions(mcId: number, cardId: BankId, params: ListParams = {}): Promise<TransactionPage> {
+  const { periodFrom, periodTo } = params;
+
+  async function readWindowEnding(end: number): Promise<TransactionPage> {
+    const query = listQuery(params);
+    query.periodFrom ??= fmtBankDate(end - CARD_WINDOW_MS);
+    query.periodTo ??= fmtBankDate(end);
+    const answer = record(await call(mcId, withQuery(apiPath`/api/client/cards/v2/${cardId}/transfers`, query)));
+    const [page, meta] = [countsOf(answer.page), record(answer.meta)];
+    const counts = {
+      records: page.records ?? meta.records,
+      total: page.total ?? meta.totalRecords ?? meta.total_records,
+    };
+    return toPage(answer.transfers ?? answer.account_payments ?? answer.records, counts, params);
+  }
+
+  const period = { periodFrom: periodFrom || 'last-89d', periodTo: periodTo || 'now' };
+  return liveOrCached(mcId, pageKey(mcId, `card:${cardId}`, { ...params, ...period }), () =>
+    readWindowEnding(now()).catch((error) => {
+      if (periodFrom || periodTo || !REFUSED_DATES.test(errorText(error))) throw error;
+      // East of the bank, our today may still be its tomorrow.
+      return readWindowEnding(now() - DAY_MS);
+    }),
+  );
+}
+
+/** Every page, in the portal's order. One page that fails with no copy fails the whole read. */
+export async function getAllTransactions(
+  mcId: number,
+  params: ListParams = {},
+  onLive?: OnLivePage,
+): Promise<BankTransaction[]> {
+  const limit = params.limit ?? WHOLE_LIST_PAGE_SIZE;
+  const rows: BankTransaction[] = [];
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    const { transfers } = await getTransactions(mcId, { ...params, page, limit }, onLive);
+    rows.push(...transfers);
+    if (transfers.length < limit) break;
+  }
+  return rows;
+}
+
+/** Settles for the first page, and then for no rows, when the bank cannot be asked for more. */
+async function buildCombinedList(mcId: number, params: ListParams, onLive?: OnLivePage): Promise<BankTransaction[]> {
+  const firstPage = { ...params, page: 1, limit: WHOLE_LIST_PAGE_SIZE };
+  const rows = await getAllTransactions(mcId, firstPage, onLive)
+    .catch(async () => (await getTransactions(mcId, firstPage, onLive)).transfers)
+    .catch(() => []);
+  return combineRows(rows, await getCards(mcId).catch(() => null));
+}
+
+/** The first page reads the whole list anew; the later ones cost no request. */
+export async function getCombinedTransactions(mcId: number, params: ListParams = {}): Promise<TransactionPage> {
+  const { page, limit } = pagingOf(params);
+  const key = pageKey(mcId, 'combined', { ...params, page: 0, limit: 0 });
+  async function build(): Promise<TransactionPage> {
+    const transfers = await buildCombinedList(mcId, params);
+    return { transfers, records: transfers.length, total: transfers.length, page: 0, limit: 0 };
+  }
+  const kept = page > 1 ? readCache().txnPages.find(key) : undefined;
+  const whole = kept ?? (await liveOrCached(mcId, key, build));
+  const transfers = whole.transfers.slice((page - 1) * limit, page * limit);
+  return { transfers, records: transfers.length, total: whole.total, page, limit };
+}
+
+/** Stores what can be read, which may be nothing. A caller that comes during a sync shares its outcome. */
+export function syncBankHistory(mcId: number): Promise<HistorySync> {
+  return syncInFlight().run(mcId, async () => {
+    let livePages = 0;
+    upsertTransactions(mcId, await buildCombinedList(mcId, {}, () => livePages++));
+    const count = countStored(mcId);
+    // The sync time tells people how fresh the ledger is, so only an answer of the bank moves it.
+    if (livePages > 0) setSyncState(mcId, count);
+    afterHistorySync(mcId);
+    return { count };
+  });
+}
+
+/** One transaction in full. It is asked for once in a session. */
+export async function getTransactionDetail(mcId: number, transferId: BankId): Promise<BankTransaction> {
+  const key = `${mcId}|${transferId}`;
+  const kept = readCache().txnDetail.find(key);
+  if (kept) return kept;
+  const answer = await call(mcId, apiPath`/api/client/transactions/${transferId}`);
+  return readCache().txnDetail.keep(key, normalizeTransaction(record(answer)));
+}

@@ -1,0 +1,204 @@
+/** Sending a portal transfer: the first call creates it and asks for a one-time code, the second authorises it. */
+import { log } from '#core/app/log';
+import { paymentRefusal } from '#core/ledger/company-rules';
+import { errorText } from '#shared/errors';
+import { compactIban } from '#shared/iban';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { numberOrNull, record } from '#shared/values';
+import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
+import { WebbankError } from '../errors';
+import type { BankChallenge, PaymentSubmitResult } from '../records';
+import { uploadTransferAttachment } from './attachments';
+import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
+import { verification } from './cards';
+import { pickStr } from './normalize';
+import { apiPath, withQuery } from './paths';
+import { bankSafeText } from './safe-text';
+import { call, write } from './session';
+
+const DEFAULT_CHANNEL = 'nativeApp';
+const CHALLENGE_KIND = 'plainOtp';
+const LONGEST = { name: 70, address: 70, city: 35, narrative: 140 };
+
+interface Transfer {
+  route: 'internal' | 'outgoing';
+  id: string;
+}
+
+function refusal(sentence: string, code: string): WebbankError {
+  return new WebbankError(sentence, 0, code);
+}
+
+/** With `existingTransferId` nothing is created: the transfer is authorised with the token, or its code asked again. */
+export async function submitPayment(
+  mcId: number,
+  draft: PaymentDraft,
+  idempotencyKey: string,
+  verificationToken?: string | null,
+  existingTransferId?: string | null,
+): Promise<PaymentSubmitResult> {
+  const denied = paymentRefusal(mcId, draft);
+  if (denied) throw refusal(denied, 'PAYMENTS_DISABLED');
+  if (!TOLVIK_PAYMENT_TYPES.includes(draft.type)) {
+    const sentence = `The ${draft.type} route isn't available yet — only SEPA, SWIFT and internal transfers are supported in this version.`;
+    throw refusal(sentence, 'ROUTE_NOT_AVAILABLE');
+  }
+  const route = draft.type === 'internal' ? 'internal' : 'outgoing';
+  if (existingTransferId) {
+    const transfer: Transfer = { route, id: existingTransferId };
+    return namingTransfer(transfer, () => resume(mcId, transfer, verificationToken));
+  }
+
+  const created = await create(mcId, draft, idempotencyKey);
+  const transfer: Transfer = { route, id: created.id };
+  return namingTransfer(transfer, async () => {
+    const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
+    return { ...(await resume(mcId, transfer)), ...document };
+  });
+}
+
+/** Once the transfer exists, every failure must name it, or the retry would make a second one. */
+async function namingTransfer<Result>({ id }: Transfer, work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    const failure = error instanceof WebbankError ? error : new WebbankError(errorText(error), 0);
+    failure.bankTransferId = id;
+    throw failure;
+  }
+}
+
+async function resume(mcId: number, transfer: Transfer, token?: string | null): Promise<PaymentSubmitResult> {
+  if (!token)
+    return { executed: false, bankTransferId: transfer.id, challenge: await requestChallenge(mcId, transfer) };
+  await write(mcId, 'PATCH', authorizePath(transfer), {}, verification(token));
+  return { executed: true, bankTransferId: transfer.id, challenge: null };
+}
+
+function authorizePath({ route, id }: Transfer): string {
+  return apiPath`/api/client/v2/transfer/${route}/${id}/authorize`;
+}
+
+async function requestChallenge(
+  mcId: number,
+  transfer: Transfer,
+  wanted = DEFAULT_CHANNEL,
+  action = `payment_${transfer.id}`,
+): Promise<BankChallenge> {
+  const query = { channel: wanted, challenge: CHALLENGE_KIND };
+  const answer = await call(mcId, withQuery(`${authorizePath(transfer)}/request-challenge`, query));
+  const channel = pickStr(answer, 'channel') ?? wanted;
+  return {
+    action: pickStr(answer, 'action') ?? action,
+    challenge: pickStr(answer, 'challenge') ?? CHALLENGE_KIND,
+    channel,
+    channels: [channel],
+  };
+}
+
+/** The portal sends the code of an internal transfer again by the outgoing route too. */
+export async function resendPaymentChallenge(mcId: number, action: string, channel?: string): Promise<BankChallenge> {
+  const id = /\d+/.exec(action)?.[0];
+  if (!id) throw refusal('Cannot resend: no transfer id in challenge', 'NO_TRANSFER_ID');
+  return requestChallenge(mcId, { route: 'outgoing', id }, channel, action);
+}
+
+async function create(mcId: number, draft: PaymentDraft, idempotencyKey: string) {
+  const senderId = await resolveAccountId(mcId, draft);
+  const [path, body] =
+    draft.type === 'internal'
+      ? ['/api/client/transfer/internal', buildInternalCreateBody(senderId, draft)]
+      : ['/api/client/v2/transfer/outgoing', await buildTransferCreateBody(mcId, senderId, draft)];
+  const answer = await write(mcId, 'POST', path, body, { 'Idempotency-Key': idempotencyKey });
+  const id = pickStr(answer, 'id', 'transferId', 'transfer_id');
+  if (!id) throw refusal('Bank: transfer create returned no id', 'NO_TRANSFER_ID');
+  return { id, needsDocument: record(answer).is_documents_mandatory === true };
+}
+
+/** The bank's id of the paying account, which must be in the payment's currency. */
+async function resolveAccountId(mcId: number, draft: PaymentDraft): Promise<number> {
+  const account = await findAccount(mcId, draft.fromAccount);
+  const [from, to] = [account?.currency.toUpperCase(), draft.currency.toUpperCase()];
+  if (from && to && from !== to) {
+    const sentence = `This transfer needs a currency conversion (${from} → ${to}), which isn't enabled in-app yet — capture a cross-currency transfer so the exchange step can be wired, or make it in the bank portal for now.`;
+    throw refusal(sentence, 'FX_NOT_SUPPORTED');
+  }
+  const id = numberOrNull(account?.id);
+  if (id === null) throw refusal('Could not resolve the sending account id', 'NO_ACCOUNT_ID');
+  return id;
+}
+
+function buildInternalCreateBody(senderId: number, draft: PaymentDraft): object {
+  const recipient = draft.toAccount?.replace(/\s+/g, '');
+  if (!recipient) throw refusal('A recipient Tolvik account number is required', 'NO_RECIPIENT');
+  return {
+    sender_account_id: senderId,
+    amount: { amount: String(draft.amount), currency_code: draft.currency },
+    recipient_account_number: recipient,
+    exchange_id: null,
+    narrative: bankSafeText(draft.reference, LONGEST.narrative),
+  };
+}
+
+async function buildTransferCreateBody(mcId: number, senderId: number, draft: PaymentDraft): Promise<object> {
+  const iban = compactIban(draft.beneficiaryIban);
+  const bank = await getBeneficiaryBankInfo(mcId, iban);
+  const countryId = await countryIdForIban(mcId, iban);
+  if (countryId === null) throw refusal('Could not resolve the beneficiary country', 'NO_COUNTRY_ID');
+  return assembleTransferCreateBody(draft, { senderId, iban, bank, countryId });
+}
+
+/** The portal demands an address, so that of the payee's bank stands in where none was typed. */
+function assembleTransferCreateBody(
+  draft: PaymentDraft,
+  { senderId, iban, bank, countryId }: { senderId: number; iban: string; bank: BankFacts; countryId: number },
+): object {
+  return {
+    sender_account: { id: senderId },
+    beneficiary_details: {
+      address: bankSafeText(draft.beneficiaryAddress, LONGEST.address) || bank.bankAddress,
+      city: bankSafeText(draft.beneficiaryCity, LONGEST.city) || bank.city,
+      country_id: countryId,
+      zip_code: draft.beneficiaryZip || bank.zipCode,
+      company: bankSafeText(draft.beneficiaryName, LONGEST.name),
+    },
+    beneficiary_account: {
+      bank_country_id: countryId,
+      bank_name: bankSafeText(draft.beneficiaryBank, LONGEST.name) || bank.bankName,
+      bank_address: bank.bankAddress,
+      iban,
+      swift: (draft.beneficiaryBic || bank.bic).toUpperCase(),
+      supported_systems: bank.supportedSystems,
+    },
+    transfer_details: {
+      currency: draft.currency,
+      amount: draft.amount.toFixed(2),
+      narrative: bankSafeText(draft.reference, LONGEST.narrative),
+      express: false,
+    },
+  };
+}
+
+/** A document that the bank does not insist on never stops the payment. */
+async function attachDocument(
+  mcId: number,
+  transfer: Transfer,
+  path: string | null | undefined,
+  isMandatory: boolean,
+): Promise<Pick<PaymentSubmitResult, 'documentAttached' | 'documentError'>> {
+  if (!path) {
+    if (!isMandatory) return { documentAttached: null, documentError: null };
+    throw refusal(
+      'This payment requires a supporting document — attach the invoice, then pay again.',
+      'DOCUMENT_REQUIRED',
+    );
+  }
+  try {
+    await uploadTransferAttachment(mcId, transfer.id, path);
+    return { documentAttached: true, documentError: null };
+  } catch (error) {
+    if (isMandatory) throw error;
+    log.warn(`[payments] optional document upload failed (continuing): ${errorText(error)}`);
+    return { documentAttached: false, documentError: errorText(error) };
+  }
+}

@@ -1,0 +1,184 @@
+import { describe, expect, test } from 'vitest';
+import { getStoredOne, getSyncState } from '#core/ledger/transactions';
+import { PORTAL_CODE } from '#sandbox/portal/records';
+import { HOUR_MS } from '#shared/days';
+import { startCore } from '#testing/core';
+import { connectPortal, EUR_ACCOUNT, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
+import { getStaleness } from '../read-cache';
+import * as router from '../router';
+import { primeAccounts } from './accounts';
+
+const LIST = 'transactions/v2';
+
+async function setUp(options?: Parameters<typeof connectPortal>[1]) {
+  const core = await startCore();
+  const { id, holder } = await connectPortal(core, options);
+  return { core, id, holder, cardId: holder.state.cards[0]?.id ?? 0, run: core.clock.run.bind(core.clock) };
+}
+
+describe('accounts', () => {
+  test('are read live, then from a copy once the session has ended, also after a restart', async () => {
+    const { core, id, holder, run } = await setUp({ accounts: [EUR_ACCOUNT, { ...USD_ACCOUNT, master: true }] });
+    const expected = [
+      { number: EUR_ACCOUNT.number, amount: 250_000, master: true },
+      { currency: 'USD', master: false },
+    ];
+    expect(await run(router.getAccounts(id))).toMatchObject(expected);
+    expect(getStaleness(id).lastError).toBeNull();
+
+    holder.endSessions();
+    await expect(run(router.getAccounts(id, { strict: true }))).rejects.toMatchObject({ status: 401 });
+    await core.restart();
+    expect(await run(router.getAccounts(id))).toMatchObject(expected);
+    expect(getStaleness(id).lastError).toContain('session expired');
+  });
+
+  test('a primed list is used once, and only within a minute', async () => {
+    const { core, id, run } = await setUp();
+    primeAccounts(id, []);
+    expect(await run(router.getAccounts(id))).toHaveLength(0);
+    expect(await run(router.getAccounts(id))).toHaveLength(2);
+    primeAccounts(id, []);
+    await core.clock.advance(61_000);
+    expect(await run(router.getAccounts(id))).toHaveLength(2);
+  });
+
+  test('the holder, funding details and card balances', async () => {
+    const { core, id, holder, cardId, run } = await setUp();
+    expect(await run(router.getHolderIdentity(id))).toMatchObject({ companyName: 'Aurora Yachting Ltd' });
+    expect(await run(router.getFundingInstructions(id, USD_ACCOUNT.number))).toMatchObject([
+      { intermediaryBic: 'NRTHGB2L' },
+    ]);
+    expect(await run(router.getFundingInstructions(id, 'none'))).toEqual([]);
+    expect(core.sandbox.requests('v3/profile')).toHaveLength(1);
+
+    expect(await run(router.getCardBalance(id, cardId))).toBeNull();
+    expect(getStaleness(id).lastError).toBeNull();
+    const prepaid = holder.addCard({ name: 'Sofia Marin', last4: '9021', currency: 'EUR', balance: 410.5 });
+    expect(await run(router.getCardBalance(id, prepaid.id))).toEqual({ amount: 410.5, currency: 'EUR' });
+  });
+});
+
+describe('history', () => {
+  test('450 rows arrive in three pages, in one sync however many ask', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(449));
+    holder.addRows([{ id: 7, account: EUR_ACCOUNT.number, date: '2026-06-01', amount: -82.4, card: '4417' }]);
+    expect(await run(Promise.all([router.syncBankHistory(id), router.syncBankHistory(id)]))).toEqual([
+      { count: 450 },
+      { count: 450 },
+    ]);
+    expect(core.sandbox.requests(LIST).map(({ query }) => query.page)).toEqual(['1', '2', '3']);
+    expect(getStoredOne(id, 7)).toMatchObject({
+      amount: -82.4,
+      walletLabel: 'Debit Visa · 4111 **** 4417',
+      cardTypeLocator: 'Visa',
+    });
+  });
+
+  test('a page that fails leaves the first; with nothing read live the sync time stays', async () => {
+    const { core, id, holder, run } = await setUp();
+    holder.addRows(portalRows(450));
+    core.sandbox.failNext((request) => request.query.page === '3');
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 200 });
+    const synced = getSyncState(id);
+    expect(synced.syncedAt).not.toBeNull();
+
+    await core.clock.jump(HOUR_MS);
+    expect(await run(router.syncBankHistory(id))).toEqual({ count: 200 });
+    expect(getSyncState(id)).toEqual(synced);
+  });
+
+  test('the combined list holds a row once, newest first, and its later pages cost no request', async () => {
+    const { core, id, holder, run } = await setUp();
+    const row = { account: EUR_ACCOUNT.number, date: '2026-06-10', amount: -5 };
+    holder.addRows([
+      { ...row, id: 1, time: '23:00', raw: { create_time: '10.06.2026' } },
+      { ...row, id: 2, time: '09:00' },
+      { ...row, id: 2, time: '09:00' },
+      { ...row, id: 3, date: '2026-06-11' },
+    ]);
+    expect(await run(router.getCombinedTransactions(id, { limit: 2 }))).toMatchObject({
+      transfers: [{ id: 3 }, { id: 2 }],
+      total: 3,
+    });
+    expect(await run(router.getCombinedTransactions(id, { limit: 2, page: 2 }))).toMatchObject({
+      transfers: [{ id: 1 }],
+      records: 1,
+    });
+    expect(core.sandbox.requests(LIST)).toHaveLength(1);
+
+    const period = { periodFrom: '2026-06-11', periodTo: '2026-06-12' };
+    expect(await run(router.getAccountTransactions(id, EUR_ACCOUNT.number, period))).toMatchObject({
+      transfers: [{ id: 3 }],
+    });
+    await run(router.getTransactionDetail(id, 3));
+    expect(await run(router.getTransactionDetail(id, '3'))).toMatchObject({ date: '2026-06-11' });
+    expect(core.sandbox.requests('transactions/3')).toHaveLength(1);
+  });
+
+  test('a card’s default window moves a day back when the bank refuses it; a chosen period does not', async () => {
+    const { core, id, holder, cardId, run } = await setUp();
+    holder.addRows([{ account: EUR_ACCOUNT.number, date: '2026-06-01', amount: -9, card: '4417' }]);
+    core.sandbox.failNext('/transfers', { status: 400, body: { message: 'Wrong DateRange' } });
+    expect(await run(router.getCardTransactions(id, cardId))).toMatchObject({ records: 1, total: 1 });
+    const future = { periodFrom: '2026-06-01', periodTo: '2026-07-01' };
+    await expect(run(router.getCardTransactions(id, cardId, future))).rejects.toThrow('future');
+    expect(core.sandbox.requests('/transfers')).toHaveLength(3);
+  });
+});
+
+describe('cards', () => {
+  test('a confirmed code allows the one action that it was asked for', async () => {
+    const { id, cardId, run } = await setUp();
+    async function tokenFor(action: string) {
+      const challenge = await run(router.startCardChallenge(id, cardId, action));
+      await run(router.sendCardChallengeOtp(id, challenge, 'sms'));
+      return run(router.confirmCardChallengeOtp(id, challenge, PORTAL_CODE));
+    }
+    const forChange = await tokenFor('pin/change');
+    await run(router.changeCardPinAuthorised(id, cardId, forChange, '0077'));
+    await expect(run(router.getCardPinAuthorised(id, cardId, forChange))).rejects.toMatchObject({
+      code: 'NOT_VERIFIED',
+    });
+    expect(await run(router.getCardPinAuthorised(id, cardId, await tokenFor('pin')))).toBe('0077');
+
+    await run(router.blockCard(id, cardId));
+    expect(await run(router.getCardStatus(id, cardId))).toMatchObject({ blocked: true });
+    await run(router.unblockCardAuthorised(id, cardId, await tokenFor('unblock')));
+    expect(await run(router.getCardStatus(id, cardId))).toMatchObject({ status: 'ACTIVE', blocked: false });
+  });
+
+  test('without two-factor sign-in there is no channel, and the details need no token', async () => {
+    const { id, holder, cardId, run } = await setUp();
+    holder.state.twoFactor = false;
+    await expect(run(router.startCardChallenge(id, cardId, 'details'))).rejects.toMatchObject({ code: 'NO_CHANNEL' });
+    expect(await run(router.getCardDetailsAuthorised(id, cardId, ''))).toMatchObject({
+      cvc: '317',
+      cardholder: 'CALLUM REID',
+    });
+  });
+
+  test('accounts are linked, made the default and unlinked', async () => {
+    const { id, holder, cardId, run } = await setUp();
+    const [euros, dollars] = [holder.account(EUR_ACCOUNT.number).id, holder.account(USD_ACCOUNT.number).id];
+    expect(await run(router.getCardAvailableCurrenciesToLink(id, cardId))).toEqual(['USD']);
+    await run(router.linkAccountsToCard(id, cardId, [dollars]));
+    await expect(router.setCardDefaultAccount(id, cardId, ' ')).rejects.toMatchObject({ code: 'NO_ACCOUNT_ID' });
+    await run(router.setCardDefaultAccount(id, cardId, dollars));
+    await run(router.unlinkAccountFromCard(id, cardId, euros));
+    expect(await run(router.getCardLinkedAccounts(id, cardId))).toMatchObject([
+      { id: dollars, amount: 80_000, isDefault: true },
+    ]);
+  });
+
+  test('no id or action leads to another route', async () => {
+    const { core, id, cardId, run } = await setUp();
+    await expect(router.startCardChallenge(id, cardId, '../../logout')).rejects.toMatchObject({ code: 'BAD_PATH' });
+    await expect(router.blockCard(id, '..')).rejects.toMatchObject({ code: 'BAD_PATH' });
+    await expect(run(router.getCardStatus(id, '1/pin?x='))).rejects.toMatchObject({ status: 404 });
+    expect(core.sandbox.requests('/api/client').map(({ path }) => path)).toEqual([
+      '/api/client/cards/1%2Fpin%3Fx%3D/status',
+    ]);
+  });
+});

@@ -1,0 +1,202 @@
+import { getOrCreate } from '#shared/collections';
+import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
+import { clamp } from '#shared/values';
+import { BUDGET, type BudgetNotice, type BudgetRefusal, type Refusal, type RefusalCode, refusals } from './refusals';
+import { type HostBudget, readHostBudget, type SessionBudget, sessionOf } from './state';
+
+export type RequestKind = 'read' | 'write' | 'login';
+export type RequestOrigin = 'background' | 'user' | null;
+
+/** None of these may throw. */
+export interface BankBudgetDeps {
+  now(): number;
+  /** From 0 to 1. */
+  random(): number;
+  idleSeconds(): number;
+  /** The sentence with which the network service has paused this managed client's requests. */
+  serverStop(mcId: number): string | null;
+  load(host: string): unknown;
+  save(host: string, state: HostBudget): void;
+  notify(notice: BudgetNotice): void;
+}
+
+export interface BudgetStatus extends Pick<HostBudget, 'coolUntil'>, Pick<SessionBudget, 'needsUser'> {
+  lastHour: number;
+  lastDay: number;
+  stopped: HostBudget['stop'];
+}
+
+/** A refusal that the person has been told of. `mcId` is null for one that concerns the whole host. */
+interface Episode {
+  host: string;
+  mcId: number | null;
+  code: RefusalCode;
+}
+
+const HOST_WIDE: RefusalCode[] = ['BANK_STOPPED', 'CAP_HOUR', 'CAP_DAY', 'BACKOFF'];
+const NEVER_TOLD: RefusalCode[] = ['IDLE', 'BACKGROUND_WAIT'];
+
+/** The wait that a Retry-After header asks for, in seconds or as a date; null when it asks for none. */
+export function retryAfterMs(value: string | null | undefined, now: number): number | null {
+  const given = value?.trim();
+  if (!given) return null;
+  if (/^\d+$/.test(given)) return Number(given) * SECOND_MS;
+  const date = Date.parse(given);
+  return Number.isNaN(date) ? null : Math.max(0, date - now);
+}
+
+/** Decides whether this computer may send a request to a bank host, from what it sent and how the bank answered. */
+export class BankBudget {
+  readonly #deps: BankBudgetDeps;
+  readonly #hosts = new Map<string, HostBudget>();
+  #told: Episode[] = [];
+
+  constructor(deps: BankBudgetDeps) {
+    this.#deps = deps;
+  }
+
+  /** Counts the request and answers null when it may be sent. */
+  admit(
+    host: string,
+    mcId: number,
+    request: { kind?: RequestKind; origin?: RequestOrigin } = {},
+  ): BudgetRefusal | null {
+    const budget = this.#budgetOf(host);
+    const refusal = this.#refusalOf(budget, mcId, request.kind ?? 'read', request.origin ?? null);
+    if (refusal) {
+      this.#tell(host, mcId, refusal);
+      return { ...refusal, host, mcId };
+    }
+    budget.stamps.push(this.#deps.now());
+    this.#deps.save(host, budget);
+    return null;
+  }
+
+  /** Records how the bank answered an admitted request: status 0 when it did not. */
+  settle(host: string, mcId: number, status: number, retryAfter?: string | null): void {
+    const budget = this.#budgetOf(host);
+    const now = this.#deps.now();
+    if (status === 423 || status === 429) {
+      const wait = clamp(retryAfterMs(retryAfter, now) ?? 0, BUDGET.stopDefaultMs, BUDGET.retryAfterMaxMs);
+      budget.stop = { status, at: now, until: now + wait };
+      this.#tell(host, mcId, refusals.bankStopped(status, now + wait));
+    } else if (status === 401 || status === 403) {
+      sessionOf(budget, mcId).needsUser = { status, at: now };
+      this.#tell(host, mcId, refusals.needsUser(status, 'a request'));
+    } else if (status === 0 || status >= 500) {
+      budget.failures += 1;
+      budget.coolUntil = now + backoffMs(budget.failures, this.#deps.random());
+      this.#forget(host, null, ['BACKOFF']);
+    } else if (status >= 200 && status < 400) {
+      budget.failures = 0;
+      budget.coolUntil = 0;
+    }
+    this.#deps.save(host, budget);
+  }
+
+  signedIn(host: string, mcId: number): void {
+    const budget = this.#budgetOf(host);
+    sessionOf(budget, mcId).needsUser = null;
+    this.#forget(host, mcId, ['NEEDS_USER', 'NO_AUTO_LOGIN']);
+    this.#deps.save(host, budget);
+  }
+
+  /** The person pressed Try again. Answers the refusal that still stands. */
+  resume(host: string, mcId: number | null): BudgetRefusal | null {
+    const budget = this.#budgetOf(host);
+    if (mcId !== null) sessionOf(budget, mcId).needsUser = null;
+    budget.failures = 0;
+    budget.coolUntil = 0;
+    this.#forget(host, mcId, ['NEEDS_USER', 'BACKOFF', 'NO_AUTO_LOGIN']);
+    if (budget.stop && this.#deps.now() >= budget.stop.until) {
+      budget.stop = null;
+      this.#forget(host, null, ['BANK_STOPPED']);
+    }
+    this.#deps.save(host, budget);
+    if (budget.stop) return { ...refusals.stillStopped(budget.stop.status, budget.stop.until), host, mcId: mcId ?? 0 };
+    this.#deps.notify({ host, mcId, code: 'RESUMED', message: 'Bank requests can go again.', until: null });
+    return null;
+  }
+
+  status(host: string, mcId: number | null): BudgetStatus {
+    const budget = this.#budgetOf(host);
+    const now = this.#deps.now();
+    return {
+      lastHour: within(HOUR_MS, budget.stamps, now).length,
+      lastDay: within(DAY_MS, budget.stamps, now).length,
+      stopped: budget.stop,
+      coolUntil: budget.coolUntil,
+      needsUser: mcId === null ? null : sessionOf(budget, mcId).needsUser,
+    };
+  }
+
+  #budgetOf(host: string): HostBudget {
+    return getOrCreate(this.#hosts, host, () => readHostBudget(this.#deps.load(host)));
+  }
+
+  /** The first rule that applies decides. */
+  #refusalOf(budget: HostBudget, mcId: number, kind: RequestKind, origin: RequestOrigin): Refusal | null {
+    const now = this.#deps.now();
+    const session = sessionOf(budget, mcId);
+    const serverStop = this.#deps.serverStop(mcId);
+    if (serverStop) return refusals.serverStop(serverStop);
+    const { stop } = budget;
+    if (stop) return refusals.bankStopped(stop.status, now < stop.until ? stop.until : null);
+
+    const isIdle = this.#deps.idleSeconds() >= BUDGET.idleAfterSec;
+    const isBackground = origin === 'background' || (origin !== 'user' && isIdle);
+    if (kind === 'login' && isBackground) return refusals.noAutoLogin();
+    if (kind !== 'login' && session.needsUser) return refusals.needsUser(session.needsUser.status, 'this request');
+    if (now < budget.coolUntil) return refusals.backoff(budget.coolUntil);
+
+    budget.stamps = within(DAY_MS, budget.stamps, now);
+    const cap = capReached(budget.stamps, now);
+    if (cap || !isBackground) return cap;
+    return isIdle ? refusals.idle() : enterBackgroundWindow(session, now);
+  }
+
+  /** Tells the person once, until the episode is forgotten. */
+  #tell(host: string, mcId: number, { code, message, until }: Refusal): void {
+    if (NEVER_TOLD.includes(code)) return;
+    const who = HOST_WIDE.includes(code) ? null : mcId;
+    if (this.#told.some((told) => told.host === host && told.mcId === who && told.code === code)) return;
+    this.#told.push({ host, mcId: who, code });
+    this.#deps.notify({ host, mcId, code, message, until });
+  }
+
+  /** Forgets the host's own episodes of these codes and those of the managed client; with null, of every client. */
+  #forget(host: string, mcId: number | null, codes: RefusalCode[]): void {
+    const isMeant = (told: Episode) => mcId === null || told.mcId === null || told.mcId === mcId;
+    this.#told = this.#told.filter((told) => !(told.host === host && codes.includes(told.code) && isMeant(told)));
+  }
+}
+
+function within(spanMs: number, stamps: number[], now: number): number[] {
+  return stamps.filter((stamp) => now - stamp < spanMs);
+}
+
+function capReached(lastDay: number[], now: number): Refusal | null {
+  const lastHour = within(HOUR_MS, lastDay, now);
+  if (lastHour.length >= BUDGET.perHour) return refusals.hourlyCap(Math.min(...lastHour) + HOUR_MS);
+  if (lastDay.length >= BUDGET.perDay) return refusals.dailyCap(Math.min(...lastDay) + DAY_MS);
+  return null;
+}
+
+/** Counts the request into the session's window, opening a new one when it is time. */
+function enterBackgroundWindow(session: SessionBudget, now: number): Refusal | null {
+  const age = now - session.bgStart;
+  if (age >= BUDGET.backgroundGapMs) {
+    session.bgStart = now;
+    session.bgCount = 0;
+  } else if (age > BUDGET.backgroundWindowMs || session.bgCount >= BUDGET.backgroundPerWindow) {
+    return refusals.backgroundWait(session.bgStart + BUDGET.backgroundGapMs);
+  }
+  session.bgCount += 1;
+  return null;
+}
+
+/** Doubles with each failure, give or take a fifth so that several computers do not return together. */
+function backoffMs(failures: number, random: number): number {
+  const base = Math.min(BUDGET.backoffMaxMs, BUDGET.backoffBaseMs * 2 ** (failures - 1));
+  return Math.round(Math.min(BUDGET.backoffMaxMs, base * (0.8 + 0.4 * clamp(random, 0, 1))));
+}

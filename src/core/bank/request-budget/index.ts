@@ -1,0 +1,92 @@
+/** This computer's one request budget. Every request to a bank portal asks it first and reports the answer to it. */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { emit } from '#bridge/events';
+import { background } from '#core/app/background';
+import { host } from '#core/app/host';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { updateGateOn } from '#core/network/registry';
+import { get } from '#core/store/managed-clients';
+import { jsonSetting } from '#core/store/settings';
+import { now } from '#shared/clock';
+import { WebbankError } from '../errors';
+import { BankBudget, type BudgetStatus, type RequestKind } from './budget';
+import type { BudgetNotice } from './refusals';
+import type { HostBudget } from './state';
+
+const BUDGET_KEY = 'bank_budget:';
+const UPDATE_FIRST = 'Tolvik paused bank requests from this version — update the app to continue.';
+
+const budgetSetting = (bankHost: string) => jsonSetting<HostBudget>(`${BUDGET_KEY}${bankHost}`);
+
+const origin = new AsyncLocalStorage<'background'>();
+const serverStops = perRun(() => new Map<number, string>());
+
+export const bankBudget = perRun(
+  () =>
+    new BankBudget({
+      now,
+      random: Math.random,
+      idleSeconds: () => host().system.idleSeconds(),
+      serverStop: (mcId) => (updateGateOn() ? UPDATE_FIRST : serverStopOf(mcId)),
+      load: (bankHost) => budgetSetting(bankHost).get(),
+      // What could not be saved stays in memory and goes with the next change.
+      save: (bankHost, state) => background('[bank-budget] saving', () => budgetSetting(bankHost).set(state)),
+      notify: (notice) => background('[bank-budget] notice', () => tellBudget(notice)),
+    }),
+);
+
+/** Managed clients at the same address share one budget. */
+export function budgetHost(mcId: number): string {
+  return URL.parse(get(mcId)?.bank_url ?? '')?.host.toLowerCase() || 'unknown';
+}
+
+/** Answers the host under which the request must then be settled, exactly once. */
+export function admitOrThrow(mcId: number, kind: RequestKind): string {
+  const bankHost = budgetHost(mcId);
+  const refusal = bankBudget().admit(bankHost, mcId, { kind, origin: currentOrigin() });
+  if (refusal)
+    throw new WebbankError(refusal.message, refusal.status, `BUDGET_${refusal.code}`, { until: refusal.until });
+  return bankHost;
+}
+
+/** The person pressed Try again. Answers why the bank may still not be asked, or null when it may. */
+export function resumeBankRequests(mcId: number): string | null {
+  return bankBudget().resume(budgetHost(mcId), mcId)?.message ?? null;
+}
+
+export function bankBudgetStatus(mcId: number): BudgetStatus & { host: string } {
+  const bankHost = budgetHost(mcId);
+  return { host: bankHost, ...bankBudget().status(bankHost, mcId) };
+}
+
+/** Every bank request started within the work, across its awaits, counts as made in the background. */
+export function asBackground<Result>(work: () => Result): Result {
+  return origin.run('background', work);
+}
+
+export function currentOrigin(): 'background' | null {
+  return origin.getStore() ?? null;
+}
+
+/** Pauses a managed client's bank requests with the network service's sentence; without one, lets them go again. */
+export function setServerStop(mcId: number, sentence?: string | null): void {
+  if (sentence) serverStops().set(mcId, sentence);
+  else serverStops().delete(mcId);
+}
+
+export function serverStopOf(mcId: number): string | null {
+  return serverStops().get(mcId) ?? null;
+}
+
+function tellBudget(notice: BudgetNotice): void {
+  const { mcId, code, message } = notice;
+  log.warn(`[bank-budget] ${notice.host}${mcId === null ? '' : ` mc=${mcId}`}: ${code} — ${message}`);
+  emit('bankBudget', notice);
+  // A session that ran out is everyday news, and the bank panel already shows it.
+  const isRoutine = code === 'RESUMED' || (code === 'NEEDS_USER' && message.includes('expired'));
+  const { notifications } = host();
+  if (!isRoutine && notifications.isSupported()) {
+    notifications.show({ title: 'Tolvik stopped asking the bank', body: message });
+  }
+}

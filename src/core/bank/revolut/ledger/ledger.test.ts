@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { startSignedIn } from '#testing/sign-in';
+import * as router from '../../router';
+
+test('pockets, cards and each kind of transaction become the ledger’s records', async () => {
+  const core = await startSignedIn();
+  const { business, euros } = addCompanyBusiness(core);
+  const later = { balance: 5, iban: REVOLUT_IBAN, created_at: '2026-06-15T11:00:00.000Z' };
+  const reserve = business.addPocket({ name: 'Reserve', currency: 'EUR', ...later });
+  const pounds = business.addPocket({ name: 'Sterling', currency: 'GBP', ...later });
+  const closed = business.addPocket({ name: 'Old', currency: 'EUR', ...later, state: 'inactive' });
+  const card = business.addCard('Callum', 'Reid', '7730', euros);
+  const leg = (amount: number, more = {}, { id, currency } = euros) => ({ account_id: id, amount, currency, ...more });
+  const merchant = { name: 'Chandler', city: 'Cowes', country: 'GBR' };
+  const purchase = { type: 'card_payment', card, merchant };
+  business.addTransaction({ id: 'fx', type: 'exchange', legs: [leg(-100), leg(85.5, {}, pounds)] });
+  business.addTransaction({ id: 'old', type: 'transfer', legs: [leg(-7, {}, closed), leg(7)] });
+  business.addTransaction({ id: 'in', type: 'topup', legs: [leg(50, { description: 'Payment from Halcyon' })] });
+  business.addTransaction({ id: 'buy', ...purchase, legs: [leg(-10, { bill_amount: -11, bill_currency: 'USD' })] });
+  business.addTransaction({ id: 'no', ...purchase, state: 'declined', legs: [leg(-12.5, { fee: 1 })] });
+  const id = await connectRevolut(core, core.mcId, business);
+  const run = <Result>(call: Promise<Result>) => core.clock.run(call);
+
+  const accounts = await run(router.getAccounts(id));
+  expect(accounts.map(({ number }) => number)).toEqual([REVOLUT_IBAN, reserve.id, REVOLUT_IBAN]);
+  expect(await run(router.getFundingInstructions(id, `${REVOLUT_IBAN} - GBP`))).toMatchObject([
+    { currency: 'GBP', beneficiaryName: business.state.name, fundingHint: 'Schemes: swift' },
+  ]);
+  expect(await run(router.getCards(id))).toMatchObject([{ name: 'Callum Reid', currency: 'EUR', expiry: '09/31' }]);
+
+  const rows = await run(router.getAllTransactions(id));
+  expect(rows).toHaveLength(6);
+  expect(Object.fromEntries(rows.map((row) => [row.id, row]))).toMatchObject({
+    [`fx:${euros.id}`]: { amount: -100, rate: 0.855, isExchange: true, partnerName: 'Sterling (own account)' },
+    [`fx:${pounds.id}`]: { direction: 'in', sameProfile: true, walletLabel: `${REVOLUT_IBAN} - GBP` },
+    [`old:${euros.id}`]: { sameProfile: true, partnerName: null, partnerAccount: null },
+    in: { role: 'RECIPIENT', partnerName: 'Halcyon', sameProfile: false },
+    buy: { rate: 1.1, isExchange: false, cardLast4: '7730', paymentCardTypeId: 2, merchantCountry: 'GB' },
+    no: { amount: 0, role: null, fee: null, narrative: 'Card Payment — declined, no money moved' },
+  });
+});
+
+test('a consent without cards shows none, and says why', async () => {
+  const core = await startSignedIn();
+  const { business } = addCompanyBusiness(core);
+  business.state.cards = null;
+  const id = await connectRevolut(core, core.mcId, business);
+  expect(await core.clock.run(router.getCards(id))).toEqual([]);
+  expect((await router.connectorStatus(id)).detail).toMatch(/production · Cards: this consent does not include cards$/);
+});

@@ -1,0 +1,138 @@
+/**
+ * Payments that wait as drafts in Revolut Business until a person sends them there. No failed read here may count as
+ * "nothing found": that would make a second draft, or call a paid one cancelled.
+ */
+import { DAY_MS } from '#shared/days';
+import { round2 } from '#shared/money';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
+import { sent } from '../../api-connector/payments';
+import { WebbankError } from '../../errors';
+import type { PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
+import type { RevolutApi } from '../api';
+import type { Transaction } from '../ledger/answers';
+import { readTransactions, voidWordOf } from '../ledger/transactions';
+import { ensureCounterparty } from './counterparty';
+
+const TITLE_KEY_CHARS = 36;
+const LONGEST_REFERENCE = 255;
+const SEARCH_PAGE = 200;
+
+export interface Intent {
+  mcId: number;
+  draft: PaymentDraft;
+  /** The same on every retry of one payment. */
+  idempotencyKey: string;
+  inDoubtSince?: string | null;
+}
+
+const draftPath = (ref: string) => `/payment-drafts/${encodeURIComponent(ref)}`;
+
+const referenceOf = (draft: PaymentDraft, title: string) => draft.reference?.slice(0, LONGEST_REFERENCE) || title;
+
+async function createDraft(api: RevolutApi, { mcId, draft }: Intent, accountId: string, title: string) {
+  const payment = {
+    account_id: accountId,
+    receiver: await ensureCounterparty(api, mcId, draft),
+    amount: round2(draft.amount),
+    currency: draft.currency,
+    reference: referenceOf(draft, title),
+  };
+  return record(await api.call(mcId, 'POST', '/payment-drafts', { title, payments: [payment] }));
+}
+
+/** A draft whose answer was lost may have been sent in Revolut since, and is then no longer among the open ones. */
+async function sentMeanwhile(api: RevolutApi, { mcId, draft, inDoubtSince }: Intent, title: string) {
+  if (!inDoubtSince) return undefined;
+  const { amount, currency } = draft;
+  return findPayment(api, mcId, { amount, currency, reference: referenceOf(draft, title), createdAt: inDoubtSince }, 0);
+}
+
+/** Revolut keeps no idempotency key for a draft, so its title carries ours. */
+export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
+  const title = `Tolvik ${intent.idempotencyKey.slice(0, TITLE_KEY_CHARS)}`;
+  const open = records(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders);
+  const known = open.find((order) => order.title === title);
+  const paid = !known && (await sentMeanwhile(api, intent, title));
+  if (paid) return sent(paid.id);
+  const { id } = known ?? (await createDraft(api, intent, accountId, title));
+  if (!id) throw new WebbankError('Revolut did not say whether it took the draft.', 502);
+  const awaitingBank = { ref: text(id), state: 'CREATED', where: 'Revolut Business' };
+  return { executed: false, bankTransferId: null, challenge: null, documentAttached: null, awaitingBank };
+}
+
+/** A time without a zone is the database's, in UTC. */
+function momentOf(written: string): number {
+  const iso = written.replace(' ', 'T');
+  return Date.parse(/(Z|[+-]\d\d:?\d\d)$/.test(iso) ? iso : `${iso}Z`);
+}
+
+function isPaymentOf(transaction: Transaction, hints: WaitingPaymentHints): boolean {
+  const reference = trimmedOrNull(hints.reference);
+  if (voidWordOf(transaction) || (reference && transaction.reference?.trim() !== reference)) return false;
+  return transaction.legs.some(
+    ({ currency, amount }) => currency === hints.currency && amount < 0 && round2(-amount) === round2(hints.amount),
+  );
+}
+
+/** Revolut links a draft to no transaction. */
+async function findPayment(api: RevolutApi, mcId: number, hints: WaitingPaymentHints, marginMs = DAY_MS) {
+  const from = new Date(momentOf(hints.createdAt) - marginMs).toISOString();
+  const recent = await readTransactions(api, mcId, { from, count: SEARCH_PAGE });
+  return recent.find((transaction) => isPaymentOf(transaction, hints));
+}
+
+/** The draft's first payment; null when the draft is gone. */
+async function readDraft(api: RevolutApi, mcId: number, ref: string): Promise<JsonRecord | null> {
+  try {
+    return records(record(await api.get(mcId, draftPath(ref))).payments)[0] ?? {};
+  } catch (error) {
+    if (error instanceof WebbankError && error.status === 404) return null;
+    throw error;
+  }
+}
+
+function fateOfGoneDraft(paid: Transaction | undefined): WaitingPaymentCheck {
+  if (!paid) {
+    const detail = 'The draft is no longer in Revolut Business and no payment was found — it was removed there.';
+    return { state: 'cancelled', bankState: 'DELETED', transferId: null, detail };
+  }
+  const state = paid.state === 'completed' ? 'sent' : 'on_its_way';
+  return { state, bankState: paid.state.toUpperCase(), transferId: paid.id, detail: null };
+}
+
+export async function checkWaitingPayment(
+  api: RevolutApi,
+  mcId: number,
+  ref: string,
+  hints: WaitingPaymentHints,
+): Promise<WaitingPaymentCheck> {
+  const payment = await readDraft(api, mcId, ref);
+  if (!payment) return fateOfGoneDraft(await findPayment(api, mcId, hints));
+
+  const bankState = text(payment.state).toUpperCase() || 'CREATED';
+  const reason = trimmedOrNull(payment.reason);
+  const check = (state: WaitingPaymentCheck['state'], detail: string | null, transferId: string | null = null) => ({
+    state,
+    bankState,
+    transferId,
+    detail,
+  });
+  switch (bankState) {
+    case 'CREATED':
+      return check('waiting', 'Waiting in Revolut Business — send it there (Transfers → Drafts).');
+    case 'PENDING':
+      return check('on_its_way', 'Sent in Revolut — with its approvers or on its way.');
+    case 'COMPLETED':
+      return check('sent', null, (await findPayment(api, mcId, hints))?.id);
+    case 'CANCELLED':
+    case 'DELETED':
+      return check('cancelled', reason);
+    default:
+      return check('failed', reason ?? trimmedOrNull(payment.error_message));
+  }
+}
+
+export async function cancelWaitingPayment(api: RevolutApi, mcId: number, ref: string): Promise<void> {
+  await api.call(mcId, 'DELETE', draftPath(ref));
+}

@@ -1,0 +1,145 @@
+import { expect, test } from 'vitest';
+import { paymentRow } from '#core/payments/intents';
+import { updateConnectorSecrets } from '#core/store/secret-files';
+import { range } from '#shared/collections';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { startSignedIn } from '#testing/sign-in';
+import { submitPayment } from '../../router';
+import { nameKind } from './counterparty';
+
+const PAYMENT: PaymentDraft = { ...FUEL_PAYMENT, fromAccount: REVOLUT_IBAN };
+
+async function connected(paymentsMode: 'api' | 'bank_app') {
+  const core = await startSignedIn();
+  const { business, euros } = addCompanyBusiness(core);
+  const later = '2026-06-15T11:00:00.000Z';
+  const reserve = business.addPocket({
+    name: 'Reserve',
+    currency: 'EUR',
+    balance: 0,
+    iban: REVOLUT_IBAN,
+    created_at: later,
+  });
+  const id = await connectRevolut(core, core.mcId, business);
+  updateConnectorSecrets(id, (secrets) => Object.assign(secrets, { paymentsMode }));
+
+  /** Sends the payment, and loses Revolut's answer to the request. Answers the key for the retry. */
+  async function sendInDoubt(request: string): Promise<string> {
+    core.sandbox.dropNext(request);
+    const outcome = await pay(core, core, id, PAYMENT);
+    if (outcome.status !== 'indeterminate') throw new Error(JSON.stringify(outcome));
+    return outcome.idempotencyKey;
+  }
+
+  async function draft(resumeKey?: string): Promise<number> {
+    const outcome = await pay(core, core, id, PAYMENT, resumeKey);
+    if (outcome.status !== 'awaiting_bank') throw new Error(JSON.stringify(outcome));
+    return outcome.paymentId;
+  }
+
+  const refresh = (paymentId: number) => core.clock.run(core.bridge.paymentRefreshAtBank(paymentId));
+  return { core, business, euros, reserve, id, sendInDoubt, draft, refresh };
+}
+
+test('a payment whose answer was lost is paid once', async () => {
+  const { core, business, euros, id, sendInDoubt } = await connected('api');
+  const key = await sendInDoubt('POST /api/1.0/pay');
+
+  // Neither a failed read of the bank details nor a closed relay says that the first attempt paid nothing.
+  await core.bridge.bankConnectorConfigure(id, {});
+  core.sandbox.failNext('/bank-details', { status: 503, times: 3 });
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+  core.sandbox.network.features.add('revolut_relay');
+  await core.bridge.companiesRefresh();
+  core.sandbox.failNext('relay/pass', { status: 403 });
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
+  expect(euros.balance).toBe(10_000 - PAYMENT.amount);
+  expect(business.state.counterparties).toHaveLength(1);
+});
+
+test('what Revolut is sent, and what is refused', async () => {
+  const { core, business, reserve, id } = await connected('api');
+  const submit = (changes: Partial<PaymentDraft>, transferId?: string) =>
+    core.clock.run(submitPayment(id, { ...PAYMENT, ...changes }, crypto.randomUUID(), null, transferId));
+  const known = business.addCounterparty('Spelt otherwise', { iban: PAYMENT.beneficiaryIban ?? '' });
+
+  await submit({ type: 'swift', reference: 'x'.repeat(200) });
+  expect(core.sandbox.requests('POST /api/1.0/pay')[0]?.json).toMatchObject({
+    charge_bearer: 'shared',
+    reference: 'x'.repeat(140),
+    receiver: { counterparty_id: known.id },
+  });
+  await submit({ type: 'internal', toAccount: reserve.id, amount: 20, reference: '' });
+  expect(reserve.balance).toBe(20);
+
+  await expect(submit({ amount: 99_999 })).rejects.toThrow('Revolut declined the payment (insufficient_funds).');
+  await expect(submit({ currency: 'USD' })).rejects.toMatchObject({ code: 'FX_NOT_SUPPORTED' });
+  await expect(submit({ type: 'internal', toAccount: REVOLUT_IBAN })).rejects.toThrow('Target account not found');
+  const reverted = business.addTransaction({ type: 'transfer', state: 'reverted', legs: [] });
+  await expect(submit({}, reverted.id)).rejects.toThrow('Revolut reverted the payment.');
+
+  core.sandbox.failNext('POST /counterparty', { status: 422, body: { params: { counterparty_id: known.id } } });
+  await expect(submit({ beneficiaryIban: REVOLUT_IBAN })).rejects.toThrow('under another IBAN');
+});
+
+test('one intent leaves one draft, and Refresh follows it to executed whatever fails on the way', async () => {
+  const { core, business, euros, id, sendInDoubt, draft, refresh } = await connected('bank_app');
+  const key = await sendInDoubt('POST /payment-drafts');
+  core.sandbox.failNext('GET /payment-drafts');
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+  const paymentId = await draft(key);
+  expect(business.state.drafts).toHaveLength(1);
+  expect(await refresh(paymentId)).toMatchObject({ status: 'awaiting_bank' });
+
+  // On its way, but with no transfer to name: as `pending` it could be resumed, and would be prepared again.
+  core.sandbox.failNext('GET /payment-drafts/', { status: 200, body: { payments: [{ state: 'PENDING' }] } });
+  expect(await refresh(paymentId)).toMatchObject({ status: 'awaiting_bank', detail: expect.stringContaining('Sent') });
+
+  const paid = business.sendDraft();
+  for (const second of range(250)) {
+    const created_at = new Date(core.clock.now() + 1000 * (second + 1)).toISOString();
+    business.addTransaction({ type: 'fee', created_at, legs: [{ account_id: euros.id, amount: -1, currency: 'EUR' }] });
+  }
+  core.sandbox.failNext('GET /api/1.0/transactions');
+  expect(await refresh(paymentId)).toMatchObject({ ok: false });
+  expect(await refresh(paymentId)).toMatchObject({ status: 'executed' });
+  expect(paymentRow(paymentId)?.bank_transfer_id).toBe(paid.id);
+});
+
+test('a draft whose answer was lost, and that was sent in Revolut since, is not prepared again', async () => {
+  const { core, business, id, sendInDoubt } = await connected('bank_app');
+  const key = await sendInDoubt('POST /payment-drafts');
+  const paid = business.sendDraft();
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ payment: { bankTransferId: paid.id } });
+  expect(business.state.drafts).toEqual([]);
+});
+
+test('a refusal fails a first attempt, but not a retry of one that may have paid', async () => {
+  const { core, id, sendInDoubt } = await connected('api');
+  const key = await sendInDoubt('POST /api/1.0/pay');
+  core.sandbox.failNext('POST /api/1.0/pay', { status: 422, times: 2 });
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+  expect(await pay(core, core, id, PAYMENT)).toMatchObject({ status: 'failed' });
+  expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
+});
+
+test('a draft can be deleted in Revolut or called off here', async () => {
+  const { core, business, id, draft, refresh } = await connected('bank_app');
+  const deleted = await draft();
+  business.deleteDraft();
+  expect(await refresh(deleted)).toMatchObject({ status: 'cancelled' });
+  await core.clock.run(core.bridge.paymentCancel(id, await draft()));
+  expect(business.state.drafts).toEqual([]);
+});
+
+test.each([
+  ['Marine Supplies', 'company'],
+  ['Rossi S.r.l.', 'company'],
+  ['Bunkers', 'company'],
+  ['Anna Maria Rossi', 'individual'],
+  ['Agnès Côté', 'individual'],
+])('%s is created as a %s', (name, kind) => expect(nameKind(name)).toBe(kind));

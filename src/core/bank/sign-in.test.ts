@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { countStored } from '#core/ledger/transactions';
+import { getOrThrow } from '#core/store/managed-clients';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { SECOND_MS } from '#shared/days';
+import { addCompanyHolder, connectBank } from '#testing/fixtures/bank';
+import { portalRows } from '#testing/fixtures/portal';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { TOKEN_COOKIE } from './portal/token';
+
+const { aurelia } = DEMO_COMPANIES;
+
+async function openWindow(core: SignedInCore) {
+  const result = core.bridge.bankOpenLogin(core.mcId);
+  await expect.poll(() => core.host.windows.popups).toHaveLength(1);
+  return { result, popup: core.host.windows.popups[0] };
+}
+
+test('the window closes itself on the session cookie, the history arrives and the service hears of it', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await addCompanyHolder(core, { rows: portalRows(450) });
+  const { bank_partition, bank_url } = getOrThrow(id);
+  const partition = core.host.partition(bank_partition);
+  const { result, popup } = await openWindow(core);
+
+  await partition.setCookie('https://elsewhere.example', { name: TOKEN_COOKIE, value: 'other' });
+  await partition.setCookie(bank_url, { name: 'language', value: 'en' });
+  await core.clock.advance(SECOND_MS);
+  expect(await core.bridge.bankOpenLogin(id)).toEqual({ ok: false, reason: 'window-closed' });
+  expect(popup?.isClosed()).toBe(false);
+  expect(popup?.timesFocused).toBe(1);
+
+  await partition.setCookie(bank_url, { name: TOKEN_COOKIE, value: holder.openSession() });
+  expect(await core.clock.run(result)).toEqual({ ok: true });
+  expect(popup?.isClosed()).toBe(true);
+  await core.clock.advance(10 * SECOND_MS);
+  expect(countStored(id)).toBe(450);
+  expect(core.sandbox.requests('transactions/v2')).toHaveLength(3);
+
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  await core.clock.advance(20 * SECOND_MS);
+  expect(core.sandbox.network.accessEvents.of(aurelia)).toMatchObject([
+    { kind: 'bank.connect', detail: { via: 'bank window' }, actor: { label: 'Marco Bellandi' } },
+    { kind: 'bank.refresh', detail: { rows: 450 } },
+  ]);
+});
+
+test('a window that the person closes connects nothing and leaves the lease held', async () => {
+  const core = await startSignedIn();
+  const { result, popup } = await openWindow(core);
+  popup?.close();
+  expect(await result).toEqual({ ok: false, reason: 'window-closed' });
+  expect(core.sandbox.network.bankLeases.held(aurelia)).toHaveLength(1);
+  expect(await core.bridge.bankOpenLogin(9999)).toEqual({ ok: false, reason: 'unknown-client' });
+});
+
+test('logging out ends the session, frees the lease and is registered', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  await core.clock.run(core.bridge.bankLogout(id));
+  await core.clock.advance(20 * SECOND_MS);
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+  expect(await core.bridge.bankLeaseStatus(id)).toMatchObject({ status: 'free', connection: null });
+  expect(core.sandbox.network.accessEvents.of(aurelia).at(-1)?.detail).toEqual({ via: 'disconnect' });
+});

@@ -1,0 +1,58 @@
+import type { WalletAccount } from '#shared/bank-records';
+import { now } from '#shared/clock';
+import { records } from '#shared/values';
+import { isFresh } from '../../api-connector/freshness';
+import type { FundingInstruction } from '../../records';
+import type { WiseApi } from '../api';
+import { profileId } from '../secrets';
+import { type Balance, findBalance, fundingInstructionsOf, mapBalance, parseBalance } from './balance';
+
+interface BalanceIndex {
+  /** The visible ones, in Wise's order. */
+  balances: Balance[];
+  /** Why the balances are without their bank details, if they are. */
+  detailsFailure?: unknown;
+  at: number;
+}
+
+/** The balances of each connection's profile, cached because screens repaint far more often than they change. */
+export class WiseBalances {
+  readonly #balanceIndex = new Map<number, BalanceIndex>();
+  readonly #api: WiseApi;
+
+  constructor(api: WiseApi) {
+    this.#api = api;
+  }
+
+  reset(mcId: number): void {
+    this.#balanceIndex.delete(mcId);
+  }
+
+  async index(mcId: number, { force = false } = {}): Promise<BalanceIndex> {
+    const profile = profileId(mcId);
+    const cached = this.#balanceIndex.get(mcId);
+    if (cached && isFresh(cached) && !force) return cached;
+    const listed = records(await this.#api.get(mcId, `/v4/profiles/${profile}/balances?types=STANDARD,SAVINGS`));
+    const { details, detailsFailure } = await this.#api.get(mcId, `/v1/profiles/${profile}/account-details`).then(
+      (answer) => ({ details: records(answer), detailsFailure: undefined }),
+      (failure: unknown) => ({ details: [], detailsFailure: failure }),
+    );
+    const balances = listed.filter(({ visible }) => visible !== false).map((raw) => parseBalance(raw, details));
+    const index = { balances, detailsFailure, at: now() };
+    // The profile may have been switched while Wise was answering.
+    if (profileId(mcId) === profile) this.#balanceIndex.set(mcId, index);
+    return index;
+  }
+
+  async fetchAccounts(mcId: number): Promise<WalletAccount[]> {
+    const { balances } = await this.index(mcId, { force: true });
+    const main = balances.find(({ isJar }) => !isJar);
+    return balances.map((balance) => mapBalance(balance, balance === main));
+  }
+
+  async getFundingInstructions(mcId: number, accountNumber: string): Promise<FundingInstruction[]> {
+    const index = await this.index(mcId).catch(() => null);
+    const balance = index && findBalance(index.balances, accountNumber);
+    return balance ? fundingInstructionsOf(balance) : [];
+  }
+}

@@ -1,0 +1,159 @@
+/**
+ * One ledger from up to three sources, in order of trust: the statements, the activity feed where Wise refused those,
+ * and the list of transfers for whatever is still missing.
+ */
+import { log } from '#core/app/log';
+import type { BankTransaction } from '#shared/bank-records';
+import { now } from '#shared/clock';
+import { uniqueBy } from '#shared/collections';
+import { addDays, MINUTE_MS } from '#shared/days';
+import { errorCode } from '#shared/errors';
+import { type JsonRecord, record, records, text } from '#shared/values';
+import { bankStatusOf, hasBankCode, WebbankError } from '../../errors';
+import { mapActivities } from '../activity';
+import { readActivities } from '../activity/feed';
+import { momentsOf, type Period, type WiseApi } from '../api';
+import type { WiseBalances } from '../balances';
+import { type Balance, balanceForCurrency } from '../balances/balance';
+import { profileId } from '../secrets';
+import { type ActivitiesReport, type RefreshReport, readLogLine, type StatementsReport } from './report';
+import { mapPendingTransfer, mapStatementLine, paidTransferId, transferReference } from './rows';
+import { DEAD_TRANSFER_STATUSES, PENDING_TRANSFER_STATUSES, type WiseTransfers } from './transfers';
+
+const STATEMENT_MAX_DAYS = 400;
+const QUIET_LOG_MS = 5 * MINUTE_MS;
+const UNSETTLED_STATUSES = [...PENDING_TRANSFER_STATUSES, ...DEAD_TRANSFER_STATUSES];
+
+/** One read under way. Each source adds its rows. */
+interface Reading {
+  mcId: number;
+  profile: number;
+  period: Period;
+  balances: Balance[];
+  rows: BankTransaction[];
+  statementBalanceIds: Set<string>;
+}
+
+function chunks({ from, to }: Period): Period[] {
+  const windows: Period[] = [];
+  for (let start = from; start <= to; start = addDays(start, STATEMENT_MAX_DAYS)) {
+    const end = addDays(start, STATEMENT_MAX_DAYS - 1);
+    windows.push({ from: start, to: end < to ? end : to });
+  }
+  return windows;
+}
+
+function statementPath(profile: number, { id, currency }: Balance, window: Period): string {
+  const [intervalStart, intervalEnd] = momentsOf(window);
+  const query = new URLSearchParams({ currency, intervalStart, intervalEnd, type: 'COMPACT' });
+  return `/v1/profiles/${profile}/balance-statements/${encodeURIComponent(id)}/statement.json?${query}`;
+}
+
+/** Anything but a refusal ends the whole read. */
+function statementRefusal(mcId: number, error: unknown): Omit<StatementsReport, 'lines'> {
+  const http = bankStatusOf(error);
+  const code = errorCode(error);
+  if (http === 403) return { read: false, http, code, sca: hasBankCode(error, 'SCA_REQUIRED', 'SCA_REJECTED') };
+  const answer = http === null ? 'no answer' : `HTTP ${http}${code ? ` (${code})` : ''}`;
+  log.warn(`[wise] mc=${mcId} statement: ${answer} — the read stops here`);
+  throw error;
+}
+
+export class WiseLedger {
+  readonly #refreshReport = new Map<number, RefreshReport>();
+  readonly #lastLogged = new Map<number, { line: string; at: number }>();
+  readonly #api: WiseApi;
+  readonly #balances: WiseBalances;
+  readonly #transfers: WiseTransfers;
+
+  constructor(api: WiseApi, balances: WiseBalances, transfers: WiseTransfers) {
+    this.#api = api;
+    this.#balances = balances;
+    this.#transfers = transfers;
+  }
+
+  reset(mcId: number): void {
+    this.#refreshReport.delete(mcId);
+    this.#lastLogged.delete(mcId);
+  }
+
+  lastRefresh(mcId: number): RefreshReport | null {
+    return this.#refreshReport.get(mcId) ?? null;
+  }
+
+  async fetchTransactions(mcId: number, period: Period): Promise<BankTransaction[]> {
+    const profile = profileId(mcId);
+    const { balances } = await this.#balances.index(mcId);
+    const reading: Reading = { mcId, profile, period, balances, rows: [], statementBalanceIds: new Set() };
+
+    const statements = await this.#addStatements(reading);
+    const statuses = statements.read ? UNSETTLED_STATUSES : undefined;
+    const { transfers, http, ok } = await this.#transfers.listTransfers(mcId, profile, period, statuses);
+    const activities = statements.read ? null : await this.#addActivities(reading, transfers);
+    await this.#addTransfers(reading, transfers);
+
+    // After a switch these rows are another holder's, and must not reach the ledger.
+    if (profileId(mcId) !== profile)
+      throw new WebbankError('The Wise profile changed during the read — refresh again.', 409);
+    const report = { ...period, statements, activities, transfers: { http, ok, count: transfers.length } };
+    this.#refreshReport.set(mcId, report);
+    this.#logRead(mcId, report);
+    return uniqueBy(reading.rows, ({ id }) => id);
+  }
+
+  async #addStatements(reading: Reading): Promise<StatementsReport> {
+    const { mcId, profile, period, balances } = reading;
+    const report: StatementsReport = { read: true, http: null, sca: false, code: null, lines: 0 };
+    try {
+      for (const balance of balances) {
+        for (const window of chunks(period)) {
+          const { status, body } = await this.#api.getWithStatus(mcId, statementPath(profile, balance, window));
+          const lines = records(record(body).transactions);
+          report.http = status;
+          report.lines += lines.length;
+          await this.#addLines(reading, balance, lines);
+        }
+        reading.statementBalanceIds.add(balance.id);
+      }
+      return report;
+    } catch (error) {
+      return { ...report, ...statementRefusal(mcId, error) };
+    }
+  }
+
+  async #addLines({ mcId, rows }: Reading, balance: Balance, lines: JsonRecord[]): Promise<void> {
+    for (const line of lines) {
+      const transferId = paidTransferId(line);
+      const recipient = transferId ? await this.#transfers.recipientForTransfer(mcId, transferId) : null;
+      rows.push(mapStatementLine(line, balance, recipient));
+    }
+  }
+
+  async #addActivities(reading: Reading, transfers: JsonRecord[]): Promise<ActivitiesReport> {
+    const { list, ...feed } = await readActivities(this.#api, reading.mcId, reading.profile, reading.period);
+    const listedTransferIds = new Set(transfers.map(({ id }) => text(id)));
+    const { rows, ...counts } = mapActivities(list, { ...reading, listedTransferIds });
+    reading.rows.push(...rows);
+    return { ...feed, ...counts, lines: list.length, rows: rows.length };
+  }
+
+  /** The list does not say which balance paid, so a transfer that any balance's statement has is left out. */
+  async #addTransfers({ mcId, balances, rows }: Reading, transfers: JsonRecord[]): Promise<void> {
+    const references = new Set(rows.map(({ bankReference }) => bankReference));
+    for (const transfer of transfers) {
+      const balance = balanceForCurrency(balances, text(transfer.sourceCurrency));
+      if (!balance || references.has(transferReference(transfer))) continue;
+      rows.push(mapPendingTransfer(transfer, balance, await this.#transfers.recipient(mcId, transfer)));
+    }
+  }
+
+  #logRead(mcId: number, report: RefreshReport): void {
+    const line = readLogLine(mcId, report);
+    const last = this.#lastLogged.get(mcId);
+    if (last?.line === line && now() - last.at < QUIET_LOG_MS) return;
+    this.#lastLogged.set(mcId, { line, at: now() });
+    log.info(line);
+    const unknownTypes = report.activities?.unknownTypes.join(', ');
+    if (unknownTypes) log.warn(`[wise] mc=${mcId} activity kinds this version does not read yet: ${unknownTypes}`);
+  }
+}

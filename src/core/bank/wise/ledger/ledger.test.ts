@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { countStored } from '#core/ledger/transactions';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { seedWise } from '#sandbox/demo/wise';
+import { range } from '#shared/collections';
+import { addWise } from '#testing/demo/wise';
+import { registerScaKey, startWithWise } from '#testing/fixtures/wise';
+import { startSignedIn } from '#testing/sign-in';
+import { getAllTransactions, getCardTransactions } from '../../router';
+
+const IBAN = 'DE89370400440532013000';
+
+async function withHistory(sca: boolean) {
+  const wise = await startWithWise();
+  const { core, profile, euros } = wise;
+  const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
+  const transfer = (status?: string) =>
+    profile.addTransfer({
+      quote: profile.addQuote(100, 'EUR'),
+      recipient,
+      reference: 'Fuel',
+      ...(status && { status }),
+    });
+  profile.addEntry(euros, { type: 'CARD', amount: -1234.5, partner: 'Rope & Co', cardLast4: '2958' });
+  profile.addEntry(euros, { type: 'DEPOSIT', amount: 500, partner: 'Halcyon', details: { senderAccount: IBAN } });
+  profile.fund(transfer().id, euros);
+  transfer('cancelled');
+  const id = await wise.connect({ sca });
+  const read = async () => (await core.clock.run(getAllTransactions(id))).toReversed();
+  const detail = async () => (await core.bridge.bankConnectorStatus(id)).detail;
+  return { ...wise, id, transfer, read, detail };
+}
+
+test('without its key the feed gives the card payments, and with it no row comes twice', async () => {
+  const { core, token, id, read, detail } = await withHistory(false);
+  const { bridge, clock } = core;
+  expect(await detail()).toContain(
+    'no SCA key · Wise: statements refused (SCA) · card payments and deposits from activities (2 rows, every line read)',
+  );
+  const fromFeed = await read();
+  expect(fromFeed).toMatchObject([
+    { typeLabel: 'Card payment', amount: -1234.5, merchant: 'Rope & Co', cardLast4: '2958' },
+    { typeLabel: 'Transfer in', amount: 500 },
+    { typeLabel: 'Transfer out', state: 'COMPLETED', amount: -100, narrative: 'Transfer to Riviera Bunkers' },
+    { direction: 'neutral', amount: 0, narrative: 'Transfer cancelled — no funds left the balance' },
+  ]);
+
+  await clock.run(bridge.bankConnectorConfigure(id, { scaPrivateKeyPem: registerScaKey(token) }));
+  expect(await clock.run(bridge.bankSyncHistory(id))).toEqual({ count: 4 });
+  const fromStatements = await read();
+  expect(fromStatements.map((row) => row.id)).toEqual(fromFeed.map((row) => row.id));
+  expect(fromStatements.slice(1, 3)).toMatchObject([
+    { typeLabel: 'Money received', partnerName: 'Halcyon', partnerCountryCode: 'DE' },
+    { amount: -100.61, fee: { amount: 0.61 }, partnerAccount: IBAN, reference: 'Fuel' },
+  ]);
+  expect(core.sandbox.requests('GET /v2/accounts/')).toHaveLength(1);
+
+  token.publicKeyPem = null;
+  await read();
+  await read();
+  expect(core.logText().match(/statements HTTP 403 \(SCA_REJECTED\)/g)).toHaveLength(1);
+});
+
+test('a transfer on its way shows once, whichever balance paid it', async () => {
+  const { core, profile, id, transfer, read } = await withHistory(true);
+  const jar = profile.addBalance({ currency: 'EUR', value: 500, name: 'Refit' });
+  await core.clock.run(core.bridge.bankAccounts(id));
+  profile.fund(transfer().id, jar, 'processing');
+  transfer();
+  expect((await read()).slice(4)).toMatchObject([
+    { typeLabel: 'Transfer out (pending)', raw: { provisional: true } },
+    { accountType: 'JAR', state: 'COMPLETED' },
+  ]);
+});
+
+test('only a failed statement fails the read; the other sources say what they missed', async () => {
+  const { core, profile, euros, read, detail } = await withHistory(false);
+  const { sandbox } = core;
+  for (const count of range(120)) profile.addEntry(euros, { type: 'CARD', amount: -1 - count, partner: 'Bakery' });
+  expect(await read()).toHaveLength(124);
+
+  sandbox.failNext('statement.json', { status: 500 });
+  await expect(read()).rejects.toThrow('Wise: ');
+  sandbox.failNext('/activities', { status: 401 });
+  expect(await read()).toHaveLength(2);
+  expect(await detail()).toContain('activities refused (HTTP 401) — transfers only');
+  sandbox.failNext('GET /v1/transfers', { status: 503 });
+  expect(await read()).toHaveLength(122);
+  expect(await detail()).toContain('transfers list not read (HTTP 503)');
+});
+
+test('a long period is asked for in windows of 400 days', async () => {
+  const { core, id } = await withHistory(true);
+  await core.clock.run(getAllTransactions(id, { periodFrom: '2024-01-01', periodTo: '2026-03-10' }));
+  const answered = core.sandbox.requests('statement.json').filter(({ status }) => status === 200);
+  expect(answered.slice(1).map(({ query }) => `${query.intervalStart} ${query.intervalEnd}`)).toEqual([
+    '2024-01-01T00:00:00.000Z 2025-02-03T23:59:59.999Z',
+    '2025-02-04T00:00:00.000Z 2026-03-10T23:59:59.999Z',
+  ]);
+});
+
+test('one of several cards has rows only while every payment names its card', async () => {
+  const { core, profile, euros, id } = await withHistory(false);
+  const cards = [profile.addCard('Jonas', '2958'), profile.addCard('Mira', '1111')];
+  const rowsOf = async (card = '') => (await core.clock.run(getCardTransactions(id, card))).total;
+  expect([await rowsOf(cards[0]), await rowsOf(cards[1]), await rowsOf('2958')]).toEqual([1, 0, 1]);
+  profile.addEntry(euros, { type: 'CARD', amount: -5, partner: 'Bakery' });
+  await expect(rowsOf(cards[0])).rejects.toMatchObject({ code: 'NOT_SUPPORTED' });
+});
+
+test('the demo’s bank connects with its history', async () => {
+  const core = await startSignedIn({ as: 'manager', prepare: (sandbox) => void seedWise(sandbox) });
+  await addWise(core);
+  const banks = await core.bridge.listManagedClients();
+  const bank = banks.find(({ bank_kind }) => bank_kind === 'wise');
+  expect([bank?.tolvik_uid, bank && countStored(bank.id)]).toEqual([DEMO_COMPANIES.boreas.uid, 8]);
+});

@@ -1,0 +1,150 @@
+/** The paying side of Wise. A retry sends the same idempotency key, for which Wise answers the first transfer again. */
+import { errorText } from '#shared/errors';
+import { round2 } from '#shared/money';
+import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
+import { type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
+import { refusal, sent } from '../../api-connector/payments';
+import { isDefiniteRejection, WebbankError } from '../../errors';
+import type { PaymentSubmitResult } from '../../records';
+import type { WiseApi } from '../api';
+import type { WiseBalances } from '../balances';
+import { type Balance, findBalance } from '../balances/balance';
+import { DEAD_TRANSFER_STATUSES, statusWords, transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
+import { paymentsMode, profileId } from '../secrets';
+import { createQuote } from './quotes';
+import { ensureRecipient } from './recipient';
+import { waiting } from './waiting';
+
+export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
+
+const LONGEST_REFERENCE = 140;
+
+interface Intent {
+  mcId: number;
+  draft: PaymentDraft;
+  idempotencyKey: string;
+}
+
+/** An intent with the profile and the balance that pay it. */
+interface Order extends Intent {
+  profile: number;
+  source: Balance;
+}
+
+function idOf(answer: JsonRecord): string {
+  const id = text(answer.id);
+  if (!id) throw new WebbankError('Wise did not say whether it took the payment.', 502);
+  return id;
+}
+
+/** "Balance not found" ends a payment for good, also one that is in doubt, so it must not rest on a failed read. */
+async function balancesFor(balances: WiseBalances, { mcId, draft }: Intent): Promise<Balance[]> {
+  const held = await balances.index(mcId);
+  const hasSource = findBalance(held.balances, draft.fromAccount, draft.currency, draft.fromAccountId);
+  const hasTarget = draft.type !== 'internal' || findBalance(held.balances, draft.toAccount ?? '', draft.currency);
+  if (!held.detailsFailure || (hasSource && hasTarget)) return held.balances;
+  const fresh = await balances.index(mcId, { force: true });
+  if (fresh.detailsFailure && !isDefiniteRejection(fresh.detailsFailure)) throw fresh.detailsFailure;
+  return fresh.balances;
+}
+
+function debitBalance(held: Balance[], draft: PaymentDraft): Balance {
+  const balance = findBalance(held, draft.fromAccount, draft.currency, draft.fromAccountId);
+  if (!balance) throw refusal('Debit balance not found on Wise.', 'PAYMENT_INVALID');
+  if (balance.currency === draft.currency) return balance;
+  throw refusal(
+    `Payment currency ${draft.currency} differs from the balance currency ${balance.currency} — conversion is not supported here.`,
+    'FX_NOT_SUPPORTED',
+  );
+}
+
+async function moveBetweenBalances(api: WiseApi, order: Order, held: Balance[]): Promise<PaymentSubmitResult> {
+  const { mcId, profile, draft, source, idempotencyKey } = order;
+  const target = findBalance(held, draft.toAccount ?? '', source.currency);
+  if (!target || target === source) throw refusal('Target balance not found on Wise.', 'PAYMENT_INVALID');
+  if (target.currency !== source.currency) {
+    throw refusal('Balance moves must stay within one currency (no conversion).', 'FX_NOT_SUPPORTED');
+  }
+  const amount = { value: round2(draft.amount), currency: source.currency };
+  const movement = { sourceBalanceId: source.raw.id, targetBalanceId: target.raw.id, amount };
+  const path = `/v2/profiles/${profile}/balance-movements`;
+  const answer = await api.call(mcId, 'POST', path, movement, { 'X-idempotence-uuid': idempotencyKey });
+  return sent(`BALANCE-${idOf(record(answer))}`);
+}
+
+async function createTransfer(api: WiseApi, { mcId, profile, draft, idempotencyKey }: Order): Promise<unknown> {
+  const quote = await createQuote(api, mcId, draft);
+  const block = records(quote.notices).find(({ type }) => type === 'BLOCKED');
+  if (block) throw refusal(`Wise: ${text(block.text)}`, 'PAYMENT_BLOCKED');
+  const targetAccount = (await ensureRecipient(api, mcId, profile, draft)).id;
+  const quotePath = `/v3/profiles/${profile}/quotes/${encodeURIComponent(text(quote.id))}`;
+  // This only refines the price; the transfer names its recipient itself.
+  await api.call(mcId, 'PATCH', quotePath, { targetAccount }).catch(() => null);
+  return api.call(mcId, 'POST', '/v1/transfers', {
+    targetAccount,
+    quoteUuid: quote.id,
+    customerTransactionId: idempotencyKey,
+    details: {
+      reference: draft.reference?.slice(0, LONGEST_REFERENCE) || undefined,
+      transferPurpose: 'verification.transfers.purpose.pay.bills',
+      sourceOfFunds: 'verification.source.of.funds.other',
+    },
+  });
+}
+
+/** A failure carries the transfer's id, so that a retry looks at this transfer before it does anything else. */
+async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: string): Promise<PaymentSubmitResult> {
+  const path = `/v3/profiles/${profile}/transfers/${encodeURIComponent(transferId)}/payments`;
+  let failure: WebbankError;
+  try {
+    const answer = record(await api.call(mcId, 'POST', path, { type: 'BALANCE', balanceId: source.raw.id }));
+    if (answer.status !== 'REJECTED') return sent(transferId);
+    const code = text(answer.errorCode);
+    const why = text(answer.errorMessage) || code || 'rejected';
+    failure = refusal(`Wise could not fund the transfer: ${why}`, code || 'FUNDING_REJECTED');
+  } catch (error) {
+    failure = error instanceof WebbankError ? error : new WebbankError(errorText(error), 0);
+  }
+  const isFundedAlready = failure.status === 409;
+  if (isFundedAlready) return sent(transferId);
+  // Many tokens may prepare a transfer but not pay it, which the owner then does in Wise.
+  if ([401, 403].includes(failure.status)) return waiting(transferId);
+  failure.bankTransferId = transferId;
+  throw failure;
+}
+
+async function transferOut(api: WiseApi, order: Order, knownId?: string | null): Promise<PaymentSubmitResult> {
+  const isKnown = knownId && numberOrNull(knownId) !== null;
+  const transfer = record(await (isKnown ? api.get(order.mcId, transferPath(knownId)) : createTransfer(api, order)));
+  const id = idOf(transfer);
+  // Even a transfer just asked for may be an earlier attempt's, which has since been paid or cancelled in Wise.
+  const status = text(transfer.status) || UNFUNDED_STATUS;
+  if (DEAD_TRANSFER_STATUSES.includes(status)) {
+    throw refusal(`Wise reports the transfer as ${statusWords(status)}.`, 'PAYMENT_DECLINED');
+  }
+  if (status !== UNFUNDED_STATUS) return sent(id);
+  return paymentsMode(order.mcId) === 'bank_app' ? waiting(id) : fund(api, order, id);
+}
+
+/** With `existingTransferId` the payment has reached Wise before. */
+export async function submitPayment(
+  api: WiseApi,
+  balances: WiseBalances,
+  intent: Intent,
+  existingTransferId?: string | null,
+): Promise<PaymentSubmitResult> {
+  const { mcId, draft } = intent;
+  if (!PAY_TYPES.includes(draft.type)) {
+    throw refusal(`This route (${draft.type}) is not available on Wise.`, 'ROUTE_NOT_AVAILABLE');
+  }
+  const profile = profileId(mcId);
+  const held = await balancesFor(balances, intent);
+  const order = { ...intent, profile, source: debitBalance(held, draft) };
+  const isInternal = draft.type === 'internal';
+  if (isInternal && existingTransferId) return sent(existingTransferId);
+  const result = await (isInternal
+    ? moveBetweenBalances(api, order, held)
+    : transferOut(api, order, existingTransferId));
+  if (result.executed) balances.reset(mcId);
+  return result;
+}

@@ -1,0 +1,39 @@
+/** A transfer that was left in Wise for the owner to pay there. */
+import { isKeyOf, record, text } from '#shared/values';
+import type { PaymentSubmitResult, WaitingPaymentCheck } from '../../records';
+import type { WiseApi } from '../api';
+import { transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
+
+type Standing = Pick<WaitingPaymentCheck, 'state' | 'detail'>;
+
+const PAID: Standing = { state: 'on_its_way', detail: 'Paid in Wise — on its way.' };
+const UNKNOWN: Standing = { state: 'on_its_way', detail: null };
+const STANDINGS = {
+  incoming_payment_waiting: {
+    state: 'waiting',
+    detail: 'Waiting in Wise — the owner pays it there (Wise cancels an unpaid transfer after about two weeks).',
+  },
+  incoming_payment_initiated: PAID,
+  processing: PAID,
+  funds_converted: PAID,
+  outgoing_payment_sent: { state: 'sent', detail: null },
+  cancelled: { state: 'cancelled', detail: 'Cancelled in Wise (or never paid there).' },
+  funds_refunded: { state: 'cancelled', detail: 'Wise refunded it.' },
+  bounced_back: { state: 'failed', detail: 'bounced back' },
+  charged_back: { state: 'failed', detail: 'charged back' },
+} satisfies Record<string, Standing>;
+
+export function waiting(transferId: string): PaymentSubmitResult {
+  const awaitingBank = { ref: transferId, state: UNFUNDED_STATUS, where: 'Wise' };
+  return { executed: false, bankTransferId: null, challenge: null, documentAttached: null, awaitingBank };
+}
+
+export async function checkWaitingPayment(api: WiseApi, mcId: number, ref: string): Promise<WaitingPaymentCheck> {
+  const bankState = text(record(await api.get(mcId, transferPath(ref))).status);
+  const standing = isKeyOf(bankState, STANDINGS) ? STANDINGS[bankState] : UNKNOWN;
+  return { ...standing, bankState, transferId: standing.state === 'waiting' ? null : ref };
+}
+
+export async function cancelWaitingPayment(api: WiseApi, mcId: number, ref: string): Promise<void> {
+  await api.call(mcId, 'PUT', `${transferPath(ref)}/cancel`);
+}

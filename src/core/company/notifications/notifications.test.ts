@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import type { MissingDocItem } from '#core/documents/compliance/reports';
+import { setSettings } from '#core/store/settings';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { insertRow } from '#testing/fixtures/store';
+import { addBank, COMPANY_UID } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
+import { notifyLifecycle, notifyMissingDocs, notifyPaymentDecisions } from './index';
+import { startNotifications } from './schedule';
+
+/** A time of Monday 15 June 2026 on the computer's own clock. */
+function at(hour: number, minute = 0) {
+  return { now: new Date(2026, 5, 15, hour, minute).toISOString() };
+}
+
+/** The notices shown since the last look. */
+function taken({ host }: OfflineCore): string[] {
+  return host.shown.notifications.splice(0).map(({ title, body }) => `${title} | ${body}`);
+}
+
+test('only an escalation breaks the quiet hours, and every notice comes once', async () => {
+  const core = await startOfflineCore(at(6, 59));
+  const invoice = { managed_client_id: 1, managed_client_label: 'Holly', invoice_number: 'A', total: 1200.4 };
+  const invoices = [
+    { ...invoice, id: 1, lifecycle: 'overdue_escalate', days_until_due: -20 },
+    { ...invoice, id: 2, lifecycle: 'overdue_recent', days_until_due: -3 },
+    { ...invoice, id: 3, lifecycle: 'due_today', days_until_due: 2 },
+    { ...invoice, id: 4, lifecycle: 'overdue_escalate', days_until_due: -20, managed_client_id: 2 },
+  ] as const;
+  setSettings({ muted_managed_client_ids: [2] });
+  notifyLifecycle(invoices);
+  expect(taken(core)).toEqual(['⚠️ Holly: A is 20d overdue | €1,200 — escalation needed']);
+  await core.clock.advance(MINUTE_MS);
+  notifyLifecycle(invoices);
+  core.host.shown.notifications[0]?.onClick?.();
+  expect(taken(core)).toEqual(['Holly: A overdue | €1,200 — 3d past due']);
+  await expect.poll(() => core.events('focusInvoice')).toEqual([[2]]);
+});
+
+test('many missing documents make one notice a week for the company', async () => {
+  const core = await startOfflineCore(at(12));
+  addBank({ label: 'Holly', tolvik_uid: COMPANY_UID });
+  const wise = addBank({ label: 'Holly · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  const item = {
+    managedClientId: wise,
+    clientLabel: '',
+    party: 'Chandler',
+    amount: -5,
+    currency: 'EUR',
+    date: '',
+    isCard: true,
+    ageDays: 8,
+  };
+  const missing = (ids: string): MissingDocItem[] => [...ids].map((transferId) => ({ ...item, transferId }));
+
+  notifyMissingDocs(missing('abcd'));
+  notifyMissingDocs(missing('abcde'));
+  notifyMissingDocs(missing('fghi'));
+  expect(taken(core)).toEqual([
+    expect.stringMatching(/^Holly: 4 payments need documents \| (Chandler · -€5.00 · Wise.*\n?){3}$/),
+    expect.stringMatching(/^Holly: receipt missing \| Chandler · -€5.00 · 8 days ago · Wise/),
+  ]);
+  await core.clock.jump(5 * DAY_MS);
+  notifyMissingDocs(missing('fghi'));
+  expect(taken(core)).toHaveLength(1);
+});
+
+test('the digest comes at its time, once a day', async () => {
+  const core = await startOfflineCore(at(8, 58));
+  insertRow('invoices', {
+    id: 1,
+    managed_client_id: addBank({ label: 'Holly' }),
+    status: 'sent',
+    due_date: '2026-06-20',
+    total: 900,
+  });
+  startNotifications();
+  await core.clock.advance(MINUTE_MS);
+  expect(taken(core)).toEqual([]);
+  await core.clock.advance(HOUR_MS);
+  expect(taken(core)).toEqual(['Quendrill — daily digest (Σ €900 open) | Holly: 0 overdue · 0 today · 1 this week']);
+});
+
+test('only the person who asked hears of the owner’s answer', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], ...at(12) });
+  const managed_client_id = core.mcId;
+  const decisions = [DEMO_PEOPLE.manager, DEMO_PEOPLE.operator].map(({ uid }, index) => {
+    const approval_request_json = JSON.stringify({ by_person_uid: uid });
+    insertRow('outgoing_payments', {
+      id: index + 1,
+      managed_client_id,
+      amount: 50,
+      currency: 'GBP',
+      approval_request_json,
+    });
+    insertRow('record_sync_state', { managed_client_id, kind: 'payment', local_id: String(index + 1), record_id: uid });
+    return { recordId: `answer-${index}`, parentId: uid };
+  });
+  notifyPaymentDecisions(core.mcId, [...decisions, ...decisions, { recordId: 'x', parentId: 'unknown' }]);
+  expect(taken(core)).toEqual([
+    'Aurelia Yachting Ltd: a payment waits for you | A payment · £50.00 — the owner answered.',
+  ]);
+});

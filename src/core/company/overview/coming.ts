@@ -1,0 +1,71 @@
+/** The dates that a company should have in mind. */
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { addDays, dayParts, MONTH_NAMES } from '#shared/days';
+import { compareText, plural } from '#shared/text';
+import { guarded } from './guarded';
+import { countRows, type OverviewNeeds } from './needs';
+
+const MAX_ITEMS = 5;
+const MAX_DOCUMENTS = 4;
+const LOOK_AHEAD_DAYS = 90;
+const WARN_DAYS = 30;
+
+export interface ComingItem {
+  label: string;
+  date: string;
+  kind: 'document' | 'payroll' | 'refund' | 'vat';
+  tone: 'warn' | 'none';
+}
+
+function expiringDocuments(mcId: number, today: string): ComingItem[] {
+  const scope = scopeSql(mcId);
+  const rows = sql<{ label: string; date: string }>(`
+    SELECT coalesce(nullif(name, ''), doc_type, '') AS label, substr(expiry_date, 1, 10) AS date FROM company_documents
+    WHERE ${scope.sql} AND substr(expiry_date, 1, 10) BETWEEN ? AND ? ORDER BY expiry_date LIMIT ?
+  `).all(...scope.args, today, addDays(today, LOOK_AHEAD_DAYS), MAX_DOCUMENTS);
+  return rows.map((row) => ({
+    ...row,
+    kind: 'document',
+    tone: row.date <= addDays(today, WARN_DAYS) ? 'warn' : 'none',
+  }));
+}
+
+function openPayroll(mcId: number): ComingItem[] {
+  const scope = scopeSql(mcId);
+  const run = sql<{ period: string; status: string }>(
+    `SELECT period, status FROM payroll_runs WHERE ${scope.sql} AND status <> 'approved' ORDER BY period DESC LIMIT 1`,
+  ).get(...scope.args);
+  if (!run || !/^\d{4}-(0[1-9]|1[0-2])$/.test(run.period)) return [];
+  const date = `${run.period}-28`;
+  return [
+    { label: `Payroll ${MONTH_NAMES[dayParts(date).month - 1]} · ${run.status}`, date, kind: 'payroll', tone: 'none' },
+  ];
+}
+
+/** A year's claims are due on 30 September of the next. */
+function refundClaims(mcId: number, year: number): ComingItem[] {
+  const condition = `status = 'refund' AND instr(body, '"refund-8th"') AND iif(json_valid(body), body ->> 'date', NULL) LIKE ?`;
+  const count = countRows(mcId, 'vat_determinations', condition, `${year}-%`);
+  if (count === 0) return [];
+  const label = `EU VAT refund claims for ${year} · ${plural(count, 'document')}`;
+  return [{ label, date: `${year + 1}-09-30`, kind: 'refund', tone: 'none' }];
+}
+
+function dueVatRun(run: OverviewNeeds['vatRun'], today: string): ComingItem[] {
+  if (!run || run.kept || run.to >= today) return [];
+  return [{ label: `${run.period} VAT run — prepare and keep it`, date: today, kind: 'vat', tone: 'warn' }];
+}
+
+/** The earliest first. */
+export function comingItems(mcId: number, today: string, vatRun: OverviewNeeds['vatRun']): ComingItem[] {
+  const { year } = dayParts(today);
+  const items: ComingItem[] = [];
+  guarded('what is coming', () => {
+    items.push(...expiringDocuments(mcId, today));
+    items.push(...openPayroll(mcId));
+    items.push(...refundClaims(mcId, year - 1), ...refundClaims(mcId, year));
+    items.push(...dueVatRun(vatRun, today));
+  });
+  return items.sort((a, b) => compareText(a.date, b.date)).slice(0, MAX_ITEMS);
+}

@@ -1,0 +1,120 @@
+import { beforeEach, expect, test } from 'vitest';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { db } from '#core/store/db';
+import { startOfflineCore } from '#testing/core';
+import { insertRow } from '#testing/fixtures/store';
+import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { chartFactsOf } from './chart-facts';
+import { overviewExtras } from './extras';
+import { lastQuarter } from './needs';
+import { overviewSummary } from './summary';
+
+let mcId: number;
+
+beforeEach(async () => {
+  await startOfflineCore({ now: new Date(2026, 5, 15, 12).toISOString() });
+  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  saveWalletAccounts(mcId, [walletAccount()]);
+  upsertTransactions(mcId, [bankTransaction()]);
+});
+
+test('a move between the company’s own banks changes balances, but is neither in nor out', () => {
+  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  saveWalletAccounts(wise, [walletAccount({ amount: -10 })]);
+  upsertTransactions(mcId, [bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' })]);
+  upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000, partnerName: 'Sea Holly Ltd' })]);
+  expect(overviewSummary()).toMatchObject({
+    periodFrom: '2026-06-01',
+    totalsByCurrency: { EUR: 24_990 },
+    clients: [
+      {
+        id: mcId,
+        label: 'Sea Holly Ltd',
+        inByCcy: { EUR: 0 },
+        outByCcy: { EUR: 100 },
+        overdrawn: true,
+        banks: [{ overdrawn: false }, { bank: 'Wise' }],
+      },
+    ],
+  });
+  expect(chartFactsOf(mcId)).toMatchObject({
+    days: [
+      { net: -5100, in: 0, out: 100 },
+      { net: 5000, in: 0, out: 0 },
+    ],
+    spend: [{ k: 'Not categorised yet', a: 100, n: 1 }],
+  });
+});
+
+test('a split is scaled to the payment, until a person chooses another category', () => {
+  for (const category of ['Fuel & bunkering', 'Insurance', 'Refunds']) {
+    insertRow('category_allocations', {
+      managed_client_id: mcId,
+      transfer_id: 't-1',
+      category,
+      amount_cents: 3333,
+      share: 0.33,
+    });
+  }
+  expect(chartFactsOf(mcId)?.spend.map(({ a }) => a)).toEqual([33.34, 33.33]);
+  setCategory(mcId, 't-1', 'Other', 'manual');
+  expect(chartFactsOf(mcId)?.spend).toMatchObject([{ k: 'Other', a: 100 }]);
+});
+
+test('the dashboard’s figures', () => {
+  const managed_client_id = mcId;
+  for (const expiry_date of ['2026-06-14', '2026-06-15', '2026-07-16']) {
+    insertRow('company_documents', { external_ref: expiry_date, managed_client_id, doc_type: 'Licence', expiry_date });
+  }
+  insertRow('payroll_runs', { managed_client_id, period: '2026-05' });
+  for (const status of ['draft', 'pending', 'failed'])
+    insertRow('outgoing_payments', { managed_client_id, amount: 0.1, currency: 'EUR', status });
+  const body = JSON.stringify({ date: '2025-03-01', lines: [{ recovery: 'refund-8th' }] });
+  insertRow('vat_determinations', {
+    managed_client_id,
+    status: 'refund',
+    inputs_hash: '',
+    engine_version: '',
+    law_version: '',
+    body,
+  });
+
+  const extras = overviewExtras(mcId);
+  expect(extras.coming.map(({ date, label, tone }) => `${date} ${label} (${tone})`)).toEqual([
+    '2026-05-28 Payroll May · draft (none)',
+    '2026-06-15 Licence (warn)',
+    '2026-06-15 Q1 2026 VAT run — prepare and keep it (warn)',
+    '2026-07-16 Licence (none)',
+    '2026-09-30 EU VAT refund claims for 2025 · 1 document (none)',
+  ]);
+  expect(extras).toMatchObject({
+    needs: { paymentsWaiting: 2, paymentsAmount: { EUR: 0.2 } },
+    spend: { period: 'Q2 2026', rows: [{ cents: 10_000 }] },
+    balance: { accounts: [{ label: 'EUR ···· 2345' }] },
+    today: { read: 0, matched: 0, typed: 1, waiting: 0 },
+  });
+  expect(extras.flow?.weeks.slice(11)).toEqual([
+    { from: '2026-06-08', inCents: 0, outCents: 10_000 },
+    { from: '2026-06-15', inCents: 0, outCents: 0 },
+  ]);
+  expect(extras.balance?.points.slice(83, 85)).toEqual([null, 2_500_000]);
+});
+
+test('an unreadable table costs only its own figures', () => {
+  db().exec('DROP TABLE vat_determinations');
+  expect(overviewExtras(mcId)).toMatchObject({
+    needs: null,
+    today: null,
+    documentsTotal: 0,
+    spend: { currency: 'EUR' },
+  });
+});
+
+test('early in the year the last quarter is the year before’s', () => {
+  expect(lastQuarter(new Date(2025, 1, 10).getTime())).toEqual({
+    label: 'Q4 2024',
+    from: '2024-10-01',
+    to: '2024-12-31',
+  });
+});

@@ -1,0 +1,120 @@
+/** Every company on this Mac at a glance. Amounts are in major units. */
+import { complianceSummary } from '#core/documents/compliance/reports';
+import { flowSince } from '#core/ledger/figures';
+import type { TransactionRow } from '#core/ledger/transactions';
+import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
+import { primaryOf, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { list } from '#core/store/managed-clients';
+import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { type Balances, sumBalances, walletBalances } from '#shared/balances';
+import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import { type CompanyGroup, groupByCompany } from '#shared/company-groups';
+import { localDay, startOfMonth } from '#shared/days';
+import type { ManagedClient } from '#shared/managed-client';
+import { round2 } from '#shared/money';
+import { txnKey } from '#shared/txn-key';
+
+const UNDOCUMENTED = ['missing', 'partial', 'unverified'] as const;
+
+interface Holdings {
+  balances: Balances;
+  accountCount: number;
+  cardCount: number;
+  /** An account is below zero. Cards do not count. */
+  overdrawn: boolean;
+}
+
+interface Flows {
+  inByCcy: Balances;
+  outByCcy: Balances;
+}
+
+export interface OverviewRow extends Holdings, Flows {
+  /** The company's primary managed client. */
+  id: number;
+  label: string;
+  undocumented: number;
+  /** Only for a company with several banks; the primary first. */
+  banks?: (Holdings & { id: number; bank: string })[];
+}
+
+export interface OverviewSummary {
+  generatedAt: string;
+  /** The day from which money in and out is counted. */
+  periodFrom: string;
+  totalsByCurrency: Balances;
+  clients: OverviewRow[];
+}
+
+type Bank = ManagedClient & { entity_primary_id: number; row: OverviewRow };
+type MoveRow = Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'direction' | 'amount' | 'currency'>;
+
+function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow {
+  const accounts = loadWalletAccounts(id) ?? [];
+  const cards = loadWalletCards(id) ?? [];
+  const { byStatus } = complianceSummary(id);
+  return {
+    id,
+    label,
+    balances: walletBalances(accounts, cards),
+    ...flowSince(id, periodFrom),
+    undocumented: sumBy(UNDOCUMENTED, (status) => byStatus[status]?.count ?? 0),
+    accountCount: accounts.length,
+    cardCount: cards.length,
+    overdrawn: accounts.some(({ currency, amount }) => currency && (amount ?? 0) < 0),
+  };
+}
+
+/** Money that only went from one of the company's banks to another neither came in nor went out. */
+function companyFlows(primaryId: number, rows: OverviewRow[], periodFrom: string): Flows {
+  const inByCcy = sumBalances(rows.map((row) => row.inByCcy));
+  const outByCcy = sumBalances(rows.map((row) => row.outByCcy));
+  const ownTransfers = crossBankOwnTransfers(primaryId, periodFrom);
+  const scope = scopeSql(primaryId);
+  const moves = sql<MoveRow>(
+    `SELECT managed_client_id, transfer_id, direction, amount, currency FROM bank_transactions WHERE ${scope.sql} AND date >= ?`,
+  ).all(...scope.args, periodFrom);
+  for (const move of moves) {
+    if (!ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id))) continue;
+    const flow = move.direction === 'in' ? inByCcy : outByCcy;
+    const currency = move.currency || 'EUR';
+    flow[currency] = Math.max(0, round2((flow[currency] ?? 0) - Math.abs(move.amount ?? 0)));
+  }
+  return { inByCcy, outByCcy };
+}
+
+function companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodFrom: string): OverviewRow {
+  if (!multi) return primary.row;
+  const rows = banks.map(({ client }) => client.row);
+  return {
+    id: primary.id,
+    label: name,
+    balances: sumBalances(rows.map((row) => row.balances)),
+    ...companyFlows(primary.id, rows, periodFrom),
+    undocumented: sumBy(rows, (row) => row.undocumented),
+    accountCount: sumBy(rows, (row) => row.accountCount),
+    cardCount: sumBy(rows, (row) => row.cardCount),
+    overdrawn: rows.some((row) => row.overdrawn),
+    banks: banks.map(({ client, bank }) => {
+      const { id, balances, accountCount, cardCount, overdrawn } = client.row;
+      return { id, bank, balances, accountCount, cardCount, overdrawn };
+    }),
+  };
+}
+
+export function overviewSummary(): OverviewSummary {
+  const periodFrom = startOfMonth(localDay());
+  const banks = list().map((client) => ({
+    ...client,
+    entity_primary_id: primaryOf(client.id),
+    row: bankRow(client, periodFrom),
+  }));
+  return {
+    generatedAt: nowIso(),
+    periodFrom,
+    totalsByCurrency: sumBalances(banks.map(({ row }) => row.balances)),
+    clients: groupByCompany(banks).map((company) => companyRow(company, periodFrom)),
+  };
+}

@@ -1,0 +1,73 @@
+/** The bank's copy of a document never crowds out a better one that a person supplied. */
+import { sql } from '#core/store/db';
+import { round6 } from '#shared/money';
+import { oneOf } from '#shared/values';
+import { linkDocument } from '../links';
+import { otherPrimaryOn } from '../links/lists';
+import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
+
+type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> & Pick<DocumentRow, 'vendor_name' | 'total'>;
+
+const BANK_PRIMARIES = `
+  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total
+  FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+  WHERE link.managed_client_id = @mcId AND link.status = 'active' AND link.role IN ('invoice', 'receipt')
+    AND doc.source = 'bank_attachment'`;
+
+function chainRoleFor(documentType: string | null | undefined): LinkRole {
+  return oneOf(documentType, ['proforma', 'receipt', 'credit_note', 'invoice', 'payslip']) ?? 'other';
+}
+
+function relink(mcId: number, transferId: string, invoiceId: number, role: LinkRole): boolean {
+  return linkDocument(invoiceId, transferId, { role, by: 'auto', force: true, txnMc: mcId }).ok;
+}
+
+export function roleRespectingPrimary(mcId: number, transferId: string, invoiceId: number, wanted: LinkRole): LinkRole {
+  const isPrimary = wanted === 'invoice' || wanted === 'receipt';
+  return isPrimary && otherPrimaryOn(mcId, transferId, invoiceId) !== null ? 'payment_proof' : wanted;
+}
+
+/** For a bank document that has just been read, and so has a type of its own. */
+export function relinkByType(mcId: number, transferId: string, invoiceId: number): void {
+  const wanted = chainRoleFor(documentRow(invoiceId)?.document_type);
+  relink(mcId, transferId, invoiceId, roleRespectingPrimary(mcId, transferId, invoiceId, wanted));
+}
+
+/** Makes a payment proof of each bank copy that stands beside another channel's primary. Answers how many. */
+export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: string | null): number {
+  const crowding = sql<BankPrimary>(`${BANK_PRIMARIES} ${onlyTransferId ? 'AND link.transfer_id = @onlyTransferId' : ''}
+    AND EXISTS (
+      SELECT 1 FROM document_links AS other JOIN parsed_invoices AS supplied ON supplied.id = other.invoice_id
+      WHERE other.managed_client_id = link.managed_client_id AND other.transfer_id = link.transfer_id
+        AND other.status = 'active' AND other.role IN ('invoice', 'receipt') AND supplied.source IS NOT 'bank_attachment'
+    )
+  `).all({ mcId, onlyTransferId });
+  for (const link of crowding) relink(mcId, link.transfer_id, link.invoice_id, 'payment_proof');
+  return crowding.length;
+}
+
+/** Puts an unlinked document of the same supplier and total back in front of the bank's copy. Answers how many. */
+export function restoreUnlinkedTwins(mcId: number): number {
+  const unlinked = sql<Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name'> & { total: number }>(`
+    SELECT id, document_type, vendor_name, total FROM parsed_invoices AS doc
+    WHERE managed_client_id = ? AND source IS NOT 'bank_attachment' AND linked_transfer_id IS NULL AND total IS NOT NULL
+      AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = doc.id AND status = 'active')
+    ORDER BY coalesce(invoice_number, '') = '', id DESC
+  `).all(mcId);
+  const vendorKey = (row: Pick<DocumentRow, 'vendor_name'>) => row.vendor_name?.trim().toLowerCase() ?? '';
+  const byVendor = Map.groupBy(unlinked, vendorKey);
+  const taken = new Set<number>();
+
+  for (const copy of sql<BankPrimary>(BANK_PRIMARIES).all({ mcId })) {
+    const { total, transfer_id: transferId, invoice_id: copyId } = copy;
+    if (!vendorKey(copy) || total === null) continue;
+    const twin = byVendor
+      .get(vendorKey(copy))
+      ?.find((doc) => !taken.has(doc.id) && round6(Math.abs(Math.abs(doc.total) - Math.abs(total))) <= 0.01);
+    if (!twin || otherPrimaryOn(mcId, transferId, copyId) !== null) continue;
+    relink(mcId, transferId, copyId, 'payment_proof');
+    const role = chainRoleFor(twin.document_type);
+    if (relink(mcId, transferId, twin.id, role === 'other' ? 'invoice' : role)) taken.add(twin.id);
+  }
+  return taken.size;
+}

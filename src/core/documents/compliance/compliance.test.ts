@@ -1,0 +1,105 @@
+import { beforeEach, expect, test } from 'vitest';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { FISCAL_RULES_VERSION } from '#core/vat/versions';
+import { range } from '#shared/collections';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
+import { linkDocument } from '../links';
+import type { DocumentColumns } from '../rows';
+import { recomputeCompliance } from './index';
+import { complianceExceptions, getTxnCompliance, missingDocItems } from './reports';
+
+let core: OfflineCore;
+let mcId: number;
+beforeEach(async () => {
+  core = await startOfflineCore();
+  mcId = addBank();
+});
+
+function judged(transferId: string): string {
+  recomputeCompliance(mcId);
+  const { status, detail } = getTxnCompliance(mcId, transferId);
+  return [status, detail?.rule].join(' ').trim();
+}
+
+test.each<[expected: string, documents: DocumentColumns[]]>([
+  ['complete', [{ total: 99.6 }]],
+  ['complete', [{ total: 99.5 }]],
+  ['complete', [{ total: 5000 }]],
+  ['complete', [{ document_type: 'payslip', fiscal_verdict: 'invalid' }]],
+  ['partial under-covered', [{ total: 99.4 }]],
+  ['partial proforma-only', [{ document_type: 'proforma' }]],
+  ['unverified over-covered', [{ total: 60 }, { total: 60 }]],
+  ['unverified fiscal-unverified', [{ document_type: 'proforma' }, { fiscal_flags: '["not-read"]' }]],
+  ['unverified fiscal-review', [{ fiscal_verdict: 'review' }]],
+  ['unverified ai-discrepancy', [{ ai_discrepancies: '[{"severity":"high"}]' }]],
+  ['missing', [{ fiscal_verdict: 'invalid' }, { document_type: 'credit_note' }]],
+])('a payment of 100 is %s with %j', (expected, documents) => {
+  addPayment(mcId, 't');
+  for (const columns of documents) linkDocument(addDocument(mcId, columns), 't');
+  expect(judged('t')).toBe(expected);
+});
+
+test('a document allocated beyond its total unsettles every payment it covers', () => {
+  const id = addDocument(mcId);
+  linkDocument(id, addPayment(mcId, 'a', 80), { allocatedAmount: 80 });
+  linkDocument(id, addPayment(mcId, 'b', 40), { allocatedAmount: 40 });
+  expect(['a', 'b'].map(judged)).toEqual(['unverified verification-failed', 'unverified verification-failed']);
+});
+
+test('own money needs no document, and a name that normalises to nothing exempts nobody', async () => {
+  saveWalletAccounts(addBank('Sister Ltd', { tolvik_uid: null }), [walletAccount({ number: 'MT84 MALT 0110' })]);
+  await core.bridge.ownFundsAdd(mcId, { namePattern: 'J. Smith Holdings', kind: 'shareholder' });
+  await core.bridge.ownFundsAdd(mcId, { namePattern: '1234' });
+  addPayment(mcId, 'owner', 100, { partnerName: 'MR J SMITH HOLDINGS LTD' });
+  addPayment(mcId, 'sister', 100, { partnerAccount: 'mt84malt0110' });
+  addPayment(mcId, 'supplier');
+  expect(['owner', 'sister', 'supplier'].map(judged)).toEqual([
+    'exempt_own_funds shareholder',
+    'exempt_own_funds intra-group',
+    'missing',
+  ]);
+  expect(getTxnCompliance(mcId, 'sister').detail?.peerClientLabel).toBe('Sister Ltd');
+});
+
+test('a burst of links recomputes once, and a second run writes nothing', async () => {
+  const checked = { fiscal_checked_at: '2026-06-15 10:00:00', fiscal_rules_version: FISCAL_RULES_VERSION };
+  for (const id of ['a', 'b'])
+    await core.bridge.invoiceLink(addDocument(mcId, { invoice_number: id, ...checked }), addPayment(mcId, id));
+  await core.clock.advance(500);
+  expect(core.events('complianceChanged')).toHaveLength(1);
+  expect(await core.bridge.complianceDocLabels(mcId)).toEqual({ a: 'Invoice a', b: 'Invoice b' });
+  expect(await core.bridge.complianceRecompute(mcId)).toEqual({
+    changed: 0,
+    summary: { byStatus: { complete: { count: 2, amount: 200 } }, total: 2 },
+  });
+});
+
+test('a hundred links over a second share one VAT pass', async () => {
+  for (const index of range(100)) {
+    await core.bridge.invoiceLink(addDocument(mcId), addPayment(mcId, `t-${index}`));
+    await core.clock.advance(10);
+  }
+  await core.clock.advance(1000);
+  expect(core.events('vatProgress').filter(([{ phase }]) => phase === 'done')).toHaveLength(1);
+  expect(core.events('complianceChanged')).toHaveLength(1);
+});
+
+test('a status set by hand stays until it is handed back', async () => {
+  await core.bridge.complianceOverride(mcId, addPayment(mcId, 't'), 'exempt_fee');
+  expect(judged('t')).toBe('exempt_fee manual');
+  expect(await core.bridge.complianceOverride(mcId, 't', null)).toMatchObject({ status: 'missing', source: 'auto' });
+});
+
+test('the lists of what is missing', () => {
+  addPayment(mcId, 'week', 30, { date: '2026-06-08', walletKind: 'card' });
+  addPayment(mcId, 'fresh', 40, { date: '2026-06-09' });
+  recomputeCompliance(mcId);
+  expect(missingDocItems()).toMatchObject([{ transferId: 'week', amount: -30, isCard: true, ageDays: 7 }]);
+  expect(complianceExceptions(mcId, '2026-06-01', '2026-06-30').map(({ reason }) => reason)).toEqual([
+    'missing: invoice',
+    'missing: receipt',
+  ]);
+});

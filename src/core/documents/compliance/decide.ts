@@ -1,0 +1,120 @@
+/** The rules that say whether one transaction is documented. Amounts are compared as they stand, never converted. */
+
+import { isOwnAccountMove, normString } from '#core/ledger/categorize/rules';
+import type { TransactionRow } from '#core/ledger/transactions';
+import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
+import { FEE_EXEMPT_CATEGORIES } from '#shared/categories';
+import { sumBy } from '#shared/collections';
+import { round6 } from '#shared/money';
+import { isOneOf } from '#shared/values';
+import type { VatInvoiceVerdict } from '../links/verdict';
+import type { LinkRole } from '../rows';
+import { compactAccount, type OwnFundsContext } from './own-funds';
+
+export interface ComplianceDetail {
+  rule?: string;
+  covered?: number;
+  required?: number;
+  missingRoles?: LinkRole[];
+  peerClientLabel?: string;
+}
+
+export interface Decision {
+  status: ComplianceStatus;
+  detail: ComplianceDetail;
+}
+
+/** An active link, with what its document says. */
+export interface Cover {
+  role: LinkRole;
+  allocated: number | null;
+  total: number | null;
+  verdict: VatInvoiceVerdict;
+  /** The link's verification failed, or more of the document is allocated than it is worth. */
+  failed: boolean;
+  hasHighDiscrepancy: boolean;
+}
+
+export interface Case {
+  row: Pick<TransactionRow, 'amount' | 'direction' | 'wallet_kind' | 'category' | 'category_source'>;
+  /** Null when the stored record cannot be read. */
+  txn: BankTransaction | null;
+  covers: readonly Cover[];
+  isOwnBankTransfer: boolean;
+}
+
+/** Whether `amount` is above `limit` by more than the tolerance of `basis`. Rounding keeps the boundary itself inside. */
+function exceeds(amount: number, limit: number, basis: number): boolean {
+  return round6(amount - limit - Math.max(0.01, basis * 0.005)) > 0;
+}
+
+export function isOverAllocated(allocated: number, total: number): boolean {
+  return exceeds(allocated, Math.abs(total), Math.abs(total));
+}
+
+function ownFunds(rule: string, peerClientLabel?: string): Decision {
+  return { status: 'exempt_own_funds', detail: { rule, peerClientLabel } };
+}
+
+function counterpartyExemption(txn: BankTransaction, own: OwnFundsContext): Decision | null {
+  const account = compactAccount(txn.partnerAccount);
+  const kind = own.accounts.get(account);
+  if (kind !== undefined) return ownFunds(kind);
+  const peer = own.groupAccounts.get(account);
+  if (peer !== undefined) return ownFunds('intra-group', peer);
+  if (own.names.length === 0) return null;
+  const name = normString(txn.partnerName || txn.merchant);
+  const named = own.names.find(({ pattern }) => name.includes(pattern));
+  return named ? ownFunds(named.kind) : null;
+}
+
+function exemption({ row, txn, isOwnBankTransfer }: Case, own: OwnFundsContext): Decision | null {
+  if (row.direction !== 'in' && row.direction !== 'out') return { status: 'not_required', detail: { rule: 'neutral' } };
+  if (isOwnBankTransfer) return ownFunds('own-bank');
+  if (isOneOf(row.category, FEE_EXEMPT_CATEGORIES)) return { status: 'exempt_fee', detail: { rule: row.category } };
+  const isStructuralMove = row.category === 'Internal transfer' && row.category_source === 'structural';
+  if (isStructuralMove || (txn && isOwnAccountMove(txn))) return ownFunds('internal');
+  return txn && counterpartyExemption(txn, own);
+}
+
+/** How far a link can be relied on. A payslip is no VAT invoice and need not be one. */
+function standing({ role, verdict }: Cover): VatInvoiceVerdict {
+  if (role === 'payslip') return 'valid';
+  return role === 'invoice' || role === 'receipt' ? verdict : 'invalid';
+}
+
+function coverage(covers: readonly Cover[], required: number): number {
+  const shareOf = ({ allocated, total }: Cover) =>
+    allocated === null ? Math.min(Math.abs(total ?? required), required) : Math.abs(allocated);
+  return round6(sumBy(covers, shareOf));
+}
+
+function documentation({ row, covers }: Case): Decision {
+  const required = Math.abs(row.amount ?? 0);
+  const withStanding = (wanted: VatInvoiceVerdict) => covers.filter((cover) => standing(cover) === wanted);
+  const [awaiting, toCheck] = [withStanding('pending'), withStanding('review')];
+  const covered = coverage(withStanding('valid'), required);
+  const unsettled = coverage([...awaiting, ...toCheck], required);
+  const suffices = (amount: number) => !exceeds(required, amount, required);
+  const unverified = (rule: string): Decision => ({ status: 'unverified', detail: { rule, covered, required } });
+
+  if (covers.some((cover) => cover.failed)) return unverified('verification-failed');
+  if (suffices(covered)) {
+    if (covers.some((cover) => cover.hasHighDiscrepancy)) return unverified('ai-discrepancy');
+    if (exceeds(covered, required, required)) return unverified('over-covered');
+    return { status: 'complete', detail: { covered, required } };
+  }
+  if (suffices(covered + unsettled)) return unverified(awaiting.length > 0 ? 'fiscal-unverified' : 'fiscal-review');
+
+  const missingRoles: LinkRole[] = [row.wallet_kind === 'card' ? 'receipt' : 'invoice'];
+  const hasCoverage = covered + unsettled > 0;
+  if (hasCoverage || covers.some((cover) => cover.role === 'proforma')) {
+    const rule = hasCoverage ? 'under-covered' : 'proforma-only';
+    return { status: 'partial', detail: { rule, covered, required, missingRoles } };
+  }
+  return { status: 'missing', detail: { missingRoles, covered: 0, required } };
+}
+
+export function decide(facts: Case, own: OwnFundsContext): Decision {
+  return exemption(facts, own) ?? documentation(facts);
+}

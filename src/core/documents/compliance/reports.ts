@@ -1,0 +1,199 @@
+/** The stored documentation statuses, as screens, dashboards and statements ask for them. */
+import { parseStoredOrNull, type TransactionRow } from '#core/ledger/transactions';
+import { scopeIds } from '#core/store/companies';
+import { placeholders, sql } from '#core/store/db';
+import type { ComplianceStatus } from '#shared/bank-records';
+import { minBy } from '#shared/collections';
+import { addDays, daysBetween, utcDay } from '#shared/days';
+import { round6 } from '#shared/money';
+import { isKeyOf, parseJson, recordOrNull } from '#shared/values';
+import { type DocumentLinkDto, listActiveLinksByTransfer, listLinksForTransfer } from '../links/lists';
+import type { LinkRole } from '../rows';
+import type { ComplianceDetail } from './decide';
+
+export const COMPLIANCE_STATUSES = [
+  'complete',
+  'partial',
+  'missing',
+  'unverified',
+  'exempt_own_funds',
+  'exempt_fee',
+  'not_required',
+] as const satisfies ComplianceStatus[];
+
+/** In the order in which one of them is chosen to stand for a payment's documents. */
+const ROLE_WORDS = {
+  invoice: 'Invoice',
+  receipt: 'Receipt',
+  payslip: 'Payslip',
+  credit_note: 'Credit note',
+  payment_proof: 'Payment proof',
+  proforma: 'Pro-forma',
+  other: 'Document',
+} satisfies Record<LinkRole, string>;
+
+const NARRATIVE_LENGTH = 60;
+const GRACE_DAYS = 7;
+const MAX_MISSING_ITEMS = 60;
+
+const IN_PERIOD = '(@from IS NULL OR date >= @from) AND (@to IS NULL OR date <= @to)';
+
+export interface TxnCompliance {
+  status: ComplianceStatus;
+  source: 'auto' | 'manual';
+  detail: ComplianceDetail | null;
+  links: DocumentLinkDto[];
+}
+
+/** Both days are included; one that is missing leaves that side open. */
+export interface CompliancePeriod {
+  from?: string | null;
+  to?: string | null;
+}
+
+export interface ComplianceSummary {
+  /** `amount` adds up absolute amounts. */
+  byStatus: Partial<Record<ComplianceStatus, { count: number; amount: number }>>;
+  total: number;
+}
+
+export interface ComplianceException {
+  transferId: string;
+  date: string | null;
+  counterparty: string;
+  amount: number | null;
+  currency: string | null;
+  status: ComplianceStatus;
+  reason: string;
+}
+
+export interface MissingDocItem {
+  managedClientId: number;
+  clientLabel: string;
+  transferId: string;
+  party: string;
+  /** Always negative. */
+  amount: number;
+  currency: string;
+  date: string;
+  isCard: boolean;
+  ageDays: number;
+}
+
+type RowWithStatus = TransactionRow & { compliance_status: ComplianceStatus };
+
+function detailOf(row: TransactionRow | undefined): ComplianceDetail | null {
+  return recordOrNull(parseJson(row?.compliance_detail));
+}
+
+export function getTxnCompliance(mcId: number, transferId: string): TxnCompliance {
+  const query = 'SELECT * FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?';
+  const row = sql<TransactionRow>(query).get(mcId, transferId);
+  return {
+    status: row?.compliance_status ?? 'not_required',
+    source: row?.compliance_source === 'manual' ? 'manual' : 'auto',
+    detail: detailOf(row),
+    links: listLinksForTransfer(mcId, transferId),
+  };
+}
+
+export function complianceStatusByTransfer(mcId: number): Record<string, ComplianceStatus> {
+  const rows = sql<Pick<RowWithStatus, 'transfer_id' | 'compliance_status'>>(`
+    SELECT transfer_id, compliance_status FROM bank_transactions
+    WHERE managed_client_id = ? AND compliance_status IS NOT NULL
+  `).all(mcId);
+  return Object.fromEntries(rows.map((row) => [row.transfer_id, row.compliance_status]));
+}
+
+function roleWord({ role }: DocumentLinkDto): string {
+  return ROLE_WORDS[isKeyOf(role, ROLE_WORDS) ? role : 'other'];
+}
+
+function labelOf(link: DocumentLinkDto): string {
+  const { invoiceNumber, vendorName } = link.doc;
+  if (invoiceNumber) return `${roleWord(link)} ${invoiceNumber}`;
+  return vendorName ? `${roleWord(link)} · ${vendorName}` : roleWord(link);
+}
+
+/** Each transfer's strongest document in a few words: "Invoice 2026-17". */
+export function primaryDocLabelByTransfer(mcId: number): Record<string, string> {
+  const strongestFirst = Object.values(ROLE_WORDS);
+  const labels = [...listActiveLinksByTransfer(mcId)].flatMap(([transferId, links]) => {
+    const strongest = minBy(links, (link) => strongestFirst.indexOf(roleWord(link)));
+    return strongest ? [[transferId, labelOf(strongest)] as const] : [];
+  });
+  return Object.fromEntries(labels);
+}
+
+function summarize(mcIds: number[], period: CompliancePeriod | null | undefined): ComplianceSummary {
+  const groups = sql<{ status: ComplianceStatus; count: number; amount: number }>(`
+    SELECT compliance_status AS status, count(*) AS count, total(abs(amount)) AS amount FROM bank_transactions
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND compliance_status IS NOT NULL AND ${IN_PERIOD}
+    GROUP BY compliance_status
+  `).all(...mcIds, { from: period?.from || null, to: period?.to || null });
+  const summary: ComplianceSummary = { byStatus: {}, total: 0 };
+  for (const { status, count, amount } of groups) {
+    summary.byStatus[status] = { count, amount: round6(amount) };
+    summary.total += count;
+  }
+  return summary;
+}
+
+export function complianceSummary(mcId: number, period?: CompliancePeriod | null): ComplianceSummary {
+  return summarize([mcId], period);
+}
+
+/** Over all the company's banks. @public For the homes. */
+export function companyComplianceSummary(mcId: number, period?: CompliancePeriod | null): ComplianceSummary {
+  return summarize(scopeIds(mcId), period);
+}
+
+function toException(row: RowWithStatus): ComplianceException {
+  const txn = parseStoredOrNull(row.data);
+  const detail = detailOf(row);
+  return {
+    transferId: row.transfer_id,
+    date: row.date,
+    counterparty: txn?.partnerName || txn?.merchant || txn?.narrative?.slice(0, NARRATIVE_LENGTH) || '',
+    amount: row.amount,
+    currency: row.currency,
+    status: row.compliance_status,
+    reason: detail?.missingRoles?.length ? `missing: ${detail.missingRoles.join(', ')}` : (detail?.rule ?? ''),
+  };
+}
+
+/** The transactions of the period that still want something, newest first. */
+export function complianceExceptions(mcId: number, from?: string | null, to?: string | null): ComplianceException[] {
+  return sql<RowWithStatus>(`
+    SELECT * FROM bank_transactions
+    WHERE managed_client_id = @mcId AND compliance_status IN ('missing', 'partial', 'unverified') AND ${IN_PERIOD}
+    ORDER BY date DESC, time DESC, transfer_id DESC
+  `)
+    .all({ mcId, from: from || null, to: to || null })
+    .map(toException);
+}
+
+/** The payments of every company that have gone a week or more without their document, newest first. */
+export function missingDocItems(): MissingDocItem[] {
+  const today = utcDay();
+  const rows = sql<TransactionRow & { date: string; label: string }>(`
+    SELECT txn.*, client.label FROM bank_transactions AS txn
+    JOIN managed_clients AS client ON client.id = txn.managed_client_id
+    WHERE txn.compliance_status IN ('missing', 'partial') AND txn.date <= ?
+    ORDER BY txn.date DESC, txn.time DESC LIMIT ?
+  `).all(addDays(today, -GRACE_DAYS), MAX_MISSING_ITEMS);
+  return rows.map((row) => {
+    const txn = parseStoredOrNull(row.data);
+    return {
+      managedClientId: row.managed_client_id,
+      clientLabel: row.label,
+      transferId: row.transfer_id,
+      party: txn?.partnerName || txn?.merchant || txn?.narrative || '(no counterparty)',
+      amount: -Math.abs(row.amount ?? 0),
+      currency: row.currency || 'EUR',
+      date: row.date,
+      isCard: row.wallet_kind === 'card',
+      ageDays: daysBetween(row.date, today) || 0,
+    };
+  });
+}

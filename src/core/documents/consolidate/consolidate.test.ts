@@ -1,0 +1,81 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
+import { userDataPath } from '#core/app/files';
+import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { addBank, column } from '#testing/fixtures/store';
+import { ensureCapabilities } from '../hosting';
+import { linkDocument } from '../links';
+import { listLinksForInvoice } from '../links/lists';
+import { documentRow } from '../rows';
+import { mergeDocumentInto } from './fold';
+import { resolveDocRef } from './identity';
+import { consolidateNow } from './index';
+import { normInvoiceNo, normTaxId, normVendor } from './keys';
+
+let mcId: number;
+beforeEach(async () => {
+  await startOfflineCore();
+  mcId = addBank();
+});
+
+test('the spellings of one thing give one key', () => {
+  expect(['Invoice No. 2024-17', '2024/17', 'NOV-12'].map(normInvoiceNo)).toEqual(['202417', '202417', 'V12']);
+  expect(['HR 12345678901', '12345678901', 'FRAB123456'].map(normTaxId)).toEqual([
+    '12345678901',
+    '12345678901',
+    'FRAB123456',
+  ]);
+  expect(['ACME d.o.o.', 'Acmé', 'The Acme S.r.l.'].map(normVendor)).toEqual(['ACME', 'ACME', 'ACME']);
+});
+
+test("the bank's copy folds into the operator's after a backup, and leaves it its reading, link and address", () => {
+  const secondBank = addBank('Second bank');
+  const copy = addDocument(secondBank, {
+    bytes: 'same',
+    source: 'bank_attachment',
+    external_ref: 'bank-att:7',
+    total: 77,
+  });
+  ensureCapabilities();
+  const address = documentRow(copy)?.capability_url;
+  const kept = addDocument(mcId, { bytes: 'same', vision_parsed_at: null, fiscal_checked_at: '2026-06-01' });
+  linkDocument(copy, 't', { txnMc: mcId, role: 'invoice', allocatedAmount: 50 });
+  linkDocument(kept, 't', { by: 'auto', role: 'payment_proof' });
+
+  expect(consolidateNow()).toEqual({ merged: 1, byContent: 1, byInvoice: 0, touched: [kept] });
+  expect(readdirSync(userDataPath('backups'))).toEqual([expect.stringContaining('before-document-merge')]);
+  expect(documentRow(kept)).toMatchObject({ total: 77, fiscal_checked_at: null, capability_url: address });
+  expect(listLinksForInvoice(kept)).toMatchObject([{ role: 'invoice', createdBy: 'manual', allocatedAmount: 50 }]);
+  expect(resolveDocRef(mcId, 'bank-att:7')).toBe(kept);
+  expect(column('SELECT invoice_id FROM hosted_documents')).toEqual([kept]);
+  expect(column('SELECT merged_id FROM document_merge_log')).toEqual([copy]);
+});
+
+test('other kinds, pair copies and other companies stay apart, and then no backup is written', () => {
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  addDocument(mcId, { ...invoice, bytes: 'same' });
+  addDocument(mcId, { ...invoice, document_type: 'proforma' });
+  addDocument(mcId, { ...invoice, document_type: 'credit_note' });
+  addDocument(addBank('Second bank'), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
+  addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same' });
+  expect(consolidateNow().merged).toBe(0);
+  expect(existsSync(userDataPath('backups'))).toBe(false);
+
+  addDocument(mcId, { invoice_number: 'No. 2026/17', vendor_name: 'HARBOUR SUPPLIES' });
+  expect(consolidateNow()).toMatchObject({ merged: 1, byInvoice: 1 });
+});
+
+test('nothing is folded without a backup', () => {
+  for (const _copy of [1, 2]) addDocument(mcId, { invoice_number: '2026-17' });
+  writeFileSync(userDataPath('backups'), 'in the way');
+  expect(consolidateNow().merged).toBe(0);
+  expect(column('SELECT id FROM parsed_invoices')).toHaveLength(2);
+});
+
+test('a reference survives two folds', () => {
+  const [first, second, third] = [addDocument(mcId, { external_ref: 'dext-1' }), addDocument(mcId), addDocument(mcId)];
+  mergeDocumentInto(second, first, 'test');
+  mergeDocumentInto(third, second, 'test');
+  expect(resolveDocRef(mcId, 'dext-1')).toBe(third);
+});

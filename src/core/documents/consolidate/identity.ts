@@ -1,0 +1,71 @@
+/** Finds a document by its bytes, or by a reference under which some channel knows it. */
+import { hashFile } from '#core/network/vault/file-hash';
+import { scopeSql } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
+import { type DocumentRow, updateDocument } from '../rows';
+
+const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";
+const LONGEST_REASON = 120;
+
+type UnhashedRow = Pick<DocumentRow, 'id' | 'file_path'>;
+
+export function contentShaOfFile(path: string | null | undefined): string | null {
+  return path ? (hashFile(path)?.sha256 ?? null) : null;
+}
+
+function fillHashes(rows: UnhashedRow[]): number {
+  return transaction(() => {
+    let filled = 0;
+    for (const row of rows) {
+      const sha = contentShaOfFile(row.file_path);
+      if (!sha) continue;
+      updateDocument(row.id, { content_sha256: sha });
+      filled++;
+    }
+    return filled;
+  });
+}
+
+/** Answers how many rows got their hash. A file that cannot be read is left for later. */
+export function fillContentHashes(limit = 400): number {
+  return fillHashes(sql<UnhashedRow>(`${UNHASHED} LIMIT ?`).all(limit));
+}
+
+/** The company's oldest document with these bytes. */
+export function twinOf(mcId: number, sha: string | null | undefined, excludeId?: number | null): number | null {
+  if (!sha) return null;
+  const scope = scopeSql(mcId);
+  fillHashes(sql<UnhashedRow>(`${UNHASHED} AND ${scope.sql}`).all(...scope.args));
+  const twin = sql<number | null>(`
+    SELECT min(id) FROM (
+      SELECT id FROM parsed_invoices WHERE ${scope.sql} AND content_sha256 = @sha
+      UNION ALL SELECT id FROM parsed_invoices WHERE ${scope.sql} AND file_hash = @sha
+    ) WHERE id IS NOT @excludeId
+  `);
+  return twin.pluck().get(...scope.args, ...scope.args, { sha, excludeId: excludeId ?? null }) ?? null;
+}
+
+/** The document that carries the reference, or the one that its carrier was folded into. */
+export function resolveDocRef(mcId: number, ref: string | null | undefined): number | null {
+  if (!ref) return null;
+  const carrier = sql<number>('SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND external_ref = ?')
+    .pluck()
+    .get(mcId, ref);
+  if (carrier !== undefined) return carrier;
+  const scope = scopeSql(mcId, 'alias.managed_client_id');
+  const kept = sql<number>(`
+    SELECT doc.id FROM document_aliases AS alias JOIN parsed_invoices AS doc ON doc.id = alias.invoice_id
+    WHERE ${scope.sql} AND alias.ref = ?
+  `);
+  return kept.pluck().get(...scope.args, ref) ?? null;
+}
+
+export function recordAlias(mcId: number, ref: string | null | undefined, invoiceId: number, reason: string): void {
+  if (!ref) return;
+  sql('INSERT OR REPLACE INTO document_aliases (managed_client_id, ref, invoice_id, reason) VALUES (?, ?, ?, ?)').run(
+    mcId,
+    ref,
+    invoiceId,
+    reason.slice(0, LONGEST_REASON),
+  );
+}

@@ -1,0 +1,141 @@
+/** Keeps one row for each document, however many channels brought it. */
+import { background, backgroundAfter, defer } from '#core/app/background';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { scheduleAllocation } from '#core/ledger/allocations';
+import { writeBackup } from '#core/store/backups';
+import { lite, primaryOf, scopeSql } from '#core/store/companies';
+import { db, sql } from '#core/store/db';
+import { runVatPass } from '#core/vat/passes';
+import { unique } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { scheduleComplianceRecompute } from '../compliance';
+import type { DocumentRow, LinkRow } from '../rows';
+import { mergeDocumentInto } from './fold';
+import { fillContentHashes } from './identity';
+import { contentKey, isBetterCopy, nameKey } from './keys';
+
+const HASHES_BEFORE_A_FOLD = 5000;
+
+export interface Consolidation {
+  merged: number;
+  /** Of those, the copies of the same file, and the other files of the same invoice. */
+  byContent: number;
+  byInvoice: number;
+  /** The keepers. */
+  touched: number[];
+}
+
+interface Pass {
+  keyOf(row: DocumentRow): string | null;
+  reason: string;
+  counts: 'byContent' | 'byInvoice';
+}
+
+const PASSES: Pass[] = [
+  { keyOf: (row) => row.content_sha256, reason: 'the same file', counts: 'byContent' },
+  { keyOf: (row) => contentKey(row), reason: 'the same invoice (supplier, number, total)', counts: 'byInvoice' },
+  {
+    keyOf: (row) => (row.source === 'payslip' ? null : nameKey(row)),
+    reason: 'the same invoice (supplier name, number, total, date)',
+    counts: 'byInvoice',
+  },
+];
+
+const state = perRun(() => ({ hasBackup: false, due: new Set<number>() }));
+
+function nothingFolded(): Consolidation {
+  return { merged: 0, byContent: 0, byInvoice: 0, touched: [] };
+}
+
+function companyRows(mcId: number): DocumentRow[] {
+  const scope = scopeSql(mcId);
+  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE ${scope.sql} ORDER BY id`).all(...scope.args);
+}
+
+function foldsOf(rows: DocumentRow[], pass: Pass): { keeperId: number; mergedId: number }[] {
+  const groups = Map.groupBy(rows, (row) => {
+    const key = pass.keyOf(row);
+    // The copy for the other side of an own transfer is a twin on purpose.
+    return key ? `${row.source === 'tolvik_pair'}|${key}` : null;
+  });
+  groups.delete(null);
+  return [...groups.values()].flatMap((copies) => {
+    const keeper = copies.reduce((best, row) => (isBetterCopy(row, best) ? row : best));
+    return copies.filter((row) => row !== keeper).map((row) => ({ keeperId: keeper.id, mergedId: row.id }));
+  });
+}
+
+function consolidateCompany(mcId: number, dryRun: boolean, result: Consolidation): void {
+  let rows = companyRows(mcId);
+  for (const pass of PASSES) {
+    const folds = foldsOf(rows, pass);
+    for (const { keeperId, mergedId } of folds) {
+      if (!dryRun && !mergeDocumentInto(keeperId, mergedId, pass.reason)) continue;
+      result.merged++;
+      result[pass.counts]++;
+      result.touched.push(keeperId);
+    }
+    const gone = new Set(folds.map((fold) => fold.mergedId));
+    if (gone.size > 0) rows = companyRows(mcId).filter((row) => !gone.has(row.id));
+  }
+}
+
+/** Folds the copies in the companies of these managed clients, or in all. It makes no backup: see `consolidateNow`. */
+export function consolidateDocuments(mcIds: readonly number[] = [], { dryRun = false } = {}): Consolidation {
+  fillContentHashes(HASHES_BEFORE_A_FOLD);
+  const asked = mcIds.length > 0 ? mcIds : lite().map((client) => client.id);
+  const result = nothingFolded();
+  for (const primaryId of unique(asked.map(primaryOf))) consolidateCompany(primaryId, dryRun, result);
+  return { ...result, touched: unique(result.touched) };
+}
+
+function ensureBackup(): boolean {
+  if (state().hasBackup) return true;
+  try {
+    log.info(`[documents] backup written to ${writeBackup(db(), 'document-merge')}`);
+    state().hasBackup = true;
+  } catch (error) {
+    log.warn(`[documents] backup failed — nothing merged: ${errorText(error, 200)}`);
+  }
+  return state().hasBackup;
+}
+
+function afterFold(touched: number[]): void {
+  const payments = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
+    SELECT DISTINCT managed_client_id, transfer_id FROM document_links
+    WHERE invoice_id IN (SELECT value FROM json_each(?))
+  `).all(JSON.stringify(touched));
+  for (const [mcId, ofBank] of Map.groupBy(payments, (payment) => payment.managed_client_id)) {
+    const transferIds = ofBank.map((payment) => payment.transfer_id);
+    background('[documents] allocation', () => scheduleAllocation(mcId, transferIds));
+    background('[documents] compliance', () => scheduleComplianceRecompute(mcId));
+    defer('[documents] VAT pass', () => runVatPass(mcId));
+  }
+}
+
+/** Consolidates safely: nothing is folded before a backup has been written during this launch. */
+export function consolidateNow(mcIds: readonly number[] = []): Consolidation {
+  if (consolidateDocuments(mcIds, { dryRun: true }).merged === 0 || !ensureBackup()) return nothingFolded();
+  const result = consolidateDocuments(mcIds);
+  const { merged, byContent, byInvoice, touched } = result;
+  log.info(
+    `[documents] ${merged} copies folded into their records (${byContent} the same file, ${byInvoice} the same invoice)`,
+  );
+  background('[documents] follow-up of a fold', () => afterFold(touched));
+  return result;
+}
+
+/** Requests that come while one waits join it, whatever their own delay. */
+export function scheduleConsolidate(mcId: number, delayMs = 4 * SECOND_MS): void {
+  const { due } = state();
+  if (due.size === 0) {
+    backgroundAfter(delayMs, '[documents] fold', () => {
+      const mcIds = [...due];
+      due.clear();
+      consolidateNow(mcIds);
+    });
+  }
+  due.add(mcId);
+}

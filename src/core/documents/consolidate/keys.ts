@@ -1,0 +1,102 @@
+/** What says that two rows are the same document, and which of them to keep. */
+import { hasDayShape } from '#shared/days';
+import { toCents } from '#shared/money';
+import { isOneOf, parseJson, record, text } from '#shared/values';
+import { type DocumentRow, OPERATOR_SOURCES } from '../rows';
+
+const LEGAL_FORMS = new Set(
+  'LTD LIMITED LLC INC PLC LLP CO COMPANY CORP DOO DD JDOO SRL SPA SAS SARL SA SL SLU GMBH AG KG BV NV OY AB AS APS KFT LDA SE THE'.split(
+    ' ',
+  ),
+);
+
+const PLACEHOLDER_NAMES = new Set([
+  'UNKNOWN',
+  'UNKNOWN SUPPLIER',
+  'UNKNOWN VENDOR',
+  'SUPPLIER',
+  'VENDOR',
+  'N A',
+  'NA',
+  'NONE',
+  'NULL',
+  'TBC',
+]);
+
+const SHORTEST_TAX_ID = 5;
+const SHORTEST_NUMBER = 3;
+const SHORTEST_NAME = 3;
+
+/** A VAT number gives the same key with and without its country letters. */
+export function normTaxId(value: unknown): string {
+  const compact = text(value)
+    .replace(/[^A-Za-z0-9]/g, '')
+    .toUpperCase();
+  return /^[A-Z]{2}\d[A-Z0-9]{5,}$/.test(compact) ? compact.slice(2) : compact;
+}
+
+export function normInvoiceNo(value: unknown): string {
+  return text(value)
+    .toUpperCase()
+    .replace(/^(?:(?:INVOICE|RACUN|RAČUN|BROJ|NO|NR|N°|#)[\s.:]*)+/, '')
+    .replace(/[^A-Z0-9]/g, '');
+}
+
+/** "ACME d.o.o." and "Acme" give the same name. */
+export function normVendor(value: unknown): string {
+  return text(value)
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toUpperCase()
+    .replace(/\b([A-Z])\.(?=[A-Z]\.)/g, '$1')
+    .split(/[^A-Z0-9]+/)
+    .filter((word) => !/^[A-Z]?$/.test(word) && !LEGAL_FORMS.has(word))
+    .join(' ');
+}
+
+/** The columns, with the reading standing in for those that are empty. Null when they cannot identify an invoice. */
+function invoiceFacts(row: DocumentRow) {
+  const reading = record(parseJson(row.parsed_json));
+  const vendor = record(reading.vendor);
+  const number = normInvoiceNo(row.invoice_number || reading.invoiceNumber);
+  const currency = text(row.currency || reading.currency).toUpperCase();
+  if (typeof row.total !== 'number' || number.length < SHORTEST_NUMBER || !currency) return null;
+  return {
+    invoice: `${number}|${toCents(row.total)}|${currency}`,
+    kind: isOneOf(row.document_type, ['credit_note', 'proforma']) ? row.document_type : 'inv',
+    taxId: normTaxId(row.supplier_vat_id || vendor.vatId),
+    name: normVendor(row.vendor_name || vendor.name),
+    date: row.issue_date || reading.issueDate,
+  };
+}
+
+export function contentKey(row: DocumentRow): string | null {
+  const facts = invoiceFacts(row);
+  return facts && facts.taxId.length >= SHORTEST_TAX_ID ? `${facts.taxId}|${facts.invoice}|${facts.kind}` : null;
+}
+
+/** A name is weaker than a tax number, so the date has to agree as well. */
+export function nameKey(row: DocumentRow): string | null {
+  const facts = invoiceFacts(row);
+  if (!facts || facts.name.length < SHORTEST_NAME || PLACEHOLDER_NAMES.has(facts.name)) return null;
+  return hasDayShape(facts.date) ? `name:${facts.name}|${facts.invoice}|${facts.date}|${facts.kind}` : null;
+}
+
+/** The name by which the network service knows the document. */
+export function networkDocRef(row: Pick<DocumentRow, 'capability_id' | 'file_hash'>): string | null {
+  if (row.capability_id) return `doc:${row.capability_id}`;
+  return row.file_hash ? `doc:pi:${row.file_hash}` : null;
+}
+
+function sourceRank({ source, external_ref: ref }: DocumentRow): number {
+  if (source === 'network' || ref?.startsWith('doc:')) return 0;
+  if (isOneOf(source, OPERATOR_SOURCES)) return 4;
+  if (source === 'dext_csv') return 3;
+  return source === 'bank_attachment' ? 2 : 1;
+}
+
+/** Between equal sources the vault's id decides, so that every device keeps the same copy. */
+export function isBetterCopy(row: DocumentRow, than: DocumentRow): boolean {
+  const lead = sourceRank(row) - sourceRank(than);
+  return lead === 0 ? String(row.vault_uid ?? row.id) < String(than.vault_uid ?? than.id) : lead > 0;
+}

@@ -1,0 +1,163 @@
+/**
+ * Gives each document a capability link: an unguessable address, the same on every device, under which the network
+ * service serves its file. The link can be printed at once, and opens when the file has been published.
+ */
+
+import { randomUUID } from 'node:crypto';
+import { emit } from '#bridge/events';
+import { background, backgroundAfter } from '#core/app/background';
+import { base64url, randomHex, sha256 } from '#core/app/hash';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { renderQrSvg } from '#core/app/qr';
+import { publishPendingNow } from '#core/archive/hosting';
+import { legacyKeysAllowed } from '#core/identity/one-sign-in';
+import { syncLogEnabled } from '#core/network/registry';
+import { sql, transaction } from '#core/store/db';
+import { kickBlobs } from '#core/sync/push';
+import { singleFlight } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { LABELS } from '#shared/labels';
+import { stripTrailingSlashes } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { type DocumentRow, documentRow, type HostStatus, updateDocument } from '../rows';
+import { type DocHostPatch, hostEndpoint, hostToken, patchConfig, serveBase } from './config';
+import { canUploadDirectly, uploadFile, uploadQueue } from './direct-upload';
+
+const FLUSH_DELAY_MS = 4 * SECOND_MS;
+
+export interface HostState {
+  status: HostStatus | 'none';
+  error: string | null;
+  url: string | null;
+}
+
+/** The counts are over all companies. */
+export interface DocHostStatus {
+  endpoint: string;
+  serveBase: string;
+  hasToken: boolean;
+  pending: number;
+  uploaded: number;
+  lastError: string | null;
+}
+
+const state = perRun(() => ({ flush: singleFlight(flush), isFlushScheduled: false }));
+
+export function capabilityIdFor(vaultUid: string): string {
+  return base64url(sha256(`${LABELS.documentCapability}|v1|${vaultUid}`));
+}
+
+export function capabilityUrlFor(base: string, capabilityId: string): string {
+  return `${stripTrailingSlashes(base)}/d.php?id=${capabilityId}`;
+}
+
+/** Gives a link and a place in the queue to each document whose file is here, and answers how many lacked them. */
+export function ensureCapabilities(mcId?: number | null): number {
+  const documents = sql<Pick<DocumentRow, 'id' | 'managed_client_id' | 'vault_uid'>>(`
+    SELECT id, managed_client_id, vault_uid FROM parsed_invoices
+    WHERE capability_id IS NULL AND download_status = 'ok' AND (@mcId IS NULL OR managed_client_id = @mcId)
+  `).all({ mcId: mcId ?? null });
+  if (documents.length === 0) return 0;
+  const base = serveBase();
+  transaction(() => {
+    for (const document of documents) {
+      const vaultUid = document.vault_uid ?? randomUUID();
+      const capabilityId = capabilityIdFor(vaultUid);
+      updateDocument(document.id, {
+        vault_uid: vaultUid,
+        capability_id: capabilityId,
+        capability_url: capabilityUrlFor(base, capabilityId),
+        host_status: 'pending',
+      });
+      sql('INSERT OR IGNORE INTO hosted_documents (invoice_id, managed_client_id, capability_id) VALUES (?, ?, ?)').run(
+        document.id,
+        document.managed_client_id,
+        capabilityId,
+      );
+    }
+  });
+  return documents.length;
+}
+
+/** Empty for a document that has no link. */
+export async function docQrSvg(invoiceId: number): Promise<string> {
+  ensureCapabilities();
+  const { url } = hostStateOf(invoiceId);
+  return url ? renderQrSvg(url) : '';
+}
+
+export function hostStateOf(invoiceId: number): HostState {
+  const document = documentRow(invoiceId);
+  if (!document?.capability_url) return { status: 'none', error: null, url: null };
+  return { status: document.host_status ?? 'pending', error: document.host_error, url: document.capability_url };
+}
+
+export function getDocHostStatus(): DocHostStatus {
+  const count = sql<number>('SELECT count(*) FROM hosted_documents WHERE uploaded = ?').pluck();
+  const lastError = sql<string>(`
+    SELECT last_error FROM hosted_documents WHERE uploaded = 0 AND last_error IS NOT NULL
+    ORDER BY created_at DESC, invoice_id DESC
+  `).pluck();
+  return {
+    endpoint: hostEndpoint(),
+    serveBase: serveBase(),
+    hasToken: hostToken() !== null,
+    pending: count.get(0) ?? 0,
+    uploaded: count.get(1) ?? 0,
+    lastError: lastError.get() ?? null,
+  };
+}
+
+/** A new serve base moves every link; the capability ids never change. */
+export function setDocHostConfig(patch: DocHostPatch): DocHostStatus {
+  patchConfig(patch);
+  if (isPresent(patch.serveBase)) {
+    const prefix = capabilityUrlFor(serveBase(), '');
+    sql('UPDATE parsed_invoices SET capability_url = ? || capability_id WHERE capability_id IS NOT NULL').run(prefix);
+  }
+  background('[docHost] flush', flushDocHost);
+  return getDocHostStatus();
+}
+
+/**
+ * Uploads a file that is no document of the store, and answers its link. Null where direct uploads are not set up.
+ * @public For the company card.
+ */
+export async function hostOneFile(filePath: string, mime?: string | null): Promise<string | null> {
+  if (!canUploadDirectly()) return null;
+  const capabilityId = randomHex(16);
+  await uploadFile(capabilityId, filePath, mime);
+  return capabilityUrlFor(serveBase(), capabilityId);
+}
+
+async function flush(): Promise<void> {
+  ensureCapabilities();
+  if (!legacyKeysAllowed()) {
+    await publishPendingNow().catch((error: unknown) => log.warn(`[docHost] publish now — ${errorText(error, 120)}`));
+    return;
+  }
+  if (canUploadDirectly() && (await uploadQueue()) > 0) emit('docHostChanged');
+}
+
+/** Publishes what waits. A call while that runs shares the run. */
+export function flushDocHost(): Promise<void> {
+  return state().flush();
+}
+
+/** Has new documents published soon. It never fails its caller. */
+export function scheduleDocHostFlush(): void {
+  if (syncLogEnabled()) {
+    background('[docHost] hand-over', () => {
+      ensureCapabilities();
+      kickBlobs();
+    });
+  } else if (!state().isFlushScheduled) {
+    state().isFlushScheduled = true;
+    backgroundAfter(FLUSH_DELAY_MS, '[docHost] flush', () => {
+      state().isFlushScheduled = false;
+      return flushDocHost();
+    });
+  }
+}

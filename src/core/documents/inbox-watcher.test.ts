@@ -1,0 +1,51 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { ensureDir } from '#core/app/files';
+import { invoicePdf } from '#sandbox/model/samples';
+import { startCore } from '#testing/core';
+import { addBank } from '#testing/fixtures/store';
+import { inboxDir, scanOnce } from './inbox-watcher';
+
+async function startInbox() {
+  const core = await startCore();
+  const mcId = addBank('Aurora Yachting', { tolvik_uid: null });
+  const inbox = ensureDir(inboxDir(mcId));
+  /** Drops the file, and scans often enough to see that it has stopped growing. */
+  async function drop(name: string, bytes: string | Uint8Array): Promise<void> {
+    writeFileSync(join(inbox, name), bytes);
+    await scanOnce();
+    expect(readdirSync(inbox)).toContain(name);
+    await core.clock.advance(4000);
+    await core.clock.run(scanOnce());
+  }
+  return { core, mcId, inbox, drop };
+}
+
+test('a dropped invoice becomes one document with lines, and the same file again costs no request', async () => {
+  const { core, mcId, inbox, drop } = await startInbox();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  const bytes = await invoicePdf({ total: 120 });
+  await drop('notes.txt', 'not a document');
+  await drop('berth.PDF', bytes);
+  const calls = core.sandbox.model.calls.length;
+  await drop('berth.PDF', bytes);
+
+  const documents = await core.bridge.invoiceList(mcId);
+  expect(documents).toMatchObject([{ total: 120 }]);
+  expect(documents[0]?.lineItems).not.toEqual([]);
+  expect(core.sandbox.model.calls).toHaveLength(calls);
+  expect(core.events('focusInvoice')).toHaveLength(2);
+  expect(readdirSync(inbox).sort()).toEqual(['notes.txt', 'processed']);
+  expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['1-berth.PDF', 'berth.PDF']);
+});
+
+test('files wait for a key, and one that cannot be read is moved aside', async () => {
+  const { core, inbox, drop } = await startInbox();
+  await drop('scan.pdf', '%PDF-1.4');
+  expect(readdirSync(inbox)).toEqual(['scan.pdf']);
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  core.sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
+  await drop('scan.pdf', '%PDF-1.4');
+  expect(readdirSync(join(inbox, 'processed', 'failed'))).toEqual(['scan.pdf']);
+});

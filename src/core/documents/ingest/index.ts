@@ -1,0 +1,174 @@
+/** Takes a file, however it arrived, to exactly one row with its reading. Each content is read once for a company. */
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, join, parse } from 'node:path';
+import { AiWaiting } from '#core/ai/errors';
+import { servedModel } from '#core/ai/models';
+import { parseInvoiceFile, plainReadingError } from '#core/ai/reading';
+import type { ParsedDocument } from '#core/ai/reading/record';
+import { validate } from '#core/ai/reading/validate';
+import { countsAsUnread, READER_VERSION } from '#core/ai/reading/version';
+import { storedOf } from '#core/ai/results';
+import { docSubject } from '#core/ai/results/jobs';
+import { type Origin, once } from '#core/ai/results/once';
+import { background } from '#core/app/background';
+import { removePath, writeFileAtomic } from '#core/app/files';
+import { sha256Hex } from '#core/app/hash';
+import { forgetBlob } from '#core/archive/file-uploads/blobs';
+import { removeKeptFile } from '#core/documents/files';
+import { scheduleDocHostFlush } from '#core/documents/hosting';
+import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
+import { type DocumentRow, documentRow, insertDocument } from '#core/documents/rows';
+import { withCompany } from '#core/identity/company-context';
+import { docKeyOf } from '#core/network/outbox/hooks/documents';
+import { sql, transaction } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { now } from '#shared/clock';
+import { inferMime } from '#shared/mime';
+import { getInvoice, rowToStored, type StoredDocument } from './stored';
+import { copyReadingFromSibling, readingColumns, writeReading } from './write-reading';
+
+const MAX_STEM_LENGTH = 80;
+
+interface ReadOptions {
+  /** "user" when absent; "auto" is background work, which may have to wait. */
+  origin?: Origin;
+  /** Reads anew even when a result is stored. */
+  force?: boolean;
+}
+
+interface Reading {
+  reading: ParsedDocument;
+  version: string;
+  /** Whether the model has just made it. */
+  fresh: boolean;
+}
+
+/** Null when the file counts as read but no reading was kept. */
+async function askReader(mcId: number, sha: string, path: string, options: ReadOptions): Promise<Reading | null> {
+  const subject = docSubject(sha);
+  const outcome = await withCompany(mcId, () =>
+    once({ mcId, task: 'read.doc', subject, origin: options.origin, force: options.force }, async () => ({
+      out: await parseInvoiceFile(path),
+      model: servedModel('reader'),
+    })),
+  );
+  if (outcome.status === 'waiting') throw new AiWaiting(outcome.why);
+  if (outcome.status === 'ran') return outcome.out && { reading: outcome.out, version: READER_VERSION, fresh: true };
+  if (!outcome.out) return null;
+  const version = storedOf(mcId, 'read.doc', subject).row?.version ?? READER_VERSION;
+  return { reading: validate(outcome.out), version, fresh: false };
+}
+
+async function readFileOnce(mcId: number, sha: string, path: string, origin?: Origin): Promise<Reading> {
+  const read =
+    (await askReader(mcId, sha, path, { origin })) ?? (await askReader(mcId, sha, path, { origin, force: true }));
+  if (!read) throw new Error('The reader returned nothing');
+  return read;
+}
+
+/** The file's reading, without storing the file. @public For the import. */
+export async function readDocumentOnce(mcId: number, path: string): Promise<ParsedDocument> {
+  return (await readFileOnce(mcId, sha256Hex(await readFile(path)), path)).reading;
+}
+
+function heldDocument(mcId: number, hash: string): StoredDocument | null {
+  const row = sql<DocumentRow>(
+    `SELECT * FROM parsed_invoices
+     WHERE (managed_client_id = @mcId AND file_hash = @hash) OR (managed_client_id = @mcId AND content_sha256 = @hash)`,
+  ).get({ mcId, hash });
+  return row ? rowToStored(row) : null;
+}
+
+/** The name begins with the time; when that name is taken, with the next free millisecond. */
+function freeCopyPath(mcId: number, pickedPath: string): string {
+  const { name, ext } = parse(pickedPath);
+  const stem = name.replace(/[^\w.\- ]+/g, '_').slice(0, MAX_STEM_LENGTH);
+  for (let stamp = now(); ; stamp++) {
+    const path = join(clientFolder(mcId, 'invoices'), `${stamp}-${stem}${ext}`);
+    if (!existsSync(path)) return path;
+  }
+}
+
+/** Synchronous, so that no other store can take the name or the row in between. */
+function storeCopy(mcId: number, picked: { path: string; bytes: Buffer; hash: string }, read: Reading): number {
+  const path = freeCopyPath(mcId, picked.path);
+  writeFileAtomic(path, picked.bytes);
+  try {
+    return insertDocument({
+      managed_client_id: mcId,
+      file_path: path,
+      file_hash: picked.hash,
+      file_name: basename(path),
+      mime_type: inferMime(path),
+      source: 'manual',
+      download_status: 'ok',
+      ...readingColumns(read.reading, read.version),
+    });
+  } catch (error) {
+    removePath(path);
+    throw error;
+  }
+}
+
+/** A file that the managed client already holds is answered as it is, read or not. A failed reading stores nothing. */
+export async function parseAndStore(
+  mcId: number,
+  path: string,
+  { origin }: Pick<ReadOptions, 'origin'> = {},
+): Promise<StoredDocument> {
+  const bytes = await readFile(path);
+  const hash = sha256Hex(bytes);
+  const held = heldDocument(mcId, hash);
+  if (held) return held;
+
+  const read = await readFileOnce(mcId, hash, path, origin).catch((error) => {
+    throw error instanceof AiWaiting ? error : plainReadingError(error);
+  });
+  // The same file may have been stored while it was being read.
+  const stored = heldDocument(mcId, hash) ?? getInvoice(storeCopy(mcId, { path, bytes, hash }, read));
+  if (!stored) throw new Error('The document could not be stored.');
+  background('[documents] scheduling the upload', () => scheduleDocHostFlush());
+  return stored;
+}
+
+/**
+ * Reads a stored document again; false when the row or its file is missing. Only a fresh run of the model replaces a
+ * reading: a stored result, or else a twin's reading, fills a row that has none.
+ */
+export async function reparseRow(invoiceId: number, options: ReadOptions = {}): Promise<boolean> {
+  const row = documentRow(invoiceId);
+  const sha = row?.file_path && (await readFile(row.file_path).then(sha256Hex, () => null));
+  if (!row || !sha) return false;
+
+  const read = await askReader(row.managed_client_id, sha, row.file_path, options);
+  const unread = countsAsUnread(row.reader_version);
+  if (read && (read.fresh || unread)) writeReading(invoiceId, read.reading, read.version);
+  else if (unread) copyReadingFromSibling(invoiceId, row.managed_client_id, sha);
+  return true;
+}
+
+/** `txnMc` is the transaction's managed client, when that is not the document's. */
+export function linkInvoice(invoiceId: number, transferId: string, by: 'manual' | 'auto' = 'manual', txnMc?: number) {
+  return linkDocument(invoiceId, transferId, { by, txnMc });
+}
+
+export function unlinkInvoice(invoiceId: number): void {
+  unlinkAllForInvoice(invoiceId);
+}
+
+/** Removes the document with its links and its hosting row. Its file goes too, if it is ours and nobody else's. */
+export function deleteInvoice(invoiceId: number): void {
+  const row = documentRow(invoiceId);
+  if (!row) return;
+  transaction(() => {
+    // First, while the row is there: the payments and the other devices must hear of each link's end.
+    unlinkAllForInvoice(invoiceId);
+    for (const table of ['document_links', 'hosted_documents', 'document_aliases']) {
+      sql(`DELETE FROM ${table} WHERE invoice_id = ?`).run(invoiceId);
+    }
+    sql('DELETE FROM parsed_invoices WHERE id = ?').run(invoiceId);
+    forgetBlob(row.managed_client_id, docKeyOf(row));
+  });
+  removeKeptFile(row.file_path);
+}

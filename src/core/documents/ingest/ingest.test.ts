@@ -1,0 +1,127 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { READER_VERSION } from '#core/ai/reading/version';
+import { sha256Hex } from '#core/app/hash';
+import { sql } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { now } from '#shared/clock';
+import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { temporaryFolder } from '#testing/folder';
+import { outboxRows } from '#testing/outbox';
+import { sampleFile } from '#testing/samples';
+import { startSignedIn } from '#testing/sign-in';
+import { deleteInvoice, linkInvoice, parseAndStore, reparseRow } from './index';
+import { getInvoice } from './stored';
+
+let core: Awaited<ReturnType<typeof startSignedIn>>;
+const readings = (): number => core.sandbox.model.calls.filter((call) => call.name === 'reader').length;
+
+function addRow(fields: Record<string, string | null>): number {
+  return insertRow('parsed_invoices', { managed_client_id: core.mcId, parsed_json: '{}', ...fields });
+}
+
+beforeEach(async () => {
+  core = await startSignedIn({ as: 'operator', companies: ['aurelia'] });
+});
+
+test('a PDF becomes one row with its lines, and its reading is shared', async () => {
+  const lines = [{ description: 'Berth', quantity: 2, unitPrice: 400 }];
+  const path = await sampleFile({ vendor: SUPPLIERS.marina, lines }, 'Račun 12-2026.pdf');
+  const doc = await parseAndStore(core.mcId, path);
+  expect(doc).toMatchObject({
+    vendor: { name: SUPPLIERS.marina.name, iban: SUPPLIERS.marina.iban },
+    total: 960,
+    lineItems: [{ description: 'Berth', quantity: 2, unitPrice: 400, total: 800, vatRate: 20 }],
+    fileName: `${now()}-Ra_un 12-2026.pdf`,
+    source: 'manual',
+    readingOlder: false,
+  });
+  expect(readFileSync(doc.filePath).equals(readFileSync(path))).toBe(true);
+  expect(column('SELECT supplier_country || vat_amount FROM parsed_invoices')).toEqual(['FR160.0']);
+  expect(outboxRows('ai.read')).toMatchObject([{ state: { task: 'read.doc', gen: 1, out: { total: 960 } } }]);
+});
+
+test('the same bytes cost one reading and one row for each bank, however they arrive', async () => {
+  const path = await sampleFile({}, 'till.jpg');
+  const [first, second] = await Promise.all([parseAndStore(core.mcId, path), parseAndStore(core.mcId, path)]);
+  expect(second.id).toBe(first.id);
+  expect(readdirSync(dirname(first.filePath))).toHaveLength(1);
+
+  sql("UPDATE ai_results SET version = 'tolvik-reader/1'").run();
+  const otherBank = addBank('Second bank', { tolvik_uid: DEMO_COMPANIES.aurelia.uid });
+  expect(await parseAndStore(otherBank, await sampleFile({}, 'copy.jpg'))).toMatchObject({
+    managedClientId: otherBank,
+    documentType: 'receipt',
+    readingOlder: true,
+  });
+  expect(readings()).toBe(1);
+});
+
+test('two files of one name, stored in the same millisecond, keep a copy each', async () => {
+  const first = await parseAndStore(core.mcId, await sampleFile({ total: 10 }));
+  const second = await parseAndStore(core.mcId, await sampleFile({ total: 20 }));
+  expect(readFileSync(first.filePath).equals(readFileSync(second.filePath))).toBe(false);
+});
+
+test('a failed reading says why and stores nothing, and a person can always try again', async () => {
+  const letter = join(temporaryFolder(), 'letter.docx');
+  writeFileSync(letter, 'Dear Sir');
+  await expect(parseAndStore(core.mcId, letter)).rejects.toThrow('this file is neither');
+
+  const path = await sampleFile();
+  await expect(parseAndStore(core.mcId, path, { origin: 'auto' })).rejects.toMatchObject({ name: 'AiWaiting' });
+  core.sandbox.dropNext('POST /v1/messages');
+  await expect(parseAndStore(core.mcId, path)).rejects.toThrow('Tolvik’s reader could not be reached');
+  core.sandbox.model.script('reader', () => 'I cannot read this.');
+  await expect(parseAndStore(core.mcId, path)).rejects.toThrow('Tolvik could not make sense of this document');
+  expect(column('SELECT id FROM parsed_invoices')).toEqual([]);
+  expect(existsSync(clientFolder(core.mcId, 'invoices'))).toBe(false);
+
+  core.sandbox.model.script('reader', ({ files }) => files[0]?.reading);
+  expect(await parseAndStore(core.mcId, path)).toMatchObject({ total: 1180 });
+});
+
+test('reading again keeps what the imports noted and reaches the pair copy; only force replaces a reading', async () => {
+  const provenance = { dext: { id: 'r1' }, import: { side: 'sale' } };
+  const path = await sampleFile({ total: 59 });
+  const id = addRow({ file_path: path, parsed_json: JSON.stringify({ total: 1, ...provenance }) });
+  const copy = addRow({ source: 'tolvik_pair', external_ref: `tolvik-pair:${id}` });
+  expect(await reparseRow(id)).toBe(true);
+  for (const each of [id, copy]) expect(getInvoice(each)).toMatchObject({ total: 59, ...provenance });
+
+  core.sandbox.model.script('reader', () => ({ total: 60 }));
+  await reparseRow(id);
+  expect(getInvoice(id)?.total).toBe(59);
+  await reparseRow(id, { force: true });
+  expect(getInvoice(id)?.total).toBe(60);
+  rmSync(path);
+  expect(await reparseRow(id, { force: true })).toBe(false);
+});
+
+test('an unread row takes the reading of its twin without a call', async () => {
+  const path = await sampleFile();
+  addRow({ file_hash: sha256Hex(readFileSync(path)), parsed_json: '{"total":42}', reader_version: READER_VERSION });
+  const id = addRow({ file_path: path, parsed_json: 'not json', reader_version: `${READER_VERSION}:failed:1` });
+  expect(getInvoice(id)).toMatchObject({ total: null, vendor: { name: null }, readingOlder: false });
+  await reparseRow(id);
+  expect(getInvoice(id)?.total).toBe(42);
+  expect(readings()).toBe(0);
+});
+
+test('deleting takes the links and the hosting row, and the file only when it is ours alone', async () => {
+  const outside = await sampleFile();
+  const { id, filePath } = await parseAndStore(core.mcId, outside);
+  linkInvoice(id, '501');
+  sql('INSERT OR IGNORE INTO hosted_documents (invoice_id, managed_client_id) VALUES (?, ?)').run(id, core.mcId);
+  const sharing = addRow({ file_path: filePath });
+
+  deleteInvoice(id);
+  expect(column('SELECT invoice_id FROM document_links UNION SELECT invoice_id FROM hosted_documents')).toEqual([]);
+  expect(existsSync(filePath)).toBe(true);
+  deleteInvoice(sharing);
+  deleteInvoice(addRow({ file_path: outside }));
+  expect([existsSync(filePath), existsSync(outside)]).toEqual([false, true]);
+});

@@ -1,0 +1,93 @@
+/** Puts a reading into the columns of the document store. */
+import type { ParsedDocument } from '#core/ai/reading/record';
+import { background } from '#core/app/background';
+import { type DocumentRow, documentRow, READING_COLUMNS, updateDocument } from '#core/documents/rows';
+import { scheduleAllocation } from '#core/ledger/allocations';
+import { scopeSql } from '#core/store/companies';
+import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
+import { isRecord, type JsonRecord, parseJson, record } from '#shared/values';
+
+type ReadingColumns = Pick<DocumentRow, (typeof READING_COLUMNS)[number]>;
+
+/** What the imports keep beside the reading. The file does not say it, so a new reading cannot replace it. */
+const PROVENANCE_MEMBERS = ['dext', 'import'];
+
+export function readingColumns(
+  reading: ParsedDocument,
+  readerVersion: string,
+  provenance: JsonRecord = {},
+): ReadingColumns {
+  return {
+    parsed_json: JSON.stringify({ ...reading, ...provenance }),
+    vendor_name: reading.vendor.name,
+    invoice_number: reading.invoiceNumber,
+    issue_date: reading.issueDate,
+    due_date: reading.dueDate,
+    total: reading.total,
+    currency: reading.currency,
+    subtotal: reading.subtotal,
+    document_type: reading.documentType,
+    confidence: reading.confidence,
+    supplier_vat_id: reading.vendor.vatId,
+    supplier_country: reading.vendor.countryCode,
+    buyer_vat_id: reading.buyer.vatId,
+    buyer_country: reading.buyer.countryCode,
+    vat_amount: reading.vatAmount,
+    vat_rate: reading.vatRate,
+    vat_scheme: reading.vatScheme,
+    vision_parsed_at: databaseNow(),
+    reader_version: readerVersion,
+  };
+}
+
+/** Clearing the time of the fiscal check makes it run again. */
+function setReading(id: number, columns: ReadingColumns): void {
+  updateDocument(id, { ...columns, fiscal_checked_at: null });
+}
+
+function provenanceOf(json: string | null | undefined): JsonRecord {
+  const members = Object.entries(record(parseJson(json)));
+  return Object.fromEntries(members.filter(([name, value]) => PROVENANCE_MEMBERS.includes(name) && isRecord(value)));
+}
+
+/** The copies that were made for the other side of a pair of own transfers. */
+function pairCopyIds(invoiceId: number): number[] {
+  return sql<number>("SELECT id FROM parsed_invoices WHERE source = 'tolvik_pair' AND external_ref = ?")
+    .pluck()
+    .all(`tolvik-pair:${invoiceId}`);
+}
+
+function splitLinkedPaymentsAgain(invoiceIds: number[]): void {
+  const payments = sql<{ managed_client_id: number; transfer_id: string }>(
+    `SELECT DISTINCT managed_client_id, transfer_id FROM document_links
+     WHERE status = 'active' AND invoice_id IN (${placeholders(invoiceIds)})`,
+  ).all(...invoiceIds);
+  for (const payment of payments) scheduleAllocation(payment.managed_client_id, [payment.transfer_id]);
+}
+
+/** Replaces the reading of a row and of its pair copies. Every other column stays as it is. */
+export function writeReading(
+  invoiceId: number,
+  reading: ParsedDocument,
+  readerVersion: string,
+  oldParsedJson?: string | null,
+): void {
+  const earlier = oldParsedJson ?? documentRow(invoiceId)?.parsed_json;
+  const columns = readingColumns(reading, readerVersion, provenanceOf(earlier));
+  const ids = [invoiceId, ...pairCopyIds(invoiceId)];
+  transaction(() => {
+    for (const id of ids) setReading(id, columns);
+  });
+  background('[documents] category split after a reading', () => splitLinkedPaymentsAgain(ids));
+}
+
+/** Takes over the good reading of another row of the company with the same bytes, when there is one. */
+export function copyReadingFromSibling(invoiceId: number, mcId: number, sha: string): void {
+  const scope = scopeSql(mcId);
+  const twin = sql<ReadingColumns>(
+    `SELECT ${READING_COLUMNS.join(', ')} FROM parsed_invoices
+     WHERE ${scope.sql} AND id != ? AND ? IN (lower(content_sha256), lower(file_hash))
+       AND reader_version NOT LIKE '%:failed:%' AND reader_version NOT LIKE '%:no-file'`,
+  ).get(...scope.args, invoiceId, sha);
+  if (twin) setReading(invoiceId, twin);
+}

@@ -1,0 +1,102 @@
+/** A document's whole road, with nothing set by hand: the reader, the fiscal check, the log and a colleague's device. */
+import { copyFileSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { Bridge } from '#bridge/page-bridge';
+import { ensureDir } from '#core/app/files';
+import { pushPendingDocs } from '#core/archive/file-uploads';
+import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
+import { guardBankConnection } from '#core/bank/lease';
+import { SECOND_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { addPayment } from '#testing/fixtures/documents';
+import { sampleFile } from '#testing/samples';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { inboxDir, scanOnce } from './inbox-watcher';
+import { documentRow } from './rows';
+
+async function startCompany() {
+  const core = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
+  await core.bridge.syncLogNow(null);
+  const readings = () => core.sandbox.model.calls.filter(({ name }) => name === 'reader').length;
+  async function addColleague() {
+    const device = await startDevice(core);
+    return { ...device, mcId: (await signIn(device, core.sandbox, 'manager')).mcId };
+  }
+  return { core, readings, addColleague };
+}
+
+async function sync(...devices: { bridge: Bridge }[]): Promise<void> {
+  for (const { bridge } of devices) expect(await bridge.syncLogNow(null)).toMatchObject({ pending: 0, refused: 0 });
+}
+
+test('a file from the inbox is read once for all the company’s devices', async () => {
+  const { core, readings, addColleague } = await startCompany();
+  const other = await addColleague();
+  const path = await sampleFile({ total: 120 });
+  await guardBankConnection(core.mcId);
+  copyFileSync(path, join(ensureDir(inboxDir(core.mcId)), 'berth.pdf'));
+  await scanOnce();
+  await core.clock.advance(4 * SECOND_MS);
+  await core.clock.run(scanOnce());
+  const [here] = await core.bridge.invoiceList(core.mcId);
+  expect(here?.lineItems.length).toBeGreaterThan(0);
+  await sync(core, other);
+
+  const there = await core.clock.run(other.bridge.invoiceParse(other.mcId, path));
+  expect([there.total, there.lineItems]).toEqual([120, here?.lineItems]);
+  expect(await other.bridge.invoiceList(other.mcId)).toHaveLength(1);
+  expect(readings()).toBe(1);
+});
+
+test.each([
+  { totals: [99.6], status: 'complete', rule: undefined },
+  { totals: [99.4], status: 'partial', rule: 'under-covered' },
+  { totals: [60, 60], status: 'unverified', rule: 'over-covered' },
+])('a payment of 100 with real invoices of $totals is $status', async ({ totals, status, rule }) => {
+  const { bridge, clock, mcId } = (await startCompany()).core;
+  addPayment(mcId, 't');
+  for (const [index, total] of totals.entries()) {
+    const { id } = await bridge.invoiceParse(mcId, await sampleFile({ total, number: `INV-10${index}` }));
+    await bridge.invoiceLink(id, 't');
+  }
+  await clock.advance(SECOND_MS);
+  const compliance = await bridge.complianceGet(mcId, 't');
+  expect([compliance.status, compliance.detail?.rule]).toEqual([status, rule]);
+});
+
+test('a deleted document stays deleted, and is published anew when its file is added again', async () => {
+  const { core, readings } = await startCompany();
+  const { bridge, mcId } = core;
+  const path = await sampleFile();
+  const first = await bridge.invoiceParse(mcId, path);
+  await bridge.invoiceLink(first.id, addPayment(mcId, 't'));
+  await pushPendingDocs(null);
+  await sync(core, core);
+  await bridge.invoiceDelete(first.id);
+  await sync(core, core);
+  expect(await bridge.invoiceList(mcId)).toEqual([]);
+
+  const { id } = await bridge.invoiceParse(mcId, path);
+  await pushPendingDocs(null);
+  const served = await fetch(documentRow(id)?.capability_url ?? '');
+  expect(Buffer.from(await served.arrayBuffer()).equals(readFileSync(path))).toBe(true);
+  expect(readings()).toBe(1);
+});
+
+test('a document that was deleted here and that a colleague links comes back with its file', async () => {
+  const { core, addColleague } = await startCompany();
+  const other = await addColleague();
+  const theirs = await core.clock.run(other.bridge.invoiceParse(other.mcId, await sampleFile()));
+  await other.bridge.docPublishNow(theirs.id);
+  async function received() {
+    await sync(other, core);
+    await core.clock.run(fetchPendingBlobs(null));
+    return core.bridge.invoiceList(core.mcId);
+  }
+  const [copy] = await received();
+  await core.bridge.invoiceDelete(copy?.id ?? 0);
+
+  await other.bridge.invoiceLink(theirs.id, 't');
+  expect(await received()).toMatchObject([{ linkedTransferId: 't', downloadStatus: 'ok' }]);
+});

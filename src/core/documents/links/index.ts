@@ -1,0 +1,169 @@
+/**
+ * Makes, changes and removes the links between documents and payments. Each change is one transaction with the
+ * document's link short-cut and its sync-log entry.
+ */
+import { queueDoc } from '#core/network/outbox/hooks/documents';
+import { entityMcIds } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
+import { unique } from '#shared/collections';
+import { isOneOf, oneOf } from '#shared/values';
+import { documentRow, type LinkCreator, type LinkRole, type LinkRow, PRIMARY_ROLES } from '../rows';
+import { otherPrimaryOn } from './lists';
+import { announceLinks, followUpNewLink } from './notices';
+import { tolvikLinkRemoved } from './receipt-undo';
+
+export interface LinkOptions {
+  /** A person, unless given. */
+  by?: LinkCreator | null;
+  /** The bank of the transfer; by default that of the document. */
+  txnMc?: number | null;
+  /** By default the one that the document's type asks for. */
+  role?: LinkRole | null;
+  /** Lets the system add a primary document to a payment that has one. */
+  force?: boolean;
+  allocatedAmount?: number | null;
+  allocatedCurrency?: string | null;
+}
+
+export type LinkResult =
+  | { ok: true; error?: undefined; conflict?: undefined }
+  | { ok: false; error: string; conflict?: undefined }
+  | { ok: false; error?: undefined; conflict: { existingInvoiceId: number } };
+
+export function roleForDocumentType(documentType: string | null | undefined): LinkRole {
+  return oneOf(documentType, ['payslip', 'proforma', 'receipt', 'credit_note']) ?? 'invoice';
+}
+
+/** Copies the document's top active link into its own row. A document that a person dismissed keeps that mark. */
+export function syncAliasColumns(invoiceId: number): void {
+  const top = sql<LinkRow>(`
+    SELECT * FROM document_links WHERE invoice_id = ? AND status = 'active'
+    ORDER BY allocated_amount IS NOT NULL, allocated_amount DESC, created_at, id
+  `).get(invoiceId);
+  if (!top) {
+    sql(`
+      UPDATE parsed_invoices SET linked_transfer_id = NULL, linked_transfer_mc = NULL, linked_at = NULL, linked_by = NULL
+      WHERE id = ? AND linked_transfer_id IS NOT NULL
+    `).run(invoiceId);
+    return;
+  }
+  const linkedBy = top.created_by === 'manual' ? 'manual' : 'auto';
+  sql(`
+    UPDATE parsed_invoices
+    SET linked_transfer_id = ?, linked_transfer_mc = ?, linked_at = coalesce(linked_at, ?), linked_by = ?
+    WHERE id = ?
+  `).run(top.transfer_id, top.managed_client_id, top.created_at, linkedBy, invoiceId);
+}
+
+/** The short-cut never travels, so restored documents lack it. Answers how many got it back. */
+export function repairMissingAliases(): number {
+  const ids = sql<number>(`
+    SELECT id FROM parsed_invoices
+    WHERE linked_transfer_id IS NULL AND id IN (SELECT invoice_id FROM document_links WHERE status = 'active')
+  `)
+    .pluck()
+    .all();
+  transaction(() => {
+    for (const id of ids) syncAliasColumns(id);
+  });
+  return ids.length;
+}
+
+/** Runs a write that answers the links it touched, with all that has to go with it. */
+function changeLinks(write: () => LinkRow[]): LinkRow[] {
+  const links = transaction(() => {
+    const touched = write();
+    for (const invoiceId of unique(touched.map((link) => link.invoice_id))) {
+      syncAliasColumns(invoiceId);
+      queueDoc(invoiceId);
+    }
+    return touched;
+  });
+  announceLinks(links);
+  return links;
+}
+
+/** Linking a document to the same transfer again replaces the link's role, allocation and creator. */
+export function linkDocument(invoiceId: number, transferId: string, opts: LinkOptions = {}): LinkResult {
+  const document = documentRow(invoiceId);
+  if (!document) return { ok: false, error: 'invoice not found' };
+  const documentMc = document.managed_client_id;
+  const txnMc = opts.txnMc ?? documentMc;
+  if (txnMc !== documentMc && !entityMcIds(documentMc).includes(txnMc)) {
+    return { ok: false, error: 'That transaction belongs to another company.' };
+  }
+
+  const role = opts.role ?? roleForDocumentType(document.document_type);
+  const by = opts.by ?? 'manual';
+  const isGuarded = isOneOf(role, PRIMARY_ROLES) && (by === 'auto' || by === 'tolvik') && !opts.force;
+  const existingInvoiceId = isGuarded ? otherPrimaryOn(txnMc, transferId, invoiceId) : null;
+  if (existingInvoiceId !== null) return { ok: false, conflict: { existingInvoiceId } };
+
+  changeLinks(() =>
+    sql<LinkRow>(`
+      INSERT INTO document_links
+        (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, created_by)
+      VALUES (?, ?, ?, ?, ?, ?, ?)
+      ON CONFLICT (invoice_id, managed_client_id, transfer_id) DO UPDATE SET
+        role = excluded.role, allocated_amount = excluded.allocated_amount,
+        allocated_currency = excluded.allocated_currency, created_by = excluded.created_by,
+        status = 'active', superseded_by_invoice_id = NULL
+      RETURNING *
+    `).all(txnMc, invoiceId, transferId, role, opts.allocatedAmount ?? null, opts.allocatedCurrency ?? null, by),
+  );
+  followUpNewLink(documentMc, txnMc);
+  return { ok: true };
+}
+
+function removeLinks(column: 'id' | 'invoice_id', value: number): void {
+  changeLinks(() => {
+    const removed = sql<LinkRow>(`DELETE FROM document_links WHERE ${column} = ? RETURNING *`).all(value);
+    for (const link of removed) tolvikLinkRemoved(link);
+    return removed;
+  });
+}
+
+export function unlinkDocument(linkId: number): void {
+  removeLinks('id', linkId);
+}
+
+export function unlinkAllForInvoice(invoiceId: number): void {
+  removeLinks('invoice_id', invoiceId);
+}
+
+/** Null clears the allocation. An earlier verification no longer holds either way. */
+export function setAllocation(linkId: number, amount: number | null, currency?: string | null): void {
+  changeLinks(() =>
+    sql<LinkRow>(`
+      UPDATE document_links SET allocated_amount = ?, allocated_currency = ?,
+        verify_status = NULL, verify_confidence = NULL, verify_notes = NULL, verified_at = NULL
+      WHERE id = ? RETURNING *
+    `).all(amount, currency ?? null, linkId),
+  );
+}
+
+export function setRole(linkId: number, role: LinkRole): void {
+  changeLinks(() => sql<LinkRow>('UPDATE document_links SET role = ? WHERE id = ? RETURNING *').all(role, linkId));
+}
+
+/** Retires the pro forma's active links, on the given transfers or on all. The caller links the final document. */
+export function supersedeProforma(
+  proformaInvoiceId: number,
+  byInvoiceId: number,
+  transferIds?: readonly string[] | null,
+): { superseded: number; transferIds: string[]; payments: { txnMc: number; transferId: string }[] } {
+  const only = transferIds ? JSON.stringify(transferIds) : null;
+  const links = changeLinks(() =>
+    sql<LinkRow>(`
+      UPDATE document_links SET status = 'superseded', superseded_by_invoice_id = @byInvoiceId
+      WHERE invoice_id = @proformaInvoiceId AND status = 'active'
+        AND (@only IS NULL OR transfer_id IN (SELECT value FROM json_each(@only)))
+      RETURNING *
+    `).all({ byInvoiceId, proformaInvoiceId, only }),
+  );
+  return {
+    superseded: links.length,
+    transferIds: unique(links.map((link) => link.transfer_id)),
+    payments: links.map((link) => ({ txnMc: link.managed_client_id, transferId: link.transfer_id })),
+  };
+}

@@ -1,0 +1,59 @@
+/** What follows a change of links. Nothing here can fail the change. */
+
+import { background, backgroundAfter } from '#core/app/background';
+import { markDirtyLazy } from '#core/app/changed';
+import { perRun } from '#core/app/lifecycle';
+import { scheduleAllocation } from '#core/ledger/allocations';
+import { kick } from '#core/ledger/counterparties/resolve';
+import { kickInternalTransfers } from '#core/ledger/internal-transfers';
+import { runVatPass } from '#core/vat/passes';
+import type { Cancel } from '#shared/clock';
+import { unique } from '#shared/collections';
+import { scheduleDocHostFlush } from '../hosting';
+import type { LinkRow } from '../rows';
+
+type LinksChangedListener = (mcId: number, transferIds: string[]) => void;
+
+/** The passes wait for this long a pause, so that a burst of links, as from an import, shares one round of them. */
+const FOLLOW_UP_DELAY_MS = 250;
+
+const state = perRun(() => ({
+  listener: null as LinksChangedListener | null,
+  cancelFollowUps: null as Cancel | null,
+  documentBanks: new Set<number>(),
+  transferBanks: new Set<number>(),
+}));
+
+export function setLinksChangedListener(listener: LinksChangedListener): void {
+  state().listener = listener;
+}
+
+/** Tells of the changed links, once for each bank among them. */
+export function announceLinks(links: readonly Pick<LinkRow, 'managed_client_id' | 'transfer_id'>[]): void {
+  const { listener } = state();
+  for (const [mcId, ofBank] of Map.groupBy(links, (link) => link.managed_client_id)) {
+    const transferIds = unique(ofBank.map((link) => link.transfer_id));
+    background('[documentLinks] listener', () => listener?.(mcId, transferIds));
+    background('[documentLinks] allocation', () => scheduleAllocation(mcId, transferIds));
+    if (listener) markDirtyLazy(mcId, 'documents');
+  }
+}
+
+function runFollowUps(): void {
+  const { documentBanks, transferBanks } = state();
+  for (const mcId of documentBanks) background('[documentLinks] VAT pass', () => runVatPass(mcId));
+  for (const mcId of transferBanks) background('[documentLinks] counterparties', () => kick(mcId));
+  background('[documentLinks] own transfers', () => kickInternalTransfers());
+  documentBanks.clear();
+  transferBanks.clear();
+  scheduleDocHostFlush();
+}
+
+/** Asks for the passes that learn something from a new link. */
+export function followUpNewLink(documentMc: number, transferMc: number): void {
+  const waiting = state();
+  waiting.documentBanks.add(documentMc);
+  waiting.transferBanks.add(transferMc);
+  waiting.cancelFollowUps?.();
+  waiting.cancelFollowUps = backgroundAfter(FOLLOW_UP_DELAY_MS, '[documentLinks] follow-up', runFollowUps);
+}

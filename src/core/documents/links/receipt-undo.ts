@@ -1,0 +1,54 @@
+/** The network service links phone receipts itself, by a shared record. Removing such a link has to retire that too. */
+import { hooksActive, queueRecord } from '#core/network/outbox/hooks';
+import { type RecordRow, writeRecord } from '#core/network/records/local/rows';
+import { networkTransferId } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
+import { parseJson, record, text, trimmedOrNull } from '#shared/values';
+import { documentRow, type LinkRow } from '../rows';
+
+export const UNLINKED_CODE = 'unlinked';
+export const UNLINKED_REASON = 'the link Tolvik made was removed here — link it in the invoice library';
+
+function programIdsOf(invoiceId: number): string[] {
+  const document = documentRow(invoiceId);
+  const hashes = [document?.content_sha256, document?.file_hash].map((hash) => text(hash).trim().toLowerCase());
+  return unique(hashes.filter((hash) => /^[0-9a-f]{64}$/.test(hash))).map((hash) => `qz:doc:${hash}`);
+}
+
+function linkRecordsOf(programIds: string[]): RecordRow[] {
+  return sql<RecordRow>(`
+    SELECT * FROM records
+    WHERE kind = 'link' AND deleted_at IS NULL
+      AND CASE WHEN json_valid(body) THEN lower(json_extract(body, '$.doc')) END IN (SELECT value FROM json_each(?))
+  `).all(JSON.stringify(programIds));
+}
+
+function isReceiptLinkTo(row: RecordRow, transferIds: string[]): boolean {
+  const body = record(parseJson(row.body));
+  const transferId = trimmedOrNull(body.transfer_id);
+  return text(body.by).trim() === 'tolvik' && (transferId === null || transferIds.includes(transferId));
+}
+
+function retire(row: RecordRow): void {
+  const at = nowIso();
+  const retired = { ...row, deleted_at: at, client_updated_at: at, rev: row.rev + 1 };
+  writeRecord(retired);
+  queueRecord(retired);
+}
+
+/** Runs inside the removal's transaction, and answers how many records it retired. */
+export function tolvikLinkRemoved(link: LinkRow): number {
+  if (link.created_by !== 'tolvik' || !hooksActive()) return 0;
+  const programIds = programIdsOf(link.invoice_id);
+  if (programIds.length === 0) return 0;
+  const transferIds = [networkTransferId(link.managed_client_id, link.transfer_id), link.transfer_id];
+  const receiptLinks = linkRecordsOf(programIds).filter((row) => isReceiptLinkTo(row, transferIds));
+  for (const row of receiptLinks) retire(row);
+  sql(`
+    UPDATE external_receipts SET match_status = 'review', match_code = ?, transfer_id = NULL, reason = ?
+    WHERE invoice_id = ? AND match_status = 'linked' AND transfer_id IN (?, ?)
+  `).run(UNLINKED_CODE, UNLINKED_REASON, link.invoice_id, ...transferIds);
+  return receiptLinks.length;
+}

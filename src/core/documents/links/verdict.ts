@@ -1,0 +1,57 @@
+/** Whether a document counts as a valid VAT invoice: the one verdict that screens, statements and compliance share. */
+import { isOneOf, isRecord, list, oneOf } from '#shared/values';
+import { type DocumentRow, FISCAL_TYPES } from '../rows';
+
+const JUDGED = ['valid', 'invalid', 'review'] as const;
+
+export type VatInvoiceVerdict = (typeof JUDGED)[number] | 'pending';
+
+export interface VatInvoiceFacts {
+  documentType?: string | null;
+  fiscalVerdict?: string | null;
+  fiscalValid?: boolean | null;
+  supplierVatId?: string | null;
+  invoiceNumber?: string | null;
+  /** The flags or the checks, as a list or as its stored JSON text. */
+  fiscalFlags?: unknown;
+}
+
+/** Whether fiscal flags or checks, as a list or as its stored JSON text, say that the file has not been read yet. */
+export function fiscalNotRead(value: unknown): boolean {
+  if (typeof value === 'string') {
+    return (
+      value.includes('"not-read"') && (!value.includes('"code"') || value.includes('"code":"not-read","ok":false'))
+    );
+  }
+  return list(value).some((entry) =>
+    isRecord(entry) ? entry.code === 'not-read' && entry.ok === false : entry === 'not-read',
+  );
+}
+
+export function vatInvoiceVerdict(facts: VatInvoiceFacts): VatInvoiceVerdict {
+  const type = facts.documentType?.toLowerCase();
+  if (type === 'proforma') return 'invalid';
+  // An unread document claims no VAT, and is never called invalid for what nobody has looked at.
+  if (fiscalNotRead(facts.fiscalFlags)) return 'pending';
+  const judged = oneOf(facts.fiscalVerdict, JUDGED);
+  if (judged) return judged;
+  if (typeof facts.fiscalValid === 'boolean') return facts.fiscalValid ? 'valid' : 'invalid';
+  return isOneOf(type, FISCAL_TYPES) && facts.invoiceNumber && facts.supplierVatId ? 'pending' : 'invalid';
+}
+
+/** The verdict on a row of the store, with whichever of its two fiscal lists the caller goes by. */
+export function verdictOfRow(row: VerdictColumns, fiscalFlags: string | null): VatInvoiceVerdict {
+  return vatInvoiceVerdict({
+    documentType: row.document_type,
+    fiscalVerdict: row.fiscal_verdict,
+    fiscalValid: row.fiscal_valid === null ? null : row.fiscal_valid === 1,
+    supplierVatId: row.supplier_vat_id,
+    invoiceNumber: row.invoice_number,
+    fiscalFlags,
+  });
+}
+
+export type VerdictColumns = Pick<
+  DocumentRow,
+  'document_type' | 'fiscal_verdict' | 'fiscal_valid' | 'supplier_vat_id' | 'invoice_number'
+>;

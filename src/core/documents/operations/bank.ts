@@ -1,0 +1,59 @@
+import { writeFile } from 'node:fs/promises';
+import type { Operations, Sender } from '#bridge/operations';
+import { safeFileName } from '#core/app/files';
+import { host } from '#core/app/host';
+import { hasBankCode } from '#core/bank/errors';
+import type { BankId } from '#core/bank/records';
+import { downloadAttachment, getTransferAttachments } from '#core/bank/router';
+import type { BankDocument } from '#shared/bank-records';
+import { errorText } from '#shared/errors';
+import { numberOrNull, text } from '#shared/values';
+import { fetchTransferDocuments } from '../bank-attachments/fetch';
+import {
+  fetchDocumentsForUndocumented,
+  pendingBankSweepCount,
+  sweepBankDocuments,
+  undocumentedTransferCount,
+} from '../bank-attachments/sweep';
+
+/** A Mac that is not signed in to the bank shows a transaction without its attachments. */
+async function attachmentsIfConnected(mcId: number, transferId: string): Promise<BankDocument[]> {
+  try {
+    return await getTransferAttachments(mcId, transferId);
+  } catch (error) {
+    if (hasBankCode(error, 'NO_COOKIE', 'NO_CLIENT')) return [];
+    throw error;
+  }
+}
+
+async function saveAttachment(
+  sender: Sender,
+  mcId: number,
+  attachmentId: string,
+): Promise<{ ok: true; savedTo: string } | { ok: false; error: string }> {
+  try {
+    const { bytes, filename } = await downloadAttachment(mcId, attachmentId);
+    const defaultPath = safeFileName(filename || `attachment-${attachmentId}.pdf`);
+    const savedTo = await host().dialogs.saveFile({ parent: sender, defaultPath });
+    if (!savedTo) return { ok: false, error: 'cancelled' };
+    await writeFile(savedTo, bytes);
+    return { ok: true, savedTo };
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+export const bankDocumentOperations = {
+  bankTransferAttachments: (_sender: Sender, id: number, transferId: BankId) =>
+    attachmentsIfConnected(Number(id), text(transferId)),
+  bankDownloadAttachment: (sender: Sender, id: number, attachmentId: BankId) =>
+    saveAttachment(sender, Number(id), text(attachmentId)),
+  bankFetchTransferDocuments: (_sender: Sender, id: number, transferId: BankId) =>
+    fetchTransferDocuments(Number(id), text(transferId)),
+  bankFetchUndocumentedDocuments: (_sender: Sender, id: number, max?: number) =>
+    fetchDocumentsForUndocumented(Number(id), numberOrNull(max) ?? undefined),
+  bankUndocumentedCount: (_sender: Sender, id: number) => undocumentedTransferCount(Number(id)),
+  bankSweepCount: (_sender: Sender, id: number) => pendingBankSweepCount(Number(id)),
+  bankSweepRun: (_sender: Sender, id: number, max?: number) =>
+    sweepBankDocuments(Number(id), numberOrNull(max) ?? undefined),
+} satisfies Operations;

@@ -1,0 +1,21 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { numberOrNull, textOrNull } from '#shared/values';
+import { docIntegrityStatus, verifyHostedDocuments } from '../hosted-check';
+import { docQrSvg, flushDocHost, getDocHostStatus, hostStateOf, setDocHostConfig } from '../hosting';
+import type { DocHostPatch } from '../hosting/config';
+
+export const hostingOperations = {
+  docHostStatus: () => getDocHostStatus(),
+  docHostConfigSet: (_sender: Sender, patch: DocHostPatch) =>
+    setDocHostConfig({
+      endpoint: textOrNull(patch?.endpoint),
+      serveBase: textOrNull(patch?.serveBase),
+      token: textOrNull(patch?.token),
+    }),
+  docHostFlush: () => flushDocHost().then(getDocHostStatus),
+  docQrSvg: (_sender: Sender, invoiceId: number) => docQrSvg(Number(invoiceId)),
+  docHostStateOf: (_sender: Sender, invoiceId: number) => hostStateOf(Number(invoiceId)),
+  docIntegrityStatus: (_sender: Sender, id?: number) => docIntegrityStatus(numberOrNull(id)),
+  docIntegrityVerify: (_sender: Sender, id?: number, force?: boolean) =>
+    verifyHostedDocuments({ mcId: numberOrNull(id), force: Boolean(force) }),
+} satisfies Operations;

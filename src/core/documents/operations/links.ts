@@ -1,0 +1,78 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/app/host';
+import type { BankId } from '#core/bank/records';
+import { revealClientFolder } from '#core/bank/router';
+import { errorText } from '#shared/errors';
+import { isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
+import { type LinkOptions, linkDocument, setAllocation, setRole, supersedeProforma, unlinkDocument } from '../links';
+import { listLinksForTransfer } from '../links/lists';
+import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
+import {
+  attachLocalFile,
+  type BackOfficeInvoice,
+  linkCrmInvoice,
+  listLinks,
+  openBankAttachmentInQuickLook,
+  openLinkInQuickLook,
+  removeLink,
+  type TransactionLink,
+} from '../transaction-links';
+
+function knownRole(role: unknown): LinkRole {
+  if (!isOneOf(role, ROLE_ORDER)) throw new Error(`"${text(role)}" is not a role that a document can have.`);
+  return role;
+}
+
+function linkOptions(opts: LinkOptions | null | undefined): LinkOptions {
+  return {
+    by: oneOf(opts?.by, LINK_CREATORS),
+    txnMc: numberOrNull(opts?.txnMc),
+    role: isPresent(opts?.role) ? knownRole(opts.role) : null,
+    force: Boolean(opts?.force),
+    allocatedAmount: numberOrNull(opts?.allocatedAmount),
+    allocatedCurrency: trimmedOrNull(opts?.allocatedCurrency),
+  };
+}
+
+async function chooseAndAttach(
+  sender: Sender,
+  mcId: number,
+  transferId: string,
+): Promise<{ ok: true; link: TransactionLink } | { ok: false; error: string }> {
+  const [path] = await host().dialogs.openFiles({ parent: sender, title: 'Attach file to this transaction' });
+  if (!path) return { ok: false, error: 'cancelled' };
+  try {
+    return { ok: true, link: attachLocalFile(mcId, transferId, path) };
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+export const linkOperations = {
+  docLinksForTransfer: (_sender: Sender, id: number, transferId: BankId) =>
+    listLinksForTransfer(Number(id), text(transferId)),
+  docLinksCreate: (_sender: Sender, invoiceId: number, transferId: BankId, opts?: LinkOptions) =>
+    linkDocument(Number(invoiceId), text(transferId), linkOptions(opts)),
+  docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(Number(linkId)),
+  docLinksSetAllocation: (_sender: Sender, linkId: number, amount: number | null, currency?: string | null) =>
+    setAllocation(Number(linkId), numberOrNull(amount), trimmedOrNull(currency)),
+  docLinksSetRole: (_sender: Sender, linkId: number, role: LinkRole) => setRole(Number(linkId), knownRole(role)),
+  docLinksSupersede: (_sender: Sender, proformaId: number, finalId: number, transferIds?: string[]) =>
+    supersedeProforma(Number(proformaId), Number(finalId), transferIds && list(transferIds).map(text)),
+
+  linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(Number(id), text(transferId)),
+  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(Number(linkId)),
+  linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
+    openBankAttachmentInQuickLook(Number(id), text(transferId), text(attachmentId), text(name)),
+  linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
+    chooseAndAttach(sender, Number(id), text(transferId)),
+  linksLinkInvoice: (_sender: Sender, id: number, transferId: BankId, invoice: BackOfficeInvoice) =>
+    linkCrmInvoice(Number(id), text(transferId), {
+      id: text(invoice?.id),
+      invoice_number: text(invoice?.invoice_number),
+      total: numberOrNull(invoice?.total),
+      currency: trimmedOrNull(invoice?.currency),
+    }),
+  linksRemove: (_sender: Sender, linkId: number) => removeLink(Number(linkId)),
+  linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(Number(id)),
+} satisfies Operations;

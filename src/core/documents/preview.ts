@@ -1,0 +1,35 @@
+/** A document's file as an address that a page can show. */
+import { readFile, stat } from 'node:fs/promises';
+import { errorText } from '#shared/errors';
+import { mimeFor } from './files';
+import { documentRow } from './rows';
+
+const LARGEST_PREVIEW = 25 * 1024 * 1024;
+const IMAGE_TYPES = ['image/jpeg', 'image/jpg', 'image/png', 'image/webp', 'image/gif'];
+
+/** "other" is a file that a page cannot draw, or one too large to hand over. */
+export type Preview =
+  | { ok: true; mime: string; kind: 'pdf' | 'image'; dataUrl: string }
+  | { ok: true; mime: string; kind: 'other' }
+  | { ok: false; error: string };
+
+export async function previewFile(path: string, storedMime?: string | null): Promise<Preview> {
+  if (!path) return { ok: false, error: 'no path' };
+  const mime = storedMime || mimeFor(path, 'image/jpeg');
+  const isPdf = mime === 'application/pdf';
+  try {
+    const canShow = (isPdf || IMAGE_TYPES.includes(mime)) && (await stat(path)).size <= LARGEST_PREVIEW;
+    if (!canShow) return { ok: true, mime, kind: 'other' };
+    const dataUrl = `data:${mime};base64,${await readFile(path, 'base64')}`;
+    return { ok: true, mime, kind: isPdf ? 'pdf' : 'image', dataUrl };
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+export async function previewDocument(invoiceId: number): Promise<Preview> {
+  const document = documentRow(invoiceId);
+  return document?.file_path
+    ? previewFile(document.file_path, document.mime_type)
+    : { ok: false, error: 'no document on file' };
+}

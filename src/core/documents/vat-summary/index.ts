@@ -1,0 +1,84 @@
+/** The VAT summaries of a company's documents: for a period, and for the receipts of a cash book. */
+import { rowToStored } from '#core/documents/ingest/stored';
+import { listInvoices, listInvoicesCompany } from '#core/documents/lists';
+import type { DocumentRow } from '#core/documents/rows';
+import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { indexBy, uniqueBy } from '#shared/collections';
+import { parseTxnKey, txnKey } from '#shared/txn-key';
+import { computeVatSummary, type Directions, type VatReport } from './compute';
+
+type DirectionEntry = [key: string, direction: Directions[string]];
+
+function ledgerDirections(mcId: number): DirectionEntry[] {
+  return sql<{ transfer_id: string; direction: string | null }>(
+    'SELECT transfer_id, direction FROM bank_transactions WHERE managed_client_id = ?',
+  )
+    .all(mcId)
+    .map((row) => [row.transfer_id, row.direction]);
+}
+
+function homeCountryOf(mcId: number): string | null {
+  return managed.get(mcId)?.vat_country ?? null;
+}
+
+/** Two banks may use the same transfer id, so while summing, transactions go by their keys. */
+function companyVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
+  const stored = scopeIds(mcId).flatMap((id) =>
+    ledgerDirections(id).map(([transferId, direction]): DirectionEntry => [txnKey(id, transferId), direction]),
+  );
+  const shown = Object.entries(view).map(
+    ([key, direction]): DirectionEntry => [parseTxnKey(key) ? key : txnKey(mcId, key), direction],
+  );
+  const documents = listInvoicesCompany(mcId);
+  const keyed = documents.map((doc) => ({
+    ...doc,
+    linkedTransferId: doc.linkedTransferId && txnKey(doc.linkedTransferMc ?? doc.managedClientId, doc.linkedTransferId),
+  }));
+  const report = computeVatSummary(keyed, from, to, Object.fromEntries([...stored, ...shown]), homeCountryOf(mcId));
+  const byId = indexBy(documents, (doc) => doc.id);
+  for (const row of report.rows) row.linkedTransferId = byId.get(row.id)?.linkedTransferId ?? null;
+  return report;
+}
+
+/** `view` holds the directions of transactions that the caller has before it; they overrule the ledger's. */
+export function vatSummary(mcId: number, from: string, to: string, view: Directions = {}): VatReport {
+  if (scopeIds(mcId).length > 1) return companyVatSummary(mcId, from, to, view);
+  const directions = { ...Object.fromEntries(ledgerDirections(mcId)), ...view };
+  return computeVatSummary(listInvoices(mcId), from, to, directions, homeCountryOf(mcId));
+}
+
+export interface CashReceipt {
+  /** The document's program id. */
+  doc: string | null;
+  /** The id of the cash move. */
+  move: string;
+  date: string | null;
+}
+
+/** Of several rows with one program id the primary managed client's, else the first. */
+function rowsByProgramId(mcId: number, programIds: (string | null)[]): Map<string | null, DocumentRow> {
+  const scope = scopeSql(mcId);
+  const rows = sql<DocumentRow>(
+    `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND qzid IN (SELECT value FROM json_each(?))
+     ORDER BY managed_client_id = ? DESC, id`,
+  ).all(...scope.args, JSON.stringify(programIds), primaryOf(mcId));
+  return new Map(uniqueBy(rows, (row) => row.qzid).map((row) => [row.qzid, row]));
+}
+
+/** Each document counts once, as money out on its first move. Null when no receipt names a document. */
+export function cashVatSummary(mcId: number, receipts: readonly CashReceipt[]): VatReport | null {
+  const named = receipts.filter((receipt) => receipt.doc);
+  if (named.length === 0) return null;
+  const firsts = uniqueBy(named, (receipt) => receipt.doc);
+  const programIds = firsts.map((receipt) => receipt.doc);
+  const rows = rowsByProgramId(mcId, programIds);
+  const documents = firsts.flatMap(({ doc, move, date }) => {
+    const row = rows.get(doc);
+    const stored = row && rowToStored(row);
+    return stored ? [{ ...stored, linkedTransferId: move, issueDate: stored.issueDate || date }] : [];
+  });
+  const directions = Object.fromEntries(firsts.map(({ move }) => [move, 'out']));
+  return computeVatSummary(documents, '0000-01-01', '9999-12-31', directions, homeCountryOf(primaryOf(mcId)));
+}

@@ -1,0 +1,13 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { record, text } from '#shared/values';
+import type { Directions } from './compute';
+import { vatSummary } from './index';
+
+function directionsOf(sent: unknown): Directions {
+  return Object.fromEntries(Object.entries(record(sent)).map(([key, direction]) => [key, text(direction)]));
+}
+
+export const vatSummaryOperations = {
+  invoiceVatSummary: (_sender: Sender, id: number, from: string, to: string, directionByTransferId?: Directions) =>
+    vatSummary(Number(id), text(from), text(to), directionsOf(directionByTransferId)),
+} satisfies Operations;

@@ -1,0 +1,102 @@
+import { beforeEach, expect, test } from 'vitest';
+import { startOfflineCore } from '#testing/core';
+import { addBank, insertRow } from '#testing/fixtures/store';
+import { supplierVatCountry } from './compute';
+import { cashVatSummary, vatSummary } from './index';
+
+const [FROM, TO] = ['2026-04-01', '2026-06-30'];
+
+let core: Awaited<ReturnType<typeof startOfflineCore>>;
+let mcId: number;
+
+function addDocument(reading: object, columns: Record<string, string | number> = {}): number {
+  const usual = {
+    issueDate: '2026-05-10',
+    vendor: { vatId: 'IT01748230081' },
+    vatRate: 22,
+    subtotal: 100,
+    vatAmount: 22,
+  };
+  const parsed_json = JSON.stringify({ ...usual, ...reading });
+  return insertRow('parsed_invoices', { managed_client_id: mcId, parsed_json, ...columns });
+}
+
+function addPayment(bank: number, transferId: string, direction: string): void {
+  insertRow('bank_transactions', { managed_client_id: bank, transfer_id: transferId, direction });
+}
+
+beforeEach(async () => {
+  core = await startOfflineCore();
+  mcId = addBank('Aurora', { vat_country: 'MT' });
+});
+
+test('documents are summed on the side of their payment, by rate, currency and country', async () => {
+  addPayment(mcId, 'paid', 'out');
+  addPayment(mcId, 'moved', 'neutral');
+  const paid = { linked_transfer_id: 'paid' };
+  addDocument({ issueDate: TO }, { ...paid, vat_claimable: 22 });
+  addDocument({ documentType: 'credit_note', vatLines: [{ rate: 22, taxable: 50, tax: -11 }] }, paid);
+  addDocument({ currency: 'USD' }, { ...paid, vat_claimable: 20, vat_claim_flags: '["vat:refund"]' });
+  addDocument({ vendor: {}, subtotal: null }, { ...paid, vat_claim_status: 'pending', vat_claimable_eligible: 5 });
+  addDocument({ issueDate: FROM }, { linked_transfer_id: 'on screen' });
+  addDocument({}, { linked_transfer_id: 'moved' });
+  addDocument({ documentType: 'proforma' }, paid);
+  addDocument({ issueDate: '2026-07-01' }, paid);
+  addDocument({ issueDate: null }, paid);
+
+  const { summary, rows } = await core.bridge.invoiceVatSummary(mcId, FROM, TO, { 'on screen': 'in' });
+  expect(rows.map((row) => row.bucket)).toEqual(['output', 'input', 'input', 'input', 'unlinked', 'input']);
+  expect(summary).toMatchObject({
+    input: {
+      buckets: [
+        { rate: 22, currency: 'EUR', taxable: 50, tax: 11, count: 2 },
+        { rate: 22, currency: 'USD', taxable: 100, tax: 22, count: 1 },
+      ],
+      invoiceCount: 4,
+      claimable: 42,
+    },
+    needsDate: 1,
+    claimablePending: 5,
+    claimableByCurrency: { EUR: { deductible: 22, refund: 0, pending: 5 }, USD: { deductible: 0, refund: 20 } },
+    byCountry: [
+      { country: 'IT', name: 'Italy', input: { invoiceCount: 3, claimable: 42 } },
+      { country: 'MT', output: { totalTax: 22 } },
+      { country: 'UNKNOWN', input: { invoiceCount: 1, buckets: [] } },
+    ],
+  });
+});
+
+test('equal transfer ids of two banks are kept apart', () => {
+  const second = addBank('Second bank');
+  addPayment(mcId, '7', 'out');
+  addPayment(second, '7', 'in');
+  addDocument({}, { linked_transfer_id: '7' });
+  addDocument({}, { linked_transfer_id: '7', linked_transfer_mc: second });
+  const sides = (view = {}) =>
+    vatSummary(mcId, FROM, TO, view).rows.map((row) => `${row.linkedTransferId} ${row.bucket}`);
+  expect(sides()).toEqual(['7 input', '7 output']);
+  expect(sides({ 7: 'neutral', [`${second}:7`]: 'out' })).toEqual(['7 unlinked', '7 input']);
+});
+
+test('a cash receipt counts once, as input, dated by its move when it has no date', () => {
+  const sha = 'b'.repeat(64);
+  addDocument({ issueDate: null }, { file_hash: sha });
+  const receipts = [`qz:doc:${sha}`, `qz:doc:${sha}`, 'qz:doc:lost'].map((doc, n) => ({
+    doc,
+    move: `m${n}`,
+    date: FROM,
+  }));
+  expect(cashVatSummary(mcId, receipts)?.rows).toMatchObject([
+    { bucket: 'input', linkedTransferId: 'm0', issueDate: FROM },
+  ]);
+  expect(cashVatSummary(mcId, [{ doc: null, move: 'm', date: FROM }])).toBeNull();
+});
+
+test.each([
+  [{ vatId: 'EL 094259216', countryCode: 'CY' }, 'GR'],
+  [{ vatId: 'CHE-123.456.789 MWST', countryCode: 'CH' }, 'CH'],
+  [{ vatId: 'ZZ123456', countryCode: 'MC' }, 'FR'],
+  [{ vatId: '47193820566' }, null],
+])('the supplier %j charges VAT in %s', (vendor, country) => {
+  expect(supplierVatCountry(vendor)).toBe(country);
+});

@@ -1,0 +1,186 @@
+/**
+ * What the signed-in person may do in a company. Nothing here talks to the network.
+ *
+ * A company without an access row is not restricted. A row that cannot be read is therefore never taken
+ * for a missing one: the checks refuse, and the look-ups throw.
+ */
+import { log } from '#core/app/log';
+import { ABILITY_WORDS, type NeededAbility, recordWriteAbility } from '#shared/abilities';
+import { now } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { parseJson, texts } from '#shared/values';
+import {
+  type AccessRow,
+  type AccessState,
+  type AccessVia,
+  rowOfCompany,
+  rowOfManagedClient,
+  rowsOfPerson,
+} from './access-rows';
+import { NotAllowed } from './errors';
+import { legacyKeysAllowed } from './one-sign-in';
+import { currentPersonUid, sessionActive } from './session-store';
+
+/** How long a grant holds without the service confirming it. */
+const GRANT_FRESH_MS = 72 * HOUR_MS;
+
+const ACCESS_UNREADABLE = 'Your access to this company could not be checked — try again in a moment.';
+
+export interface AccessRecord {
+  companyUid: string;
+  /** The company's primary managed client; null while the company is not on this Mac. */
+  managedClientId: number | null;
+  companyName: string | null;
+  companyType: string | null;
+  membershipUid: string | null;
+  role: string | null;
+  title: string | null;
+  abilities: string[];
+  canAdmin: boolean;
+  via: AccessVia;
+  state: AccessState;
+  bankKind: string | null;
+  /** When the service last confirmed the grant. */
+  grantedAt: string | null;
+  frozenAt: string | null;
+}
+
+function toAccessRecord(row: AccessRow): AccessRecord {
+  return {
+    companyUid: row.company_uid,
+    managedClientId: row.managed_client_id,
+    companyName: row.company_name,
+    companyType: row.company_type,
+    membershipUid: row.membership_uid,
+    role: row.role,
+    title: row.title,
+    abilities: texts(parseJson(row.abilities)),
+    canAdmin: Boolean(row.can_admin),
+    via: row.via === 'key' && !legacyKeysAllowed() ? 'godmode' : row.via,
+    state: row.state,
+    bankKind: row.bank_kind,
+    grantedAt: row.granted_at,
+    frozenAt: row.frozen_at,
+  };
+}
+
+export function accessOf(mcId: number): AccessRecord | null {
+  const personUid = currentPersonUid();
+  const row = personUid ? rowOfManagedClient(personUid, mcId) : null;
+  return row && toAccessRecord(row);
+}
+
+export function accessByUid(companyUid: string): AccessRecord | null {
+  const row = rowOfCompany(companyUid);
+  return row && row.person_uid === currentPersonUid() ? toAccessRecord(row) : null;
+}
+
+/** By company name. */
+export function listAccess(): AccessRecord[] {
+  const personUid = currentPersonUid();
+  return personUid ? rowsOfPerson(personUid).map(toAccessRecord) : [];
+}
+
+function isLiveSignIn(access: AccessRecord | null): boolean {
+  return access !== null && access.via !== 'key' && access.state !== 'frozen';
+}
+
+/** Whether the company's calls are signed as the person. */
+export function personModeFor(mcId: number): boolean {
+  return isLiveSignIn(accessOf(mcId)) && sessionActive();
+}
+
+/** Whether the company would be worked as the person, had the sign-in not ended. */
+export function signInExpiredFor(mcId: number): boolean {
+  return isLiveSignIn(accessOf(mcId)) && !sessionActive();
+}
+
+export function signedInAccount(mcId: number): boolean {
+  const access = accessOf(mcId);
+  return access !== null && access.via !== 'key';
+}
+
+export function networkCompanyType(mcId: number): string | null {
+  return accessOf(mcId)?.companyType ?? null;
+}
+
+export function isFrozen(mcId: number): boolean {
+  return accessOf(mcId)?.state === 'frozen';
+}
+
+export function isInactive(mcId: number): boolean {
+  const access = accessOf(mcId);
+  return access !== null && access.state !== 'active';
+}
+
+/** Judges the company's access, or answers `refusal` when it cannot be read. */
+function check<Verdict>(mcId: number, judge: (access: AccessRecord | null) => Verdict, refusal: Verdict): Verdict {
+  try {
+    return judge(accessOf(mcId));
+  } catch (error) {
+    log.warn(`[identity] mc=${mcId}: access not read — ${errorText(error, 120)}`);
+    return refusal;
+  }
+}
+
+function holds(access: AccessRecord, ability: NeededAbility): boolean {
+  return ability === 'member' || access.abilities.includes(ability);
+}
+
+/** Whether data of that ability may be shown. */
+export function mayRead(mcId: number, ability: NeededAbility): boolean {
+  return check(
+    mcId,
+    (access) => access?.via !== 'member' || (access.state !== 'frozen' && holds(access, ability)),
+    false,
+  );
+}
+
+function refusalOf(access: AccessRecord | null, ability: NeededAbility): string | null {
+  if (!access || access.via === 'key') return null;
+  const name = access.companyName || 'this company';
+  if (access.state === 'frozen')
+    return `Your access to ${name} was removed on Tolvik Online — this is a read-only copy.`;
+  if (access.via === 'godmode' && !holds(access, ability)) {
+    return `You can view ${name} as Tolvik support; acting needs a role in the company.`;
+  }
+  if (!sessionActive()) return 'Sign in again to Tolvik Online to make changes.';
+  if (!holds(access, ability)) {
+    return `Your role in ${name} doesn’t allow you to ${ABILITY_WORDS[ability] ?? ability}. Ask a manager to change your role.`;
+  }
+  const fresh = now() - Date.parse(access.grantedAt ?? '') <= GRANT_FRESH_MS;
+  if (fresh) return null;
+  return `Tolvik Online hasn’t confirmed your access to ${name} for over 3 days — connect to the internet once, then try again.`;
+}
+
+/** Why the person may not act; null when they may. */
+export function denyReason(mcId: number, ability: NeededAbility): string | null {
+  return check(mcId, (access) => refusalOf(access, ability), ACCESS_UNREADABLE);
+}
+
+function kindRefusalOf(access: AccessRecord | null): string | null {
+  const refusal = refusalOf(access, 'people.admin');
+  if (!refusal || !access || access.state === 'frozen' || !sessionActive() || holds(access, 'people.admin'))
+    return refusal;
+  const name = access.companyName || 'the company';
+  return `Only ${name}’s Owners and Managers, or Tolvik, can change what kind of company it is.`;
+}
+
+/** Why the person may not change what kind of company it is; null when they may. */
+export function kindDenyReason(mcId: number): string | null {
+  return check(mcId, kindRefusalOf, ACCESS_UNREADABLE);
+}
+
+export function canAct(mcId: number, ability: NeededAbility): boolean {
+  return denyReason(mcId, ability) === null;
+}
+
+export function assertCan(mcId: number, ability: NeededAbility): void {
+  const refusal = denyReason(mcId, ability);
+  if (refusal) throw new NotAllowed(refusal);
+}
+
+export function mayWriteRecord(mcId: number, kind: string): boolean {
+  return canAct(mcId, recordWriteAbility(kind));
+}

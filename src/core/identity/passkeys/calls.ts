@@ -1,0 +1,55 @@
+/** The service's passkey routes, and the words for what they refuse. */
+import { type Answer, type HttpMethod, personCall } from '#core/network/client';
+import { personUrl } from '#core/network/endpoint';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { type Refusal, refusal } from '../refusals';
+import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-methods/words';
+
+export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
+export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
+export const UNREACHABLE = 'Tolvik Online could not be reached — try again in a moment.';
+export const UNREADABLE_REQUEST = 'Tolvik Online’s passkey request could not be read — try again.';
+
+const USE_PASSWORD = 'use your password for now';
+const USE_CODE = 'enter your code, or sign in again, for now';
+
+/** For a service that does not take a call yet: what it is, and what the person can do meanwhile. */
+const CALLS = {
+  signIn: ['passkey sign-in', USE_PASSWORD],
+  stepUp: ['a passkey here', USE_CODE],
+  actProof: ['a passkey here', 'try again in a moment'],
+  signInHandoff: ['a passkey sign-in from the browser', USE_PASSWORD],
+  stepUpHandoff: ['a passkey renewal from the browser', USE_CODE],
+  handoffPoll: ['this hand-off', USE_PASSWORD],
+  list: ['the passkey list', 'your passkeys show here once it does'],
+  add: ['a new passkey', 'add one on Tolvik Online in your browser meanwhile'],
+  remove: ['removing a passkey', 'remove it on Tolvik Online in your browser meanwhile'],
+} as const;
+
+export type PasskeyCall = keyof typeof CALLS;
+
+export function serverWords(answer: Answer, call: PasskeyCall): string {
+  const { status, code, message } = answer;
+  const [what, meanwhile] = CALLS[call];
+  if (code === SIGN_IN_CODES.routeClosed) {
+    return `${(message || 'This passkey call is not open').replace(/[.!?]$/, '')} on Tolvik Online yet — ${meanwhile}.`;
+  }
+  if (routeClosed(answer)) return `Tolvik Online does not take ${what} yet — ${meanwhile}.`;
+  if (status === 401 && (code === ANSWER_CODES.sessionExpired || code === ANSWER_CODES.tokenReplaced)) {
+    return SIGN_IN_EXPIRED;
+  }
+  const own = ownWords(answer);
+  if (own) return own;
+  if (status === 429) return TOO_MANY_TRIES;
+  if (status >= 500) return `Tolvik Online could not answer (HTTP ${status}) — try again in a moment.`;
+  return `Tolvik Online refused it (HTTP ${status}${code === null ? '' : ` · ${code}`}).`;
+}
+
+export function refusedCall(answer: Answer | null, call: PasskeyCall, unanswered = UNREACHABLE): Refusal {
+  return answer ? refusal(serverWords(answer, call), answer.code) : refusal(unanswered);
+}
+
+/** Null when no answer came. */
+export function callAsPerson(method: HttpMethod, path: string, body?: unknown): Promise<Answer | null> {
+  return personCall(method, personUrl(path), null, body).catch(() => null);
+}

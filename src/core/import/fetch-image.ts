@@ -1,0 +1,93 @@
+/** Fetches the file of a document that came as a link. */
+import { withAbortAfter } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+
+const DOWNLOAD_TIMEOUT_MS = 30 * SECOND_MS;
+const MAX_REDIRECTS = 20;
+const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
+const LONGEST_STEM = 40;
+const PDF_HEADER_WITHIN = 512;
+
+const EXTENSIONS = new Map([
+  ['image/jpeg', '.jpg'],
+  ['image/jpg', '.jpg'],
+  ['image/png', '.png'],
+  ['image/heic', '.heic'],
+  ['image/webp', '.webp'],
+  ['application/pdf', '.pdf'],
+]);
+
+/** Each is tried on the first bytes, read one character to a byte. */
+const SIGNATURES: [pattern: RegExp, mime: string][] = [
+  [/^\xff\xd8\xff/, 'image/jpeg'],
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the signature holds them
+  [/^\x89PNG\r\n\x1a\n/, 'image/png'],
+  [/^RIFF.{4}WEBP/s, 'image/webp'],
+  [/^.{4}ftyp(heic|heix|hevc|hevx|heim|heis|mif1|msf1)/s, 'image/heic'],
+  [/%PDF-/, 'application/pdf'],
+];
+
+export interface FetchedFile {
+  buf: Buffer;
+  /** With its point. */
+  ext: string;
+  mime: string;
+}
+
+interface FetchOptions {
+  /** Accepted from the bytes themselves when the server names no type that we know. */
+  expectMime?: string | null;
+  /** Asked before each redirect is followed. The first address is the caller's to test. */
+  allowRedirect?(url: string): boolean;
+}
+
+export function extFromMime(mime: string): string | null {
+  return EXTENSIONS.get(mime) ?? (mime.startsWith('image/') ? '.img' : null);
+}
+
+export function sniffDocMime(bytes: Uint8Array): string | null {
+  const head = Buffer.from(bytes.subarray(0, PDF_HEADER_WITHIN)).toString('latin1');
+  return SIGNATURES.find(([pattern]) => pattern.test(head))?.[1] ?? null;
+}
+
+/** An outside id made fit to be part of a file's name. */
+export function safeStem(id: string): string {
+  return id.replace(/[^\w.-]+/g, '_').slice(0, LONGEST_STEM);
+}
+
+async function follow(link: string, signal: AbortSignal, { allowRedirect }: FetchOptions): Promise<Response> {
+  if (!allowRedirect) return fetch(link, { signal });
+  let url = link;
+  for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
+    const response = await fetch(url, { signal, redirect: 'manual' });
+    const location = response.headers.get('location');
+    if (!location || !REDIRECT_STATUSES.includes(response.status)) return response;
+    await response.body?.cancel();
+    url = new URL(location, url).href;
+    if (!allowRedirect(url)) throw new Error(`redirected to ${new URL(url).host}, which is not allowed`);
+  }
+  throw new Error('too many redirects');
+}
+
+function typeOf(response: Response, bytes: Buffer, expectMime: string | null | undefined): string {
+  const declared = (response.headers.get('content-type') ?? '').replace(/;.*/s, '').trim().toLowerCase();
+  if (extFromMime(declared) || !expectMime) return declared;
+  const expected = expectMime.trim().toLowerCase().replace('image/jpg', 'image/jpeg');
+  return sniffDocMime(bytes) === expected ? expected : declared;
+}
+
+export function fetchImage(link: string, options: FetchOptions = {}): Promise<FetchedFile> {
+  return withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal) => {
+    const response = await follow(link, signal, options);
+    if (!response.ok) {
+      await response.body?.cancel();
+      throw new Error(`HTTP ${response.status}`);
+    }
+    const buf = Buffer.from(await response.arrayBuffer());
+    if (buf.length === 0) throw new Error('Empty document body');
+    const mime = typeOf(response, buf, options.expectMime);
+    const ext = extFromMime(mime);
+    if (!ext) throw new Error(`Unsupported document type: ${mime || 'unknown'}`);
+    return { buf, ext, mime };
+  });
+}

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { sql } from '#core/store/db';
+import { startOfflineCore } from '#testing/core';
+import { addBank, bankTransaction } from '#testing/ledger';
+import { getStoredOne, setCategory, upsertTransactions } from '../transactions';
+import { onBankWrite } from '../write-notices';
+import { recomputeAllAllocations, scheduleAllocation } from './index';
+import { lineCategory, type SplitLine, splitByLines } from './split';
+
+const FUEL = 'Fuel & bunkering';
+const BERTH = 'Berthing & port';
+const STORES = 'Provisions & supplies';
+const line = (description: string, total: number, vatRate?: number): SplitLine => ({ description, total, vatRate });
+
+test.each([
+  ['Gas-oil 400 l', FUEL],
+  ['BMB95', FUEL],
+  ['Marina fuel dock', FUEL],
+  ['Lučke  pristojbe', BERTH],
+  ['Odvoz: SMEĆE', BERTH],
+  ['Customs formalities', 'Agency & management'],
+  ['Boravišna pristojba', 'Taxes & duties'],
+  ['Hull polishing', 'Maintenance & repairs'],
+  ['P & I call', 'Insurance'],
+  ['Marinade', null],
+  ['Povez', null],
+  ['Vezšina', null],
+])('the line "%s" is %s', (description, category) => {
+  expect(lineCategory({ description, category: 'Internal transfer' }).category).toBe(category);
+});
+
+test("the reader's category comes first, and a station's other lines are fuel", () => {
+  expect(lineCategory({ description: 'Diesel', category: 'Other' })).toEqual({ category: 'Other', source: 'reader' });
+  expect(lineCategory({ description: 'Coffee' }, 'INA d.d.')).toEqual({ category: FUEL, source: 'station' });
+});
+
+test.each<[string, SplitLine[], number | null, number, [string, number][] | undefined]>([
+  [
+    'unknown lines join the largest',
+    [line('fuel', 70, 25), line('provisions', 20), line('misc', 10)],
+    17.5,
+    11750,
+    [
+      [FUEL, 9750],
+      [STORES, 2000],
+    ],
+  ],
+  ['less than half known', [line('fuel', 40), line('misc', 60)], null, 10000, undefined],
+  ['exactly half known', [line('fuel', 50), line('misc', -50)], null, 10000, [[FUEL, 10000]]],
+  [
+    'the odd cent goes to the first',
+    [line('berth', 1), line('fuel', 1), line('groceries', 1)],
+    null,
+    100,
+    [
+      [BERTH, 34],
+      [FUEL, 33],
+      [STORES, 33],
+    ],
+  ],
+  [
+    'further VAT falls on taxed lines',
+    [line('fuel', 50, 10), line('berth', 50)],
+    20,
+    12000,
+    [
+      [FUEL, 7000],
+      [BERTH, 5000],
+    ],
+  ],
+])('%s', (_name, lines, vatAmount, paid, expected) => {
+  const split = splitByLines([{ lines, vatLines: [], vatAmount, weight: paid, vendor: null }], paid);
+  expect(split?.map(({ category, cents }) => [category, cents])).toEqual(expected);
+});
+
+function linkDocument(bank: number, role: string, total: number, lineItems: SplitLine[]): void {
+  const { lastInsertRowid } = sql(
+    'INSERT INTO parsed_invoices (managed_client_id, total, parsed_json) VALUES (?, ?, ?)',
+  ).run(bank, total, JSON.stringify({ lineItems }));
+  sql(
+    "INSERT INTO document_links (managed_client_id, invoice_id, transfer_id, role, status) VALUES (?, ?, 't-1', ?, 'active')",
+  ).run(bank, lastInsertRowid, role);
+}
+
+test("a payment follows its documents, but never over a person's choice", async () => {
+  const core = await startOfflineCore();
+  const bank = addBank();
+  upsertTransactions(bank, [bankTransaction()]);
+  let notices = 0;
+  onBankWrite(() => notices++);
+  const payment = () => getStoredOne(bank, 't-1');
+
+  linkDocument(bank, 'proforma', 100, [line('berth', 100)]);
+  scheduleAllocation(bank, ['t-1']);
+  await core.clock.advance(1500);
+  expect(payment()).toMatchObject({ category: BERTH, categorySource: 'invoice' });
+
+  linkDocument(bank, 'invoice', 25, [line('groceries', 1)]);
+  linkDocument(bank, 'receipt', 75, [line('diesel', 1)]);
+  expect([recomputeAllAllocations(), recomputeAllAllocations(), notices]).toEqual([1, 1, 2]);
+  expect(payment()).toMatchObject({
+    category: FUEL,
+    categorySplit: [
+      { category: FUEL, cents: 7500, share: 0.75 },
+      { category: STORES, cents: 2500, share: 0.25 },
+    ],
+  });
+
+  sql('DELETE FROM document_links').run();
+  recomputeAllAllocations([bank]);
+  expect(payment()).toMatchObject({ category: null, categorySource: null, categorySplit: null });
+
+  setCategory(bank, 't-1', 'Other', 'manual');
+  linkDocument(bank, 'invoice', 100, [line('diesel', 1)]);
+  recomputeAllAllocations();
+  expect(payment()).toMatchObject({ category: 'Other', categorySplit: [{ category: FUEL }] });
+});

@@ -1,0 +1,159 @@
+/**
+ * Each payment's split over categories, by the lines of its documents. It is derived: every device works it out from its
+ * own links and readings.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { sql, transaction } from '#core/store/db';
+import type { CategoryShare } from '#shared/bank-records';
+import { after } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import { toCents } from '#shared/money';
+import { type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
+import { categoriesWritten, type TransactionRow } from '../transactions';
+import { type SplitDocument, type SplitEntry, type SplitLine, splitByLines } from './split';
+
+interface Payment {
+  mcId: number;
+  transferId: string;
+}
+
+type PaymentRow = Pick<TransactionRow, 'amount' | 'currency' | 'category' | 'category_source'>;
+
+interface LinkedDocument {
+  id: number;
+  role: string;
+  allocated_amount: number | null;
+  total: number | null;
+  parsed_json: string | null;
+}
+
+const GATHER_MS = 1500;
+const OF_PAYMENT = 'managed_client_id = @mcId AND transfer_id = @transferId';
+
+/** The roles whose documents say what a payment bought. */
+const PRIMARY = ['invoice', 'receipt'];
+
+const state = perRun(() => ({ due: new Map<string, Payment>() }));
+
+/** Largest part first. */
+export function allocationOf(mcId: number, transferId: string): CategoryShare[] {
+  return sql<CategoryShare>(`
+    SELECT category, amount_cents AS cents, share FROM category_allocations
+    WHERE ${OF_PAYMENT} ORDER BY amount_cents DESC, category
+  `).all({ mcId, transferId });
+}
+
+/** A pro forma counts only until the real invoice or receipt is linked. */
+function evidenceOf(payment: Payment): LinkedDocument[] {
+  const linked = sql<LinkedDocument>(`
+    SELECT document.id, link.role, link.allocated_amount, document.total, document.parsed_json
+    FROM document_links AS link JOIN parsed_invoices AS document ON document.id = link.invoice_id
+    WHERE link.managed_client_id = @mcId AND link.transfer_id = @transferId AND link.status = 'active'
+    ORDER BY link.id
+  `).all(payment);
+  const primary = linked.filter(({ role }) => PRIMARY.includes(role));
+  return primary.length > 0 ? primary : linked.filter(({ role }) => role === 'proforma');
+}
+
+const figure = (value: unknown) => (typeof value === 'number' ? value : null);
+
+function splitLine(line: JsonRecord): SplitLine {
+  return {
+    description: text(line.description),
+    total: figure(line.total),
+    vatRate: figure(line.vatRate),
+    vatAmount: figure(line.vatAmount),
+    category: textOrNull(line.category),
+  };
+}
+
+function splitDocument(linked: LinkedDocument): SplitDocument {
+  const reading = record(parseJson(linked.parsed_json));
+  return {
+    lines: records(reading.lineItems).map(splitLine),
+    vatLines: records(reading.vatLines).map(({ tax }) => ({ tax: figure(tax) ?? 0 })),
+    vatAmount: figure(reading.vatAmount),
+    weight: Math.abs(linked.allocated_amount ?? linked.total ?? 1),
+    vendor: textOrNull(record(reading.vendor).name),
+  };
+}
+
+/** Answers whether the rows differ from those before. */
+function replaceRows(payment: Payment, split: SplitEntry[], currency: string | null, invoiceIds: string): boolean {
+  const before = allocationOf(payment.mcId, payment.transferId);
+  sql(`DELETE FROM category_allocations WHERE ${OF_PAYMENT}`).run(payment);
+  const insert = sql(`
+    INSERT INTO category_allocations (managed_client_id, transfer_id, category, amount_cents, currency, share, invoice_ids)
+    VALUES (@mcId, @transferId, @category, @cents, @currency, @share, @invoiceIds)
+  `);
+  for (const entry of split) insert.run({ ...payment, ...entry, currency, invoiceIds });
+  return !isDeepStrictEqual(before, allocationOf(payment.mcId, payment.transferId));
+}
+
+/**
+ * Gives the payment its largest part's category, or takes back one that a split gave. Answers whether it changed.
+ * The row's `updated_at` stays: nothing happened to the payment itself.
+ */
+function followSplit(payment: Payment, row: PaymentRow, largest: string | null): boolean {
+  const changes = largest
+    ? row.category_source !== 'manual' && row.category !== largest
+    : row.category_source === 'invoice';
+  if (!changes) return false;
+  const update = `UPDATE bank_transactions SET category = @category, category_source = @source WHERE ${OF_PAYMENT}`;
+  sql(update).run({ ...payment, category: largest, source: largest && 'invoice' });
+  return true;
+}
+
+export function recomputeAllocation(mcId: number, transferId: string): SplitEntry[] | null {
+  const payment = { mcId, transferId };
+  const query = `SELECT amount, currency, category, category_source FROM bank_transactions WHERE ${OF_PAYMENT}`;
+  const row = sql<PaymentRow>(query).get(payment);
+  if (!row) return null;
+  const paidCents = toCents(Math.abs(row.amount ?? 0));
+  const documents = evidenceOf(payment);
+  const split = paidCents > 0 ? splitByLines(documents.map(splitDocument), paidCents) : null;
+  transaction(() => {
+    const rowsChanged = replaceRows(
+      payment,
+      split ?? [],
+      row.currency || null,
+      documents.map(({ id }) => id).join(','),
+    );
+    const categoryChanged = followSplit(payment, row, split?.[0]?.category ?? null);
+    if (rowsChanged || categoryChanged) categoriesWritten(mcId, [transferId]);
+  });
+  return split;
+}
+
+/** Every payment that has a document or had a split. Answers how many have a split now. */
+export function recomputeAllAllocations(mcIds?: readonly number[]): number {
+  const payments = sql<Payment>(`
+    SELECT managed_client_id AS mcId, transfer_id AS transferId FROM document_links WHERE status = 'active'
+    UNION SELECT managed_client_id, transfer_id FROM category_allocations
+  `)
+    .all()
+    .filter(({ mcId }) => !mcIds || mcIds.includes(mcId));
+  return transaction(() => payments.filter(({ mcId, transferId }) => recomputeAllocation(mcId, transferId)).length);
+}
+
+function recomputeDue(): void {
+  const payments = [...state().due.values()];
+  state().due.clear();
+  for (const { mcId, transferId } of payments) {
+    try {
+      recomputeAllocation(mcId, transferId);
+    } catch (error) {
+      log.warn(`[categories] split failed — ${errorText(error, 160)}`);
+    }
+  }
+}
+
+/** Recomputes soon. Later requests join the first one's batch and do not put it off. */
+export function scheduleAllocation(mcId: number, transferIds: Iterable<string>): void {
+  const { due } = state();
+  const isArmed = due.size > 0;
+  for (const transferId of transferIds) due.set(`${mcId}:${transferId}`, { mcId, transferId });
+  if (!isArmed && due.size > 0) after(GATHER_MS, recomputeDue);
+}

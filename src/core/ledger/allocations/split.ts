@@ -1,0 +1,112 @@
+/** Shares a paid amount out over categories. The documents' amounts serve only as proportions, so currencies need not agree. */
+import type { LineItem, VatLine } from '#core/ai/reading/record';
+import { type Category, isCategory } from '#shared/categories';
+import { sum, sumBy } from '#shared/collections';
+import { roundTo } from '#shared/money';
+import { text } from '#shared/values';
+import { stationCategory } from '../categorize/rules';
+import { categoryByWords } from './line-words';
+
+export type SplitLine = Partial<Pick<LineItem, 'description' | 'total' | 'vatRate' | 'vatAmount' | 'category'>>;
+
+export interface SplitDocument {
+  lines: SplitLine[];
+  vatLines: Partial<Pick<VatLine, 'tax'>>[];
+  vatAmount: number | null;
+  /** How much of the payment this document stands for, against the others. */
+  weight: number;
+  vendor: string | null;
+}
+
+export interface SplitEntry {
+  category: Category;
+  cents: number;
+  share: number;
+}
+
+export interface LineCategory {
+  category: Category | null;
+  source: 'reader' | 'words' | 'station' | null;
+}
+
+interface Part {
+  category: Category | null;
+  weight: number;
+}
+
+/** With less of the value accounted for, a split would be a guess. */
+const MIN_KNOWN_SHARE = 0.5;
+const HALF_A_CENT = 0.005;
+
+export function lineCategory(line: SplitLine, vendor?: string | null): LineCategory {
+  if (isCategory(line.category) && line.category !== 'Internal transfer') {
+    return { category: line.category, source: 'reader' };
+  }
+  const byWords = categoryByWords(text(line.description));
+  if (byWords) return { category: byWords, source: 'words' };
+  const station = stationCategory(vendor);
+  return station ? { category: station.category, source: 'station' } : { category: null, source: null };
+}
+
+const netOf = (line: SplitLine) => Math.abs(line.total ?? 0);
+const rateOf = (line: SplitLine) => Math.max(0, line.vatRate ?? 0);
+
+function ownVatOf(line: SplitLine): number {
+  return typeof line.vatAmount === 'number' ? Math.abs(line.vatAmount) : (netOf(line) * rateOf(line)) / 100;
+}
+
+/** Each line with its VAT. What the document charges beyond the lines' own VAT falls on the taxed lines, or on all. */
+function grossLines(document: SplitDocument): { line: SplitLine; gross: number }[] {
+  const lines = document.lines.filter((line) => Number.isFinite(line.total) && line.total !== 0);
+  const documentVat = Math.abs(document.vatAmount ?? sumBy(document.vatLines, ({ tax }) => Math.abs(tax ?? 0)));
+  const rest = documentVat - sumBy(lines, ownVatOf);
+  const taxed = lines.filter((line) => rateOf(line) > 0);
+  const bearers = new Set(taxed.length > 0 ? taxed : lines);
+  const bearersNet = sumBy(bearers, netOf);
+  return lines.map((line) => {
+    const spread = rest > HALF_A_CENT && bearers.has(line) ? (rest * netOf(line)) / bearersNet : 0;
+    return { line, gross: netOf(line) + (ownVatOf(line) + spread) };
+  });
+}
+
+function partsOf(document: SplitDocument): Part[] {
+  if (document.weight <= 0) return [];
+  const lines = grossLines(document);
+  const documentGross = sumBy(lines, ({ gross }) => gross);
+  return lines.map(({ line, gross }) => ({
+    category: lineCategory(line, document.vendor).category,
+    weight: (gross / documentGross) * document.weight,
+  }));
+}
+
+/** Whole cents that add up to the paid cents: each gets its floor, and the largest fractions get one more. */
+function inWholeCents(exact: { category: Category; cents: number }[], paidCents: number): SplitEntry[] {
+  const missing = paidCents - sumBy(exact, ({ cents }) => Math.floor(cents));
+  const roundedUp = new Set(exact.toSorted((one, other) => (other.cents % 1) - (one.cents % 1)).slice(0, missing));
+  return exact
+    .map((part) => {
+      const cents = Math.floor(part.cents) + (roundedUp.has(part) ? 1 : 0);
+      return { category: part.category, cents, share: roundTo(cents / paidCents, 4) };
+    })
+    .filter(({ cents }) => cents > 0)
+    .sort((one, other) => other.cents - one.cents);
+}
+
+/** Largest part first. Lines without a category join the largest; null when they are more than half of the value. */
+export function splitByLines(documents: readonly SplitDocument[], paidCents: number): SplitEntry[] | null {
+  const parts = documents.flatMap(partsOf);
+  const weights = new Map<Category, number>();
+  for (const { category, weight } of parts) {
+    if (category) weights.set(category, (weights.get(category) ?? 0) + weight);
+  }
+  const total = sum(parts.map(({ weight }) => weight));
+  const known = sumBy(parts, ({ category, weight }) => (category ? weight : 0));
+  if (total <= 0 || known / total < MIN_KNOWN_SHARE) return null;
+  const exact = [...weights]
+    .sort(([, one], [, other]) => other - one)
+    .map(([category, weight], rank) => ({
+      category,
+      cents: ((rank === 0 ? weight + (total - known) : weight) / total) * paidCents,
+    }));
+  return inWholeCents(exact, paidCents);
+}

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { sql } from '#core/store/db';
+import { startOfflineCore } from '#testing/core';
+import { addBank, bankTransaction } from '#testing/ledger';
+import { getStored, setCategory, upsertTransactions } from '../transactions';
+import { categorizeStored, pendingMerchantCount } from './index';
+import { rememberMerchantCategory, setCached } from './merchants';
+import { merchantItem, question, readAnswer } from './prompt';
+
+function verdicts(bank: number): Record<string, string> {
+  const rows = getStored(bank).transfers;
+  return Object.fromEntries(rows.map((txn) => [txn.id, `${txn.category} (${txn.categorySource})`]));
+}
+
+test('without the model, the rules decide what they can, in their order', async () => {
+  const core = await startOfflineCore();
+  const bank = addBank();
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'fee', type: 'FEE', partnerName: 'Tifon' }),
+    bankTransaction({ id: 'nameless', narrative: '2026/17' }),
+    bankTransaction({ id: 'station', merchant: 'INA Hvar' }),
+    bankTransaction({ id: 'refund', merchant: 'INA Hvar', amount: 20 }),
+    bankTransaction({ id: 'chosen', merchant: 'Tifon 12' }),
+    bankTransaction({ id: 'invoiced', sameProfile: true }),
+    bankTransaction({ id: 'transfer', narrative: 'Petrol money' }),
+  ]);
+  sql(
+    "INSERT INTO parsed_invoices (managed_client_id, vendor_name, linked_transfer_id) VALUES (?, 'Lav', 'invoiced')",
+  ).run(bank);
+  setCached('INA HVAR', 'Refunds', 'ai');
+  setCached('LAV', 'Berthing & port', 'ai');
+  rememberMerchantCategory('Tifon', 'Food & dining');
+  setCached('TIFON', 'Other', 'ai');
+
+  expect(await core.bridge.bankCategorize(bank)).toEqual({ classified: 6 });
+  expect(verdicts(bank)).toEqual({
+    fee: 'Banking fees (structural)',
+    nameless: 'Other (structural)',
+    station: 'Fuel & bunkering (rule:station)',
+    refund: 'Refunds (cache)',
+    chosen: 'Food & dining (cache)',
+    invoiced: 'Berthing & port (cache)',
+    transfer: 'null (null)',
+  });
+  expect([pendingMerchantCount(bank), core.events('bankCategorized')]).toEqual([1, [[bank]]]);
+});
+
+test("the sweeps mend older guesses once, and never a person's choice", async () => {
+  await startOfflineCore();
+  const bank = addBank();
+  upsertTransactions(bank, [
+    bankTransaction({ id: 'own', sameProfile: true }),
+    bankTransaction({ id: 'chosen', sameProfile: true }),
+    bankTransaction({ id: 'abroad', isExchange: true, cardLast4: '4417', merchant: 'Harrods' }),
+    bankTransaction({ id: 'station', merchant: 'OMV Split' }),
+  ]);
+  for (const key of ['own', 'abroad', 'station']) setCategory(bank, key, 'FX', 'ai');
+  setCategory(bank, 'station', 'Other', 'ai');
+  setCategory(bank, 'chosen', 'FX', 'manual');
+
+  await categorizeStored(bank);
+  expect(verdicts(bank)).toEqual({
+    own: 'Internal transfer (structural)',
+    chosen: 'FX (manual)',
+    abroad: 'null (null)',
+    station: 'Fuel & bunkering (rule:station)',
+  });
+
+  setCategory(bank, 'station', 'Other', 'ai');
+  await categorizeStored(bank);
+  expect(verdicts(bank).station).toBe('Other (ai)');
+});
+
+test('a person chooses a known category, or hands the row back to the rules', async () => {
+  const core = await startOfflineCore();
+  const bank = addBank();
+  upsertTransactions(bank, [bankTransaction({ id: 7, feeName: 'Monthly fee' })]);
+  await expect(core.bridge.bankSetCategory(bank, 7, 'Toys')).rejects.toThrow('Unknown category: Toys');
+  expect(await core.bridge.bankSetCategory(bank, 7, 'Insurance')).toBe('Insurance');
+  expect(verdicts(bank)).toEqual({ 7: 'Insurance (manual)' });
+  expect(await core.bridge.bankSetCategory(bank, 7, null)).toBeNull();
+  expect(verdicts(bank)).toEqual({ 7: 'Banking fees (structural)' });
+});
+
+test('each merchant is one line, and an answer is read out of whatever surrounds it', () => {
+  const cutAtBlank = merchantItem(bankTransaction({ partnerName: `${'A'.repeat(59)} B` }), undefined);
+  const invoiced = merchantItem(bankTransaction({ narrative: 'Berth\nJune', amount: 5 }), 'Lav');
+  expect(question([invoiced]).split('\n').slice(1)).toEqual(['LAV | IN | [INVOICE] Lav | Berth June']);
+
+  const entries = [
+    { key: 'A'.repeat(59), category: 'FX' },
+    { key: 'LAV', category: 'Boats' },
+    { key: 'UNASKED', category: 'FX' },
+  ];
+  expect(readAnswer(`Here: ${JSON.stringify(entries)}.`, [cutAtBlank, invoiced])).toEqual([
+    [cutAtBlank.key, 'FX'],
+    ['LAV', 'Other'],
+  ]);
+  expect(readAnswer('[{"key": "LAV", "categ', [invoiced])).toEqual([]);
+});

@@ -1,0 +1,66 @@
+import { beforeEach, expect, test } from 'vitest';
+import { range } from '#shared/collections';
+import { startCore, type TestCore } from '#testing/core';
+import { addBank, bankTransaction } from '#testing/ledger';
+import { countStored, getStoredOne, setCategory, upsertTransactions } from '../transactions';
+import { categorizeStored, pendingMerchantCount } from './index';
+import { recheckCategories } from './recheck';
+
+let core: TestCore;
+let bank: number;
+
+beforeEach(async () => {
+  core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  bank = addBank({ legal_name: 'Sea Holly Ltd' });
+});
+
+const requests = () => core.sandbox.model.calls.filter(({ name }) => name === 'merchants');
+
+/** A merchant key has no digits, so each marina is told apart by letters. */
+function marinaPayments(count: number) {
+  const letters = (index: number) => String(index).replace(/\d/g, (digit) => 'ABCDEFGHIJ'.charAt(Number(digit)));
+  return range(count).map((index) => bankTransaction({ id: index, partnerName: `Marina ${letters(index)}` }));
+}
+
+test('90 new merchants take three requests, and serve every company afterwards', async () => {
+  upsertTransactions(bank, [
+    ...marinaPayments(90),
+    bankTransaction({ id: 'fee', type: 'FEE' }),
+    bankTransaction({ id: 'station', merchant: 'INA Hvar' }),
+  ]);
+  expect(await categorizeStored(bank)).toEqual({ classified: 92 });
+  expect(countStored(bank, { category: 'Berthing & port' })).toBe(90);
+  expect(requests()[0]?.prompt.system).toContain('"Sea Holly Ltd"');
+
+  const other = addBank();
+  upsertTransactions(other, marinaPayments(1));
+  await categorizeStored(other);
+  expect(getStoredOne(other, 0)).toMatchObject({ category: 'Berthing & port', categorySource: 'cache' });
+  expect(requests()).toHaveLength(3);
+});
+
+test("a person's choice survives a pass and a re-check, even when made while the model is asked", async () => {
+  const chooseAndAnswer = (key: string, category: string) => () => {
+    setCategory(bank, key, 'Insurance', 'manual');
+    return JSON.stringify(['A', 'B', 'C'].map((letter) => ({ key: `MARINA ${letter}`, category })));
+  };
+  upsertTransactions(bank, marinaPayments(3));
+  core.sandbox.model.script('merchants', chooseAndAnswer('0', 'Other'));
+  expect(await categorizeStored(bank)).toEqual({ classified: 2 });
+
+  core.sandbox.model.script('merchants', chooseAndAnswer('1', 'Refunds'));
+  expect(await recheckCategories(bank)).toEqual({ merchants: 2, changed: 1 });
+  expect(range(3).map((key) => getStoredOne(bank, key)?.category)).toEqual(['Insurance', 'Insurance', 'Refunds']);
+});
+
+test('merchants that failed twice are not asked again, and make room for the 251st', async () => {
+  upsertTransactions(bank, marinaPayments(250));
+  upsertTransactions(bank, [bankTransaction({ id: 'late', date: '2026-06-11', partnerName: 'Late' })]);
+  core.sandbox.model.script('merchants', () => '[{"key": "LATE", "category": "Insurance"}]');
+  expect([await categorizeStored(bank), await categorizeStored(bank)]).toEqual([{ classified: 0 }, { classified: 0 }]);
+  expect(requests()).toHaveLength(14);
+
+  expect(await categorizeStored(bank)).toEqual({ classified: 1 });
+  expect([requests().length, pendingMerchantCount(bank)]).toEqual([15, 250]);
+});

@@ -1,0 +1,182 @@
+/**
+ * Gives stored transactions their categories: by their own fields, then by what is known of the merchant, and last by
+ * asking the model. A person's choice wins over all of these.
+ */
+import { isConfigured } from '#core/ai/credentials';
+import type { WaitReason } from '#core/ai/errors';
+import { attempt, background } from '#core/app/background';
+import { perRun } from '#core/app/lifecycle';
+import { queueCategoryChoice } from '#core/network/outbox/hooks';
+import { transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { appMeta } from '#core/store/settings';
+import type { BankTransaction } from '#shared/bank-records';
+import { type CategorySource, STATION_SOURCE, TAXONOMY_VERSION } from '#shared/categories';
+import { uniqueBy } from '#shared/collections';
+import { categoryOf, clearCategory, getUncategorized, setCategory } from '../transactions';
+import { classifyMerchants, isSettled, type PassOptions } from './classify';
+import { assertCategory, getCached, invoiceVendors, knownMerchants, type MerchantRow, setCached } from './merchants';
+import { broadcast } from './notice';
+import { type MerchantItem, merchantItem } from './prompt';
+import { merchantKeyOf, stationOf, structuralCategory } from './rules';
+import { sweepCardFx, sweepStations, sweepStructuralInternal } from './sweeps';
+
+export interface PassResult {
+  /** How many rows were given a category. */
+  classified: number;
+  waiting?: WaitReason;
+}
+
+interface Verdict {
+  category: string;
+  source: CategorySource;
+}
+
+type DecidedRow = Verdict & { key: string };
+
+/** A row that only the model can decide. */
+interface OpenRow {
+  key: string;
+  merchant: MerchantItem;
+}
+
+const MAX_NEW_PER_RUN = 250;
+
+const state = perRun(() => ({ running: new Set<number>() }));
+
+function decide(txn: BankTransaction, vendor: string | undefined, merchants: Map<string, MerchantRow>): Verdict | null {
+  const structural = structuralCategory(txn);
+  // A payment with a supplier's invoice left the company, whatever the bank calls it.
+  if (structural && !(vendor && structural === 'Internal transfer'))
+    return { category: structural, source: 'structural' };
+  const key = merchantKeyOf(txn, vendor);
+  if (!key) return { category: 'Other', source: 'structural' };
+  const known = merchants.get(key);
+  const mayBeStation = known?.source !== 'manual' && !vendor && txn.direction === 'out';
+  const station = mayBeStation ? stationOf(txn) : null;
+  if (station) return { category: station.category, source: STATION_SOURCE };
+  return known ? { category: known.category, source: 'cache' } : null;
+}
+
+function sortUncategorized(mcId: number): { decided: DecidedRow[]; open: OpenRow[] } {
+  const vendors = invoiceVendors(mcId);
+  const merchants = knownMerchants();
+  const decided: DecidedRow[] = [];
+  const open: OpenRow[] = [];
+  for (const { key, txn } of getUncategorized(mcId)) {
+    const verdict = decide(txn, vendors.get(key), merchants);
+    if (verdict) decided.push({ key, ...verdict });
+    else open.push({ key, merchant: merchantItem(txn, vendors.get(key)) });
+  }
+  return { decided, open };
+}
+
+function merchantsOf(open: OpenRow[]): MerchantItem[] {
+  return uniqueBy(open, ({ merchant }) => merchant.key).map(({ merchant }) => merchant);
+}
+
+/** A settled merchant costs no request and so takes no place. Otherwise old failures would keep new merchants out for good. */
+function merchantsOfThisPass(mcId: number, open: OpenRow[], force: boolean): MerchantItem[] {
+  const chosen: MerchantItem[] = [];
+  let places = MAX_NEW_PER_RUN;
+  for (const merchant of merchantsOf(open)) {
+    if (places === 0) break;
+    chosen.push(merchant);
+    if (force || !isSettled(mcId, merchant.key)) places -= 1;
+  }
+  return chosen;
+}
+
+/** Leaves alone a row that got a category in the meantime, as from a person while the model was thinking. */
+function writeCategories(mcId: number, rows: DecidedRow[]): number {
+  const written = transaction(() => {
+    const stillOpen = rows.filter(({ key }) => categoryOf(mcId, key)?.category === null);
+    for (const { key, category, source } of stillOpen) setCategory(mcId, key, category, source);
+    return stillOpen.length;
+  });
+  if (written > 0) broadcast(mcId);
+  return written;
+}
+
+async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOptions): Promise<PassResult> {
+  const asked = merchantsOfThisPass(mcId, open, options.force ?? false);
+  const { answered, known, waiting } = await classifyMerchants(mcId, asked, options);
+  transaction(() => {
+    for (const [key, category] of answered) setCached(key, category, 'ai');
+    for (const [key, category] of known) {
+      if (!getCached(key)) setCached(key, category, 'ai');
+    }
+  });
+  const merchants = knownMerchants();
+  const decided = open.flatMap(({ key, merchant }): DecidedRow[] => {
+    const category = merchants.get(merchant.key)?.category;
+    return category ? [{ key, category, source: 'ai' }] : [];
+  });
+  const classified = writeCategories(mcId, decided);
+  return waiting ? { classified, waiting } : { classified };
+}
+
+async function runPass(mcId: number, options: PassOptions): Promise<PassResult> {
+  const taxonomy = appMeta('category_taxonomy_version');
+  if (!taxonomy.get()) taxonomy.set(TAXONOMY_VERSION);
+  sweepStructuralInternal(mcId);
+  sweepCardFx(mcId);
+  sweepStations(mcId);
+
+  const { decided, open } = sortUncategorized(mcId);
+  const byRules = writeCategories(mcId, decided);
+  if (open.length === 0 || !isConfigured()) return { classified: byRules };
+  const byModel = await categorizeByModel(mcId, open, options);
+  return { ...byModel, classified: byRules + byModel.classified };
+}
+
+/** One pass at a time for each managed client; a second one asked for meanwhile does nothing. */
+export async function categorizeStored(mcId: number, options: PassOptions = {}): Promise<PassResult> {
+  const { running } = state();
+  if (running.has(mcId)) return { classified: 0 };
+  running.add(mcId);
+  try {
+    return await runPass(mcId, options);
+  } finally {
+    running.delete(mcId);
+  }
+}
+
+/** Every managed client in turn. One that fails does not stop the next. */
+export async function categorizeAtLaunch(): Promise<void> {
+  for (const { id } of managed.list()) await attempt(`[categorize] pass mc=${id}`, () => categorizeStored(id));
+}
+
+/** How many merchants still wait for the model. */
+export function pendingMerchantCount(mcId: number): number {
+  return merchantsOf(sortUncategorized(mcId).open).length;
+}
+
+function withdrawCategory(mcId: number, transferId: string): void {
+  transaction(() => {
+    const wasChosen = categoryOf(mcId, transferId)?.source === 'manual';
+    clearCategory(mcId, transferId);
+    if (wasChosen) queueCategoryChoice(mcId, transferId, null);
+  });
+  broadcast(mcId);
+  background(`[categorize] pass mc=${mcId}`, () => categorizeStored(mcId, { origin: 'user' }));
+}
+
+/** A person's choice for one transaction. Null hands the row back to the automatic pass. */
+export async function setManualCategory(
+  mcId: number,
+  transferId: string,
+  category: string | null,
+): Promise<string | null> {
+  if (category === null) {
+    withdrawCategory(mcId, transferId);
+    return null;
+  }
+  assertCategory(category);
+  transaction(() => {
+    setCategory(mcId, transferId, category, 'manual');
+    queueCategoryChoice(mcId, transferId, category);
+  });
+  broadcast(mcId);
+  return category;
+}

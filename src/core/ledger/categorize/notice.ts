@@ -1,0 +1,11 @@
+import { emit } from '#bridge/events';
+import { defer } from '#core/app/background';
+import { markDirtyLazy } from '#core/app/changed';
+import { scheduleComplianceRecompute } from '#core/documents/compliance';
+
+/** Tells the pages, and whatever depends on categories, that some of the managed client's have changed. */
+export function broadcast(mcId: number): void {
+  emit('bankCategorized', mcId);
+  markDirtyLazy(mcId, 'categories');
+  defer('[categorize] documentation status', () => scheduleComplianceRecompute(mcId));
+}

@@ -1,0 +1,87 @@
+/** What the model is told about merchants, and how its answer is read. */
+import type { BankTransaction, Direction } from '#shared/bank-records';
+import { type Category, CLAUDE_CATEGORIES, isCategory } from '#shared/categories';
+import { parseJson, records, text } from '#shared/values';
+import { merchantKeyOf } from './rules';
+
+/** A merchant as the model sees it, from one of its transactions. */
+export interface MerchantItem {
+  key: string;
+  label: string;
+  direction: Direction;
+  sample: string;
+  invoiced: boolean;
+}
+
+const TEXT_LENGTH = 60;
+
+const GUIDANCE: [kinds: string, category: Category][] = [
+  ['crew, salary, wages, payroll', 'Payroll & crew'],
+  ['ship managers, brokers, agents, management or agency fees', 'Agency & management'],
+  ['lawyers, accountants, surveyors, classification societies, consultants, registries', 'Professional services'],
+  [
+    'fuel, diesel, bunkering, fuel stations (INA, Petrol, OMV, Tifon, JPK or Jugopetrol, "BS" followed by a town, benzinska or benzinski servis)',
+    'Fuel & bunkering',
+  ],
+  ['shipyards, refit, repairs, spare parts, engineers and technicians', 'Maintenance & repairs'],
+  ['food, stores and provisioning for the vessel, chandlery', 'Provisions & supplies'],
+  ['marinas, ports, berth, dockage, harbour', 'Berthing & port'],
+  ['insurers, insurance, P&I', 'Insurance'],
+  ['electricity, water, telecom, internet, mobile', 'Utilities & telecom'],
+  ['software, SaaS, recurring subscriptions', 'Subscriptions & software'],
+  ['airlines, flights, hotels, taxis, car hire, trains', 'Travel & transport'],
+  ['restaurants, cafes, bars, supermarkets', 'Food & dining'],
+  ['retail, electronics, clothing, general stores', 'Shopping & retail'],
+  ['tax authorities, customs, duties, VAT, government bodies', 'Taxes & duties'],
+  ['bank charges and commissions', 'Banking fees'],
+];
+
+export function merchantItem(txn: BankTransaction, vendor: string | undefined): MerchantItem {
+  return {
+    key: merchantKeyOf(txn, vendor),
+    label: (vendor || txn.merchant || txn.partnerName || '').slice(0, TEXT_LENGTH),
+    direction: txn.direction,
+    sample: (txn.narrative ?? '').slice(0, TEXT_LENGTH),
+    invoiced: Boolean(vendor),
+  };
+}
+
+export function instructions(ownerName: string): string {
+  const aboutOwner = `The account owner is "${ownerName}". Money in from the owner, from the owner's own name or personal accounts, or from related holding companies is "Owner funding" (a top-up or capital injection), not "Charter & revenue".`;
+  return [
+    `You categorise bank-account transactions for a yacht-management and business bookkeeping ledger. Give each item EXACTLY ONE category from this list: ${CLAUDE_CATEGORIES.join(', ')}.`,
+    'Classify by the purpose of the payment, inferred from the counterparty or merchant name and from the narrative or reference. Most items are bank transfers to named people or companies. Do not lump these together: work out what each one is for.',
+    'Guidance:',
+    ...GUIDANCE.map(([kinds, category]) => `- ${kinds}: "${category}"`),
+    'Look closely at money in; do not default it to "Charter & revenue".',
+    ...(ownerName ? [aboutOwner] : []),
+    'Only money from charter clients that are third parties, or the settlement of charter or sales invoices, is "Charter & revenue". Capital injections by a shareholder, director or owner, and intra-group top-ups, are "Owner funding". Money explicitly described as a loan from a shareholder, director or owner (or its repayment going out) is "Shareholder loan"; without the word loan, prefer "Owner funding". Money returned or reversed to the account is "Refunds".',
+    "An item tagged [INVOICE] is reconciled to a supplier invoice: classify it by that supplier's purpose. It is never a transfer.",
+    'Use "Other" only when the purpose cannot be inferred. A payment to a named company that plausibly fits a category gets that category.',
+    'Answer only with a JSON array of objects {"key": "…", "category": "…"}, one for each input key, and no prose.',
+  ].join('\n');
+}
+
+function itemLine({ key, direction, invoiced, label, sample }: MerchantItem): string {
+  const line = [key, direction === 'in' ? 'IN' : 'OUT', `${invoiced ? '[INVOICE] ' : ''}${label}`, sample].join(' | ');
+  // A payer writes the narrative, and a line break in it would read as another item.
+  return line.replace(/[\r\n]+/g, ' ');
+}
+
+export function question(items: readonly MerchantItem[]): string {
+  const heading = 'Classify these (format: key | IN/OUT | counterparty/merchant | sample narrative):';
+  return [heading, ...items.map(itemLine)].join('\n');
+}
+
+/** The category of each item that the answer names. An answer that cannot be read names none. */
+export function readAnswer(answer: string, items: readonly MerchantItem[]): [key: string, category: Category][] {
+  const entries = records(parseJson(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1)));
+  // A key that was cut to length can end in a blank, which no model repeats.
+  const answered = new Map(entries.map(({ key, category }) => [text(key).trim(), category]));
+  return items
+    .filter(({ key }) => answered.has(key.trim()))
+    .map(({ key }) => {
+      const category = answered.get(key.trim());
+      return [key, isCategory(category) ? category : 'Other'];
+    });
+}

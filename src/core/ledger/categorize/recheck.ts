@@ -1,0 +1,61 @@
+/** Asks the model again about the merchants whose category no person and no rule decided. */
+import { scopeIds } from '#core/store/companies';
+import { transaction } from '#core/store/db';
+import type { Category } from '#shared/categories';
+import { chunk, getOrCreate } from '#shared/collections';
+import { categoryOf, setCategory } from '../transactions';
+import { BATCH, classifyMerchants } from './classify';
+import { getManualMerchant, invoiceVendors, knownMerchants, setCached } from './merchants';
+import { broadcast } from './notice';
+import { type MerchantItem, merchantItem } from './prompt';
+import { transactionsWhere } from './sweeps';
+
+export interface AiMerchant {
+  item: MerchantItem;
+  rows: { mc: number; key: string }[];
+}
+
+/** By merchant key, over all the banks of the company. */
+export function aiMerchantsOf(mcId: number): Map<string, AiMerchant> {
+  const known = knownMerchants();
+  const merchants = new Map<string, AiMerchant>();
+  for (const mc of scopeIds(mcId)) {
+    const vendors = invoiceVendors(mc);
+    for (const { key, txn } of transactionsWhere(mc, "category_source IN ('ai', 'cache')")) {
+      const item = merchantItem(txn, vendors.get(key));
+      if (!item.key || known.get(item.key)?.source === 'manual') continue;
+      getOrCreate(merchants, item.key, () => ({ item, rows: [] })).rows.push({ mc, key });
+    }
+  }
+  return merchants;
+}
+
+/** Answers the number of rows written. A re-check takes minutes, and whatever was decided otherwise meanwhile stays. */
+function applyAnswer({ item, rows }: AiMerchant, category: Category): number {
+  setCached(item.key, category, 'ai');
+  const stillGuessed = rows.filter(({ mc, key }) => ['ai', 'cache'].includes(categoryOf(mc, key)?.source ?? ''));
+  for (const { mc, key } of stillGuessed) setCategory(mc, key, category, 'ai');
+  return stillGuessed.length;
+}
+
+export async function recheckCategories(
+  mcId: number,
+  { limit, shouldStop }: { limit?: number; shouldStop?: () => boolean } = {},
+): Promise<{ merchants: number; changed: number }> {
+  const totals = { merchants: 0, changed: 0 };
+  for (const batch of chunk([...aiMerchantsOf(mcId).values()].slice(0, limit), BATCH)) {
+    if (shouldStop?.()) break;
+    const items = batch.map(({ item }) => item);
+    const { answered } = await classifyMerchants(mcId, items, { origin: 'user', force: true });
+    transaction(() => {
+      for (const merchant of batch) {
+        const category = answered.get(merchant.item.key);
+        if (!category || getManualMerchant(merchant.item.key)) continue;
+        totals.merchants += 1;
+        totals.changed += applyAnswer(merchant, category);
+      }
+    });
+    for (const id of scopeIds(mcId)) broadcast(id);
+  }
+  return totals;
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { BankTransaction } from '#shared/bank-records';
+import { merchantKeyOf, normString, stationCategory, structuralCategory } from './rules';
+
+test('a merchant key keeps only Latin letters', () => {
+  expect(['Konzum d.d. 1234 Split', 'Café Ñandú', 'Straße', 'Ύδρα 12'].map(normString)).toEqual([
+    'KONZUM D D SPLIT',
+    'CAF AND',
+    'STRASSE',
+    '',
+  ]);
+  expect(merchantKeyOf({ merchant: 'Sumup', narrative: 'POS' }, 'Lav')).toBe('LAV');
+});
+
+test.each<[Partial<BankTransaction>, string | null]>([
+  [{ type: 'card_fee', cardLast4: '4417' }, 'Banking fees'],
+  [{ isExchange: true }, 'FX'],
+  [{ isExchange: true, cardLast4: '4417' }, null],
+  [{ cardLast4: '4417', narrative: 'ATM0042 Hvar' }, 'Cash & ATM'],
+  [{ cardLast4: '4417', narrative: 'BOATMAN SERVICES' }, null],
+  [{ sameProfile: true }, 'Internal transfer'],
+  [{ type: 'INTERNAL_OUTGOING', narrative: 'Between my accounts' }, 'Internal transfer'],
+  [{ type: 'INTERNAL_OUTGOING', narrative: 'own funds', partnerName: 'Lav' }, null],
+  [{ type: 'INTERNAL_OUTGOING', narrative: 'town funds' }, null],
+])('%o is by its own fields %s', (txn, category) => {
+  expect(structuralCategory(txn)).toBe(category);
+});
+
+test.each([
+  ['Ina d.d.', undefined],
+  ['MARINA KAŠTELA', undefined],
+  ['OPĆINA HVAR', undefined],
+  ['INA-Benzinska', 'INA'],
+  [' BS Split', 'BS (benzinska stanica)'],
+  ['Kasa 3', 'till number'],
+  ['Jugopetrol AD', 'Jugopetrol'],
+])('the name "%s" is a station by %s', (name, reason) => {
+  expect(stationCategory(name)?.reason).toBe(reason);
+});

@@ -1,0 +1,79 @@
+/** What a transaction's own fields say of its category, without asking anyone. */
+import type { BankTransaction } from '#shared/bank-records';
+import type { Category } from '#shared/categories';
+import { collapseSpaces } from '#shared/text';
+
+/** A row rebuilt from the network's columns may lack any field. */
+type Facts = Partial<BankTransaction>;
+
+export interface StationGuess {
+  category: Category;
+  /** What in the name gave it away, for asking a person whether it is so. */
+  reason: string;
+}
+
+const MERCHANT_KEY_LENGTH = 60;
+
+/** "atm" only as a word of its own: a boatman is no cash machine. */
+const CASH_WORDS = /(?<!\p{L})atm(?!\p{L})|cash withdrawal|cash advance/iu;
+const OWN_FUNDS_WORDS =
+  /\b(transfer own funds|own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account)\b/i;
+
+const TOKEN_START = String.raw`(?<![\p{L}\p{N}])`;
+const TOKEN_END = String.raw`(?![\p{L}\p{N}])`;
+const token = (word: string, flags = 'iu') => new RegExp(`${TOKEN_START}${word}${TOKEN_END}`, flags);
+
+const STATIONS: [pattern: RegExp, reason: string][] = [
+  // In any other case it is a first name.
+  [token('INA', 'u'), 'INA'],
+  [token('JPK'), 'Jugopetrol'],
+  [/jugopetrol/i, 'Jugopetrol'],
+  [token('petrol'), 'Petrol'],
+  [token('OMV'), 'OMV'],
+  [token('tifon'), 'Tifon'],
+  [/^BS\s/, 'BS (benzinska stanica)'],
+  [new RegExp(String.raw`${TOKEN_START}KASA\s*\d`, 'iu'), 'till number'],
+  [new RegExp(`${TOKEN_START}benzin`, 'iu'), 'benzinska'],
+];
+
+/** The merchant key of a text: its Latin letters in capitals, so that till numbers and punctuation do not tell two apart. */
+export function normString(name: string | null | undefined): string {
+  return collapseSpaces((name ?? '').toUpperCase().replace(/[^A-Z]+/g, ' ')).slice(0, MERCHANT_KEY_LENGTH);
+}
+
+/** `vendor` is the vendor of the payment's invoice, which names it best. */
+export function merchantKeyOf(txn: Facts, vendor?: string | null): string {
+  return normString(vendor || txn.merchant || txn.partnerName || txn.narrative);
+}
+
+export function isOwnAccountMove(txn: Facts): boolean {
+  if (txn.partnerName) return false;
+  if (txn.sameProfile || /own account/i.test(txn.typeLabel ?? '')) return true;
+  return (
+    /internal/i.test(txn.type ?? '') && OWN_FUNDS_WORDS.test([txn.narrative, txn.reference, txn.typeLabel].join(' '))
+  );
+}
+
+export function structuralCategory(txn: Facts): Category | null {
+  const type = txn.type?.toUpperCase() ?? '';
+  if (type.includes('FEE') || txn.feeName) return 'Banking fees';
+  // A card payment abroad is converted too, but it is still a purchase.
+  if (!txn.cardLast4 && (txn.isExchange || type.includes('EXCHANGE'))) return 'FX';
+  if (txn.cardLast4 && CASH_WORDS.test([txn.typeLabel, txn.narrative].join(' '))) return 'Cash & ATM';
+  return isOwnAccountMove(txn) ? 'Internal transfer' : null;
+}
+
+export function stationCategory(name: string | null | undefined): StationGuess | null {
+  const trimmed = name?.trim() ?? '';
+  const reason = STATIONS.find(([pattern]) => pattern.test(trimmed))?.[1];
+  return reason ? { category: 'Fuel & bunkering', reason } : null;
+}
+
+/** A transfer's narrative is the payer's own text, so only a card payment's can name a station. */
+export function stationOf(txn: Facts): StationGuess | null {
+  return (
+    stationCategory(txn.merchant) ??
+    stationCategory(txn.partnerName) ??
+    (txn.cardLast4 ? stationCategory(txn.narrative) : null)
+  );
+}

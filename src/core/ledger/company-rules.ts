@@ -1,0 +1,166 @@
+/** What the maker has set for each company and for this device, as the last "me" answer of the network service told it. */
+
+import { rememberNetworkModels } from '#core/ai/models';
+import { readJsonFile, userDataPath, writeFileAtomic } from '#core/app/files';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { rememberMeBanking } from '#core/bank/ownership/banking';
+import { denyReason } from '#core/identity/access';
+import { db, sql, transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import type { BankMoney } from '#shared/bank-records';
+import { errorText } from '#shared/errors';
+import { companyUidOf } from '#shared/managed-client';
+import { isRecord, isUuid, numberOrNull, record, records, text, textOrNull } from '#shared/values';
+
+export interface CompanyRules {
+  /** The most that one payment may be. Payments in any other currency are refused. */
+  paymentLimit: BankMoney | null;
+  /** Whether documents may be read without being asked, and what that may cost in a month. */
+  reading: { auto: boolean; monthlyCapUsd: number | null } | null;
+}
+
+export const ISSUER_FIELDS = [
+  'legalName',
+  'registrationNumber',
+  'address',
+  'regulator',
+  'bic',
+  'vatNumber',
+  'website',
+  'supportEmail',
+  'supportPhone',
+] as const;
+
+/** The maker's details as statements print them. */
+export type NetworkIssuer = Partial<Record<(typeof ISSUER_FIELDS)[number], string>>;
+
+const ISSUER_FILE = 'tolvik-issuer.json';
+
+/** An amount that is the limit but for floating-point noise still goes out. */
+const LIMIT_TOLERANCE = 1e-9;
+
+const ensureTable = perRun(() =>
+  db().exec(`
+    CREATE TABLE IF NOT EXISTS company_rules (
+      company_uid TEXT PRIMARY KEY,
+      rules TEXT NOT NULL,
+      updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+    )
+  `),
+);
+
+function parseLimit(raw: unknown): CompanyRules['paymentLimit'] {
+  const amount = numberOrNull(record(raw).amount);
+  const currency = text(record(raw).currency).trim().toUpperCase();
+  return amount !== null && amount >= 0 && /^[A-Z]{3}$/.test(currency) ? { amount, currency } : null;
+}
+
+function parseReading(raw: unknown): CompanyRules['reading'] {
+  const { auto, monthly_cap_usd: cap } = record(raw);
+  if (typeof auto !== 'boolean') return null;
+  return { auto, monthlyCapUsd: typeof cap === 'number' && Number.isFinite(cap) && cap >= 0 ? cap : null };
+}
+
+/** A malformed rule is dropped; the other stays. */
+export function parseRules(raw: unknown): CompanyRules | null {
+  return isRecord(raw) ? { paymentLimit: parseLimit(raw.payment_limit), reading: parseReading(raw.reading) } : null;
+}
+
+export function parseIssuer(raw: unknown): NetworkIssuer | null {
+  const given = ISSUER_FIELDS.flatMap((field) => {
+    const value = textOrNull(record(raw)[field]);
+    return value === null ? [] : [[field, value]];
+  });
+  return given.length > 0 ? Object.fromEntries(given) : null;
+}
+
+/** By company uid. A membership's rules come before those of a company that is open to an administrator. */
+export function rulesFromMe(me: unknown): Map<string, CompanyRules | null> {
+  const asMember = records(record(me).memberships).map((membership) => {
+    const company = record(membership.company);
+    return { uid: company.uid, rules: membership.rules ?? company.rules };
+  });
+  const byCompany = new Map<string, CompanyRules | null>();
+  for (const { uid, rules } of [...asMember, ...records(record(me).godmode_companies)]) {
+    if (isUuid(uid) && !byCompany.get(uid.toLowerCase())) byCompany.set(uid.toLowerCase(), parseRules(rules));
+  }
+  return byCompany;
+}
+
+function saveIssuer(issuer: NetworkIssuer | null): void {
+  if (issuer) writeFileAtomic(userDataPath(ISSUER_FILE), JSON.stringify(issuer, null, 2));
+}
+
+function replaceRules(byCompany: Map<string, CompanyRules | null>): void {
+  ensureTable();
+  transaction(() => {
+    sql('DELETE FROM company_rules').run();
+    const insert = sql('INSERT INTO company_rules (company_uid, rules, updated_at) VALUES (?, ?, CURRENT_TIMESTAMP)');
+    for (const [uid, rules] of byCompany) {
+      if (rules) insert.run(uid, JSON.stringify(rules));
+    }
+  });
+}
+
+function orWarn(warning: string, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    log.warn(`${warning}: ${errorText(error, 120)}`);
+  }
+}
+
+/** Throws only when the rules cannot be written; those of the answer before then stay. */
+export function rememberMe(me: unknown): void {
+  if (!isRecord(me)) return;
+  orWarn('[rules] issuer not saved', () => saveIssuer(parseIssuer(me.tolvik_issuer)));
+  orWarn('[rules] AI models not kept', () => rememberNetworkModels(me.ai));
+  orWarn('[rules] banking facts not kept', () => rememberMeBanking(me));
+  replaceRules(rulesFromMe(me));
+}
+
+export function networkIssuer(): NetworkIssuer | null {
+  return parseIssuer(readJsonFile(userDataPath(ISSUER_FILE)));
+}
+
+/** Null when the managed client's company has no rules, or none that can be read. */
+export function rulesFor(mcId: number): CompanyRules | null {
+  try {
+    ensureTable();
+    const uid = companyUidOf(managed.get(mcId));
+    const stored = sql<string>('SELECT rules FROM company_rules WHERE company_uid = ?').pluck().get(uid);
+    if (!stored) return null;
+    const { paymentLimit = null, reading = null }: Partial<CompanyRules> = JSON.parse(stored);
+    return { paymentLimit, reading };
+  } catch {
+    return null;
+  }
+}
+
+/** "€5,000.00". */
+function limitText({ amount, currency }: BankMoney): string {
+  try {
+    return amount.toLocaleString('en-GB', { style: 'currency', currency, maximumFractionDigits: 2 });
+  } catch {
+    return `${amount.toLocaleString('en-GB')} ${currency}`;
+  }
+}
+
+/** Why the company's limit stops this payment; null when it may go out. */
+export function paymentLimitRefusal(mcId: number, amount: number, currency: string | null | undefined): string | null {
+  const limit = rulesFor(mcId)?.paymentLimit;
+  if (!limit) return null;
+  const company = managed.get(mcId)?.label || 'this company';
+  const code = text(currency).trim().toUpperCase();
+  if (code !== limit.currency) {
+    return `Tolvik set ${company}’s payment limit in ${limit.currency}, and this payment is in ${code || 'another currency'} — it cannot go out from here. Ask Tolvik to set a limit for ${code || 'it'}.`;
+  }
+  if (Number(amount) <= limit.amount + LIMIT_TOLERANCE) return null;
+  return `This payment is above ${company}’s limit of ${limitText(limit)} per payment, set by Tolvik. Ask Tolvik or your manager to raise it.`;
+}
+
+/** Why this person may not send this payment: their rights come first, then the company's limit. */
+export function paymentRefusal(mcId: number, payment: { amount: number; currency?: string | null }): string | null {
+  return denyReason(mcId, 'payments.execute') ?? paymentLimitRefusal(mcId, payment.amount, payment.currency);
+}

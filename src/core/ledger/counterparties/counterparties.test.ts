@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { range } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
+import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { addBank, bankTransaction } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
+import { getCached } from '../categorize/merchants';
+import { upsertTransactions } from '../transactions';
+import { pendingEnrichCount, recheckProfiles } from './enrich';
+import { kick, runPass } from './resolve';
+import { txnCounterpartyMap } from './store';
+
+const RESOLVE = 'counterparties/resolve';
+
+const withoutAi = () => startSignedIn({ prepare: (sandbox) => sandbox.network.features.delete('ai_federation') });
+
+function payments(count: number) {
+  return range(count).map((id) => bankTransaction({ id, partnerName: 'Supplier', partnerAccount: `MT00BANK${id}` }));
+}
+
+test('each party is asked for once, however many newer rows have none, and then serves every company', async () => {
+  const core = await withoutAi();
+  const fees = range(600).map((index) => bankTransaction({ id: `fee-${index}`, type: 'FEE', date: '2026-06-14' }));
+  const again = bankTransaction({ id: 'again', partnerAccount: 'MT00BANK0' });
+  upsertTransactions(core.mcId, [...fees, ...payments(151), again]);
+  expect(await runPass(core.mcId)).toMatchObject({
+    assigned: 152,
+    resolved: 151,
+    created: 151,
+    pending: 0,
+    error: null,
+  });
+  expect(core.sandbox.requests(RESOLVE)).toHaveLength(2);
+
+  const other = addBank();
+  upsertTransactions(other, [again]);
+  for (const _ of range(3)) kick(other);
+  await core.clock.advance(2500);
+  expect(txnCounterpartyMap(other)).toEqual({ again: txnCounterpartyMap(core.mcId)[0] });
+  expect(core.events('counterpartiesChanged')).toEqual([[core.mcId], [other]]);
+});
+
+test('a refusal is reported, and the row can be resolved on demand afterwards', async () => {
+  const { mcId, bridge, sandbox } = await withoutAi();
+  upsertTransactions(mcId, payments(1));
+  sandbox.failNext(RESOLVE, { status: 500, body: { message: 'Busy' } });
+  expect(await runPass(mcId)).toMatchObject({ pending: 1, error: 'Counterparty resolve failed: HTTP 500 Busy' });
+  expect(await bridge.counterpartyResolveRow(mcId, 0)).toMatchObject({
+    state: 'assigned',
+    counterparty: { country: 'MT' },
+  });
+});
+
+test('a company that is not on the network says so without a warning', async () => {
+  const { bridge, logText } = await startOfflineCore();
+  const bank = addBank();
+  upsertTransactions(bank, payments(1));
+  expect(await runPass(bank)).toMatchObject({ error: 'needs network' });
+  expect(await bridge.counterpartyResolveRow(bank, 0)).toMatchObject({ state: 'needs-network' });
+  expect(logText()).not.toContain('needs network');
+});
+
+test('VIES and the invoice overrule the model, and the profile teaches a category and reaches the network', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn();
+  const { fuel } = SUPPLIERS;
+  upsertTransactions(mcId, [bankTransaction({ partnerName: 'BUNK PONENTE', partnerAccount: fuel.iban })]);
+  linkDocument(addDocument(mcId, { invoice_number: 'F-7', parsed_json: JSON.stringify({ vendor: fuel }) }), 't-1');
+  expect(await clock.run(bridge.counterpartiesRun(mcId))).toMatchObject({ enriched: 1 });
+  const profile = (await bridge.counterpartyFor(mcId, 't-1'))?.enrichment;
+  expect(profile).toMatchObject({
+    legalName: 'Bunkeraggi Del Ponente S.R.L.',
+    vatId: fuel.vatId,
+    confidence: 0.95,
+    verified: { legalName: 'vies', address: 'vies', vatId: 'vies', email: 'invoice', iban: 'invoice' },
+    sources: [
+      'bank data · 1 payment',
+      'invoice F-7',
+      `VIES ${fuel.vatId} · valid`,
+      'OpenStreetMap · 18038 Sanremo, IT',
+      'bunkeraggi-ponente.example',
+    ],
+  });
+  expect(getCached('BUNK PONENTE')).toBe('Fuel & bunkering');
+  expect(sandbox.network.counterparties.get(`iban:${fuel.iban}`)?.enrichment).toEqual(profile);
+});
+
+test('two failures settle a party until it is forced, and a thin dossier’s answer is not taken on trust', async () => {
+  const { mcId, bridge, sandbox, clock } = await startSignedIn();
+  upsertTransactions(mcId, [bankTransaction({ merchant: 'Bar Sport' })]);
+  sandbox.model.script('counterparty', () => 'I cannot tell.');
+  await clock.run(bridge.counterpartiesRun(mcId));
+  expect(pendingEnrichCount(mcId)).toBe(1);
+  await clock.run(bridge.counterpartiesRun(mcId));
+  expect(pendingEnrichCount(mcId)).toBe(0);
+
+  sandbox.model.script('counterparty', () => ({
+    kind: 'shipyard',
+    vatId: 'IT1',
+    registrationNumber: 'C 99',
+    website: 'bar.example',
+    description: 'word '.repeat(100),
+    defaultCategory: 'Food & dining',
+    confidence: 0.59,
+  }));
+  const uid = txnCounterpartyMap(mcId)['t-1'] ?? '';
+  expect((await clock.run(bridge.counterpartyEnrich(mcId, uid)))?.enrichment).toBeNull();
+  expect((await clock.run(bridge.counterpartyEnrich(mcId, uid, true)))?.enrichment).toMatchObject({
+    kind: 'unknown',
+    vatId: null,
+    registrationNumber: null,
+    website: 'https://bar.example/',
+    summary: expect.stringMatching(/^(word ){63}word…$/),
+    webSearched: false,
+  });
+  expect(getCached('BAR SPORT')).toBeNull();
+  expect(await clock.run(recheckProfiles(mcId))).toEqual({ profiled: 1 });
+});
+
+test('a pass makes 100 profiles, and the next follows by itself', async () => {
+  const { mcId, bridge, clock, logText, events } = await startSignedIn();
+  upsertTransactions(mcId, payments(102));
+  expect(await clock.run(bridge.counterpartiesRun(mcId))).toMatchObject({ enriched: 100 });
+  expect(logText()).toContain(`2 profiles still pending for mc=${mcId} — continuing in 45s`);
+  const told = events('counterpartiesChanged').length;
+  await clock.advance(48 * SECOND_MS);
+  expect(events('counterpartiesChanged').length).toBeGreaterThan(told);
+  // That pass is automatic, and this Mac does not hold the company's bank.
+  expect(await runPass(mcId)).toMatchObject({ enriched: 0, waiting: 'off-lease' });
+});

@@ -1,0 +1,81 @@
+/** The counterparties that this device has met, shared by all its companies, and the transactions that point to them. */
+import { emit } from '#bridge/events';
+import { sql } from '#core/store/db';
+import { parseJson, recordOrNull } from '#shared/values';
+import type { Counterparty, CounterpartyRow } from './records';
+
+/** A condition on `counterparties` that keeps those of one managed client's transactions. Bind its id. */
+export const OF_CLIENT = 'tolvik_uid IN (SELECT counterparty_uid FROM bank_transactions WHERE managed_client_id = ?)';
+
+/** An answer that lacks one of these does not take away what is known. */
+const KEPT_WHEN_ABSENT = ['bic', 'name', 'country', 'city', 'address', 'merchant_key', 'enrichment', 'enriched_at'];
+
+export function broadcast(mcId: number): void {
+  emit('counterpartiesChanged', mcId);
+}
+
+function toCounterparty(row: CounterpartyRow): Counterparty {
+  return {
+    tolvikUid: row.tolvik_uid,
+    kind: row.kind,
+    iban: row.iban_norm,
+    bic: row.bic,
+    name: row.name,
+    country: row.country,
+    city: row.city,
+    address: row.address,
+    merchantKey: row.merchant_key,
+    enrichment: recordOrNull(parseJson(row.enrichment)),
+    enrichedAt: row.enriched_at,
+    syncedAt: row.synced_at,
+  };
+}
+
+export function byUid(uid: string): CounterpartyRow | null {
+  return sql<CounterpartyRow>('SELECT * FROM counterparties WHERE tolvik_uid = ?').get(uid) ?? null;
+}
+
+export function byLocalKey(key: string): CounterpartyRow | null {
+  return sql<CounterpartyRow>('SELECT * FROM counterparties WHERE local_key = ? ORDER BY rowid').get(key) ?? null;
+}
+
+export function upsertLocal(row: Omit<CounterpartyRow, 'updated_at'>): void {
+  sql(`
+    INSERT INTO counterparties (tolvik_uid, kind, local_key, iban_norm, synced_at, ${KEPT_WHEN_ABSENT.join(', ')})
+    VALUES (@tolvik_uid, @kind, @local_key, @iban_norm, @synced_at, @${KEPT_WHEN_ABSENT.join(', @')})
+    ON CONFLICT (tolvik_uid) DO UPDATE SET
+      kind = excluded.kind, local_key = excluded.local_key, iban_norm = excluded.iban_norm,
+      synced_at = excluded.synced_at, updated_at = CURRENT_TIMESTAMP,
+      ${KEPT_WHEN_ABSENT.map((column) => `${column} = coalesce(excluded.${column}, ${column})`).join(', ')}
+  `).run(row);
+}
+
+export function assignCounterparty(mcId: number, transferIds: readonly string[], uid: string): void {
+  const update = sql(
+    'UPDATE bank_transactions SET counterparty_uid = ? WHERE managed_client_id = ? AND transfer_id = ?',
+  );
+  for (const transferId of transferIds) update.run(uid, mcId, transferId);
+}
+
+export function counterpartyFor(mcId: number, transferId: string): Counterparty | null {
+  const row = sql<CounterpartyRow>(`
+    SELECT party.* FROM bank_transactions AS txn JOIN counterparties AS party ON party.tolvik_uid = txn.counterparty_uid
+    WHERE txn.managed_client_id = ? AND txn.transfer_id = ?
+  `).get(mcId, transferId);
+  return row ? toCounterparty(row) : null;
+}
+
+export function listCounterparties(mcId: number): Counterparty[] {
+  return sql<CounterpartyRow>(`SELECT * FROM counterparties WHERE ${OF_CLIENT} ORDER BY name`)
+    .all(mcId)
+    .map(toCounterparty);
+}
+
+/** The counterparty uid by transfer id. */
+export function txnCounterpartyMap(mcId: number): Record<string, string> {
+  const rows = sql<{ id: string; uid: string }>(`
+    SELECT transfer_id AS id, counterparty_uid AS uid FROM bank_transactions
+    WHERE managed_client_id = ? AND counterparty_uid IS NOT NULL
+  `).all(mcId);
+  return Object.fromEntries(rows.map(({ id, uid }) => [id, uid]));
+}

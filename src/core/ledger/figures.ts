@@ -1,0 +1,194 @@
+/** Sums over the stored transactions: by account, by card, by direction and by counterparty. */
+import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { Balances } from '#shared/balances';
+import type { Direction, TransactionFilter } from '#shared/bank-records';
+import { maxBy, sumBy } from '#shared/collections';
+import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
+import { round2 } from '#shared/money';
+import { compareText } from '#shared/text';
+import { list, records, text } from '#shared/values';
+import { buildFilter } from './transaction-filter';
+import type { TransactionRow } from './transactions';
+import { lastFourDigits } from './wallet-identity';
+
+export interface WalletStatsQuery {
+  today?: string;
+  /** For each account, a text that the labels of its transactions contain. */
+  accounts?: string[];
+  cards?: { id: string | number; last4?: string | null; currency?: string | null }[];
+}
+
+export interface AccountStats {
+  scope: string;
+  inMonth: number;
+  outMonth: number;
+  countMonth: number;
+  in90: number;
+  out90: number;
+  count90: number;
+  /** The last 90 days, oldest first. */
+  daily: { date: string; net: number }[];
+  /** The day of the account's oldest stored transaction. */
+  historyFrom: string | null;
+}
+
+/** This month's spending. */
+export interface CardStats {
+  id: string;
+  spentByCurrency: Balances;
+  countMonth: number;
+  byCategory: { category: string; count: number; totals: Balances }[];
+}
+
+export interface WalletStats {
+  accounts: AccountStats[];
+  cards: CardStats[];
+}
+
+export interface CounterpartyQuery {
+  account?: string | null;
+  name?: string | null;
+}
+
+export interface CounterpartyHistory {
+  count: number;
+  totals: Balances;
+}
+
+interface Movement extends Pick<TransactionRow, 'currency' | 'category'> {
+  day: string;
+  direction: Direction;
+  /** Never negative. */
+  size: number;
+}
+
+const MAX_WALLETS = 40;
+const WINDOW_DAYS = 90;
+const DEFAULT_CURRENCY = 'EUR';
+const UNSORTED = 'Not sorted yet';
+
+const totalOf = (movements: Movement[]) => round2(sumBy(movements, ({ size }) => size));
+const currencyCode = (written: unknown) => text(written).trim().toUpperCase();
+
+function movementsOf(mcId: number, filter: TransactionFilter): Movement[] {
+  const { where, params } = buildFilter(mcId, filter);
+  return sql<Movement>(`
+    SELECT substr(date, 1, 10) AS day, abs(amount) AS size, currency, category,
+      coalesce(nullif(direction, ''), iif(amount > 0, 'in', iif(amount < 0, 'out', 'neutral'))) AS direction
+    FROM bank_transactions WHERE ${where} AND amount IS NOT NULL
+  `).all(params);
+}
+
+function historyFrom(mcId: number, scope: string): string | null {
+  const { where, params } = buildFilter(mcId, { accountNumber: scope });
+  const query = `SELECT substr(date, 1, 10) FROM bank_transactions WHERE ${where} AND date > '' ORDER BY date LIMIT 1`;
+  return sql<string>(query).pluck().get(params) ?? null;
+}
+
+/** On an account, whatever is not money in counts as money out. */
+function flowOf(movements: Movement[]): { moneyIn: number; moneyOut: number } {
+  return {
+    moneyIn: totalOf(movements.filter(({ direction }) => direction === 'in')),
+    moneyOut: totalOf(movements.filter(({ direction }) => direction !== 'in')),
+  };
+}
+
+function accountStats(mcId: number, scope: string, today: string): AccountStats {
+  const firstDay = addDays(today, 1 - WINDOW_DAYS);
+  const recent = movementsOf(mcId, { accountNumber: scope, dateFrom: firstDay, dateTo: today });
+  const thisMonth = recent.filter(({ day }) => day >= startOfMonth(today));
+  const byDay = Map.groupBy(recent, ({ day }) => day);
+  const netOf = (day: string) =>
+    sumBy(byDay.get(day) ?? [], ({ direction, size }) => (direction === 'in' ? size : -size));
+  const { moneyIn: inMonth, moneyOut: outMonth } = flowOf(thisMonth);
+  const { moneyIn: in90, moneyOut: out90 } = flowOf(recent);
+  return {
+    scope,
+    inMonth,
+    outMonth,
+    countMonth: thisMonth.length,
+    in90,
+    out90,
+    count90: recent.length,
+    daily: dayRange(firstDay, today).map((date) => ({ date, net: round2(netOf(date)) })),
+    historyFrom: historyFrom(mcId, scope),
+  };
+}
+
+function totalsByCurrency(movements: Movement[], fallback: string): Balances {
+  const groups = Map.groupBy(movements, ({ currency }) => currencyCode(currency) || fallback);
+  return Object.fromEntries(Array.from(groups, ([currency, group]) => [currency, totalOf(group)]));
+}
+
+function cardStats(mcId: number, card: Record<string, unknown>, today: string): CardStats {
+  const cardLast4 = lastFourDigits(card.last4);
+  const movements = cardLast4 ? movementsOf(mcId, { cardLast4, dateFrom: startOfMonth(today), dateTo: today }) : [];
+  const spending = movements.filter(({ direction }) => direction === 'out');
+  const fallback = currencyCode(card.currency) || DEFAULT_CURRENCY;
+  const spentByCurrency = totalsByCurrency(spending, fallback);
+  const main = maxBy(Object.keys(spentByCurrency).sort(), (currency) => spentByCurrency[currency] ?? 0) ?? fallback;
+  const byCategory = Array.from(
+    Map.groupBy(spending, ({ category }) => category?.trim() || UNSORTED),
+    ([category, group]) => ({ category, count: group.length, totals: totalsByCurrency(group, fallback) }),
+  ).sort(
+    (one, other) =>
+      (other.totals[main] ?? 0) - (one.totals[main] ?? 0) ||
+      other.count - one.count ||
+      compareText(one.category, other.category),
+  );
+  return { id: text(card.id), spentByCurrency, countMonth: spending.length, byCategory };
+}
+
+export function walletStats(mcId: number, query: WalletStatsQuery): WalletStats {
+  const today = isDay(query.today) ? query.today : localDay();
+  const scopes = list(query.accounts).slice(0, MAX_WALLETS);
+  const cards = records(query.cards).slice(0, MAX_WALLETS);
+  return {
+    accounts: scopes.map((scope) => accountStats(mcId, text(scope), today)),
+    cards: cards.map((card) => cardStats(mcId, card, today)),
+  };
+}
+
+/** How many rows meet the condition, and their absolute amounts by currency. */
+function sumRows(where: string, params: unknown[]): CounterpartyHistory {
+  const groups = sql<{ code: string; count: number; total: number }>(`
+    SELECT coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS code, count(*) AS count, total(abs(amount)) AS total
+    FROM bank_transactions WHERE ${where} GROUP BY code
+  `).all(params);
+  return {
+    count: sumBy(groups, ({ count }) => count),
+    totals: Object.fromEntries(groups.map(({ code, total }) => [code, total])),
+  };
+}
+
+export function flowSince(mcId: number, firstDay: string): { inByCcy: Balances; outByCcy: Balances } {
+  const totalsOf = (direction: Direction) => {
+    const { where, params } = buildFilter(mcId, { direction, dateFrom: firstDay });
+    return sumRows(where, params).totals;
+  };
+  return { inByCcy: totalsOf('in'), outByCcy: totalsOf('out') };
+}
+
+/** The payments since a day to one account number, or to exactly this name. */
+export function counterpartyHistory(
+  mcIds: number | readonly number[],
+  counterparty: CounterpartyQuery,
+  firstDay: string,
+): CounterpartyHistory {
+  const account = text(counterparty.account).replace(/\s+/g, '') || null;
+  const name = text(counterparty.name).trim() || null;
+  if (!account && !name) return { count: 0, totals: {} };
+  const { where, params } = buildFilter(mcIds, { direction: 'out', dateFrom: firstDay });
+  const isCounterparty = `json_valid(data)
+    AND (replace(json_extract(data, '$.partnerAccount'), ' ', '') = ? OR json_extract(data, '$.partnerName') = ?)`;
+  return sumRows(`${where} AND ${isCounterparty}`, [...params, account, name]);
+}
+
+export function counterpartyHistoryCompany(
+  mcId: number,
+  counterparty: CounterpartyQuery,
+  firstDay: string,
+): CounterpartyHistory {
+  return counterpartyHistory(scopeIds(mcId), counterparty, firstDay);
+}

@@ -1,0 +1,122 @@
+/** One invoice documents both sides of a transfer between two companies, so each company gets it. */
+import { constants, existsSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { extname, join, parse } from 'node:path';
+import { emit } from '#bridge/events';
+import { background } from '#core/app/background';
+import { ensureDir, safeFileName } from '#core/app/files';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { linkDocument } from '#core/documents/links';
+import { type DocumentRow, documentRow, insertDocument, READING_COLUMNS } from '#core/documents/rows';
+import { databaseNow, sql, transaction } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { SerialQueues } from '#shared/async';
+import { now } from '#shared/clock';
+import { type InternalTransferRow, stampPair } from './pairs';
+
+type Pair = InternalTransferRow & { out_mc: number; in_mc: number };
+
+const COPY_NAME_LENGTH = 60;
+
+/** One share at a time: two passes in quick succession would otherwise each make a copy of the same document. */
+const shares = perRun(() => new SerialQueues<null>());
+
+function primaryDocumentOf(mcId: number, transferId: string | null): number | undefined {
+  return sql<number>(`
+    SELECT invoice_id FROM document_links
+    WHERE managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt') ORDER BY id
+  `)
+    .pluck()
+    .get(mcId, transferId);
+}
+
+function comparableNumber(number: string): string {
+  return number.toUpperCase().replace(/[\s-]/g, '');
+}
+
+/** Of every company. Where two have one number, the first stored. */
+function documentsByNumber(): Map<string, number> {
+  const rows = sql<{ id: number; number: string }>(
+    "SELECT id, invoice_number AS number FROM parsed_invoices WHERE invoice_number <> '' ORDER BY id DESC",
+  ).all();
+  return new Map(rows.map(({ id, number }) => [comparableNumber(number), id]));
+}
+
+function copyPath(source: DocumentRow, mcId: number): string {
+  const extension = extname(source.file_path);
+  const stem = parse(source.file_path).name.slice(0, COPY_NAME_LENGTH - extension.length);
+  return join(ensureDir(clientFolder(mcId, 'invoices')), safeFileName(`${now()}-tolvik-pair-${stem}${extension}`));
+}
+
+/** The id of the managed client's own copy; null when the file is not on this Mac. */
+async function copyFor(source: DocumentRow, mcId: number): Promise<number | null> {
+  if (!existsSync(source.file_path)) return null;
+  const held = sql<number>('SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?')
+    .pluck()
+    .get(mcId, source.file_hash);
+  if (held !== undefined) return held;
+  const path = copyPath(source, mcId);
+  await copyFile(source.file_path, path, constants.COPYFILE_EXCL);
+  const reading = READING_COLUMNS.filter((column) => column !== 'reader_version');
+  return insertDocument({
+    ...Object.fromEntries(reading.map((column) => [column, source[column]])),
+    managed_client_id: mcId,
+    file_path: path,
+    file_hash: source.file_hash,
+    file_name: source.file_name,
+    mime_type: source.mime_type,
+    source: 'tolvik_pair',
+    download_status: 'ok',
+    parsed_at: databaseNow(),
+    external_ref: `tolvik-pair:${source.id}`,
+  });
+}
+
+/** A pro forma never becomes a side's primary document. Linking it again would ask for the next pass, without end. */
+function isLinked(invoiceId: number, mcId: number, transferId: string): boolean {
+  const query = 'SELECT 1 FROM document_links WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ?';
+  return sql(query).get(invoiceId, mcId, transferId) !== undefined;
+}
+
+async function serveSide(source: DocumentRow, mcId: number, transferId: string | null): Promise<void> {
+  if (transferId === null || primaryDocumentOf(mcId, transferId) !== undefined) return;
+  const invoiceId = source.managed_client_id === mcId ? source.id : await copyFor(source, mcId);
+  if (invoiceId === null || isLinked(invoiceId, mcId, transferId)) return;
+  if (linkDocument(invoiceId, transferId, { by: 'auto' }).ok) {
+    log.info(`[internalTransfers] issued invoice ${invoiceId} → mc=${mcId} ${transferId}`);
+  }
+}
+
+async function share(pair: Pair, invoiceId: number): Promise<void> {
+  const source = documentRow(invoiceId);
+  if (!source) return;
+  await serveSide(source, pair.out_mc, pair.out_transfer_id);
+  await serveSide(source, pair.in_mc, pair.in_transfer_id);
+  stampPair(pair, invoiceId);
+  emit('internalTransfersChanged');
+}
+
+/** Starts the shares and answers how many of them began at a side that had a document. */
+export function syncPairedDocuments(): number {
+  const pairs = sql<Pair>(
+    "SELECT * FROM internal_transfers WHERE kind = 'inter-company' AND out_mc IS NOT NULL AND in_mc IS NOT NULL",
+  ).all();
+  if (pairs.length === 0) return 0;
+  const byNumber = documentsByNumber();
+  let fromOneSide = 0;
+  transaction(() => {
+    for (const pair of pairs) {
+      const payers = primaryDocumentOf(pair.out_mc, pair.out_transfer_id);
+      const payees = primaryDocumentOf(pair.in_mc, pair.in_transfer_id);
+      if (payers && payees) {
+        stampPair(pair, payers);
+        continue;
+      }
+      if (payers || payees) fromOneSide += 1;
+      const invoiceId = payers ?? payees ?? (pair.reference && byNumber.get(comparableNumber(pair.reference)));
+      if (invoiceId) background('[internalTransfers] share', () => shares().run(null, () => share(pair, invoiceId)));
+    }
+  });
+  return fromOneSide;
+}

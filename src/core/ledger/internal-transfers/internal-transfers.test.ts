@@ -1,0 +1,87 @@
+import { beforeEach, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { linkDocument } from '#core/documents/links';
+import type { BankTransaction } from '#shared/bank-records';
+import { MINUTE_MS } from '#shared/days';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { column } from '#testing/fixtures/store';
+import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
+import { upsertTransactions } from '../transactions';
+import { saveWalletAccounts } from '../wallets';
+import { kickInternalTransfers, pairInternalTransfers } from './index';
+import { internalTransferFor, internalTransferStats } from './pairs';
+
+let core: OfflineCore;
+let payer: number;
+let payee: number;
+
+beforeEach(async () => {
+  core = await startOfflineCore();
+  payer = addBank({ label: 'Holding', tolvik_uid: COMPANY_UID });
+  payee = addBank({ label: 'Yacht' });
+  saveWalletAccounts(payee, [walletAccount({ number: '5009 9887' })]);
+});
+
+type Fields = Partial<BankTransaction>;
+
+function store(mcId: number, amount: number, ...rows: Fields[]): void {
+  const txns = rows.map((row) => bankTransaction({ type: 'INTERNAL', amount, ...row }));
+  upsertTransactions(mcId, txns);
+}
+
+test.each<[Fields, Fields[], string, string]>([
+  [{}, [{ date: '2026-06-17', amount: 120.004, currency: '' }], 'inter-company', 'bank-transfer-id'],
+  [{}, [{ amount: 120.01 }], 'external', 'single-side'],
+  [{}, [{ id: 'a' }], 'external', 'single-side'],
+  [{}, [{ id: 'a' }, { id: 'b', date: '2026-06-11' }], 'external', 'ambiguous'],
+  [
+    { narrative: 'June  funding' },
+    [{ id: 'a' }, { id: 'b', date: '2026-06-11', narrative: 'June funding' }],
+    'inter-company',
+    'amount+date+narrative',
+  ],
+  [{ partnerAccount: '5009-9887' }, [{ id: 'a', date: '2026-06-09' }], 'inter-company', 'amount+date+account'],
+  [{ partnerAccount: '50099887' }, [{ id: 'a', date: '2026-06-12' }], 'pending', 'counterparty-account'],
+])('%j paid against %j is %s by %s', (paid, received, kind, matchedBy) => {
+  store(payer, -120, paid);
+  store(payee, 120, ...received);
+  const { paired, logged } = pairInternalTransfers();
+  expect(internalTransferFor(payer, 't-1')).toMatchObject({ kind, matchedBy, side: 'payer' });
+  expect(logged + paired).toBe(1 + received.length);
+});
+
+test('an id says nothing across two kinds of bank, and the first stored claim wins', () => {
+  const wise = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  store(payer, -120, { id: 'z', narrative: 'Top-up' }, { narrative: 'Top-up' });
+  store(wise, 120, { narrative: 'Top-up' });
+  pairInternalTransfers();
+  expect(internalTransferFor(wise, 't-1')).toMatchObject({ kind: 'own-bank', otherCompany: 'Own bank · Tolvik' });
+  expect(internalTransferFor(payer, 't-1')?.kind).toBe('external');
+});
+
+test('one side’s invoice is copied to the other company once, and the stamp outlives a pass', async () => {
+  store(payer, -120, {});
+  store(payee, 120, {});
+  const invoice = addDocument(payee);
+  linkDocument(invoice, 't-1');
+  expect([pairInternalTransfers().documented, pairInternalTransfers().documented]).toEqual([1, 1]);
+  await backgroundIdle();
+  expect(column('SELECT external_ref FROM parsed_invoices WHERE managed_client_id = ?', payer)).toEqual([
+    `tolvik-pair:${invoice}`,
+  ]);
+  expect(internalTransferFor(payer, 't-1')).toMatchObject({ documentInvoiceId: invoice, otherCompany: 'Yacht' });
+  store(payee, 999, {});
+  pairInternalTransfers();
+  expect(internalTransferStats(payer)).toMatchObject({ total: 1, paired: 0, documented: 1 });
+});
+
+test('a pro forma found by the reference is linked to both sides, and the passes come to rest', async () => {
+  store(payer, -120, { narrative: 'Payment inv-2024-00017 ref AB1' });
+  store(payee, 120, {});
+  addDocument(payee, { invoice_number: 'INV 2024 00017', document_type: 'proforma' });
+  kickInternalTransfers();
+  await core.clock.advance(MINUTE_MS);
+  expect(column('SELECT role FROM document_links')).toEqual(['proforma', 'proforma']);
+  expect(core.logText().match(/1 logged · 1 paired/g)).toHaveLength(2);
+});

@@ -1,0 +1,61 @@
+/** Reads the stored transactions that can be one side of a transfer between own accounts. */
+import { reportedKind } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { round2 } from '#shared/money';
+import { collapseSpaces } from '#shared/text';
+import { text } from '#shared/values';
+import { parseStoredOrNull, type TransactionRow } from '../transactions';
+import { walletAccounts } from '../wallets';
+import type { TransferSide } from './matching';
+
+type SideRow = Pick<TransferSide, 'mcId' | 'transferId' | 'date' | 'direction'> &
+  Pick<TransactionRow, 'amount' | 'currency' | 'data'>;
+
+const ACCOUNT_NUMBER = /\d{8,}/g;
+
+function digitsOf(number: unknown): string {
+  return text(number).replace(/\D/g, '');
+}
+
+/** The managed client by account number. An account that is no longer listed is still known by its transactions' label. */
+function accountOwners(): Map<string, number> {
+  const owners = new Map<string, number>();
+  for (const mcId of sql<number>('SELECT managed_client_id FROM bank_wallets ORDER BY rowid').pluck().all()) {
+    const numbers = walletAccounts(mcId).flatMap(({ number }) => digitsOf(number).match(ACCOUNT_NUMBER) ?? []);
+    for (const number of numbers) owners.set(number, mcId);
+  }
+  const labels = sql<{ mcId: number; label: string | null }>(
+    "SELECT DISTINCT managed_client_id AS mcId, wallet_label AS label FROM bank_transactions WHERE wallet_kind = 'account'",
+  ).all();
+  for (const { mcId, label } of labels) {
+    for (const number of label?.match(ACCOUNT_NUMBER) ?? []) {
+      if (!owners.has(number)) owners.set(number, mcId);
+    }
+  }
+  return owners;
+}
+
+/** Of every connection, in the order in which they were stored. */
+export function readSides(): TransferSide[] {
+  const owners = accountOwners();
+  const kinds = new Map(managed.list().map((client) => [client.id, reportedKind(client)]));
+  // Looking for the word first spares parsing nearly all of the ledger.
+  const rows = sql<SideRow>(`
+    SELECT managed_client_id AS mcId, transfer_id AS transferId, date, direction, amount, currency, data
+    FROM bank_transactions
+    WHERE direction IN ('in', 'out') AND date <> '' AND instr(data, '"INTERNAL"') ORDER BY rowid
+  `).all();
+  return rows.flatMap(({ data, amount, currency, ...row }) => {
+    const txn = parseStoredOrNull(data);
+    if (txn?.type !== 'INTERNAL') return [];
+    return {
+      ...row,
+      amount: round2(Math.abs(amount ?? 0)),
+      currency: currency || 'EUR',
+      narrative: collapseSpaces(text(txn.narrative)),
+      partnerMc: owners.get(digitsOf(txn.partnerAccount)) ?? null,
+      bankKind: kinds.get(row.mcId) ?? null,
+    };
+  });
+}

@@ -1,0 +1,38 @@
+import type { Operations, Sender } from '#bridge/operations';
+import type { StoredQuery, StoredTransaction, TransactionPage } from '#shared/bank-records';
+import { dayParts, makeDay, utcDay } from '#shared/days';
+import { integerOrNull, text } from '#shared/values';
+import { bankAnsweredAt } from './bank-entity/answered';
+import { categorizeStored, setManualCategory } from './categorize';
+import { rulesFor } from './company-rules';
+import { type CounterpartyQuery, counterpartyHistoryCompany, type WalletStatsQuery, walletStats } from './figures';
+import { pairInternalTransfers } from './internal-transfers';
+import { internalTransferFor, internalTransferStats } from './internal-transfers/pairs';
+import { getStored, getStoredCompany, getSyncState } from './transactions';
+import { cardsWithBalances, loadWalletAccounts } from './wallets';
+
+const startOfUtcYear = () => makeDay(dayParts(utcDay()).year, 1, 1);
+
+/** None of these asks a bank, and each concerns the one bank whose id it is given unless it says otherwise. */
+export const ledgerOperations = {
+  bankStoredTransactions: (
+    _sender: Sender,
+    id: number,
+    query?: StoredQuery & { scope?: 'company' | 'bank' },
+  ): TransactionPage<StoredTransaction> =>
+    query?.scope === 'company' ? getStoredCompany(id, query) : getStored(id, query ?? {}),
+  bankStoredAccounts: (_sender: Sender, id: number) => loadWalletAccounts(id) ?? [],
+  bankStoredCards: (_sender: Sender, id: number) => cardsWithBalances(id),
+  bankWalletStats: (_sender: Sender, id: number, query: WalletStatsQuery) => walletStats(Number(id), query ?? {}),
+  bankSyncState: (_sender: Sender, id: number) => ({ ...getSyncState(id), answeredAt: bankAnsweredAt(Number(id)) }),
+  bankCounterpartyHistory: (_sender: Sender, id: number, query: CounterpartyQuery) =>
+    counterpartyHistoryCompany(id, query ?? {}, startOfUtcYear()),
+  internalTransferFor: (_sender: Sender, id: number, transferId: string | number) =>
+    internalTransferFor(Number(id), text(transferId)),
+  internalTransferStats: (_sender: Sender, id?: number | null) => internalTransferStats(integerOrNull(id)),
+  internalTransfersRun: (_sender: Sender) => pairInternalTransfers(),
+  bankCategorize: (_sender: Sender, id: number) => categorizeStored(id, { origin: 'user' }),
+  bankSetCategory: (_sender: Sender, id: number, transferId: string | number, category: string | null) =>
+    setManualCategory(id, text(transferId), category ?? null),
+  companyRulesGet: (_sender: Sender, id: number) => rulesFor(Number(id)),
+} satisfies Operations;

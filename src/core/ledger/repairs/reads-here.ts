@@ -1,0 +1,20 @@
+import { bankLeaseState, hasGivenUpBank, heldNetworkLeaseId } from '#core/bank/lease/state';
+import { hasBankCredentials } from '#core/bank/local-login/credentials';
+import * as managed from '#core/store/managed-clients';
+import { hasConnectorSecrets } from '#core/store/secret-files';
+import { bankSpec } from '#shared/bank-kinds';
+import { getSyncState } from '../transactions';
+
+/** Whether this Mac reads the connection's bank itself, rather than mirroring what another Mac read. */
+export function readsBankHere(mcId: number): boolean {
+  const client = managed.get(mcId);
+  if (!client) return false;
+  const { status } = bankLeaseState(mcId);
+  const isHeldElsewhere = status === 'held-elsewhere';
+  if (status === 'held' || (!isHeldElsewhere && heldNetworkLeaseId(mcId))) return true;
+  const family = bankSpec(client.bank_kind)?.family;
+  if (family === 'api') return hasConnectorSecrets(mcId);
+  // A history read before the bank changed hands must not keep the new holder's rows out of the ledger.
+  if (family !== 'portal' || hasGivenUpBank(mcId)) return false;
+  return hasBankCredentials(mcId) || Boolean(getSyncState(mcId).syncedAt);
+}

@@ -1,0 +1,398 @@
+/** The stored transactions of each managed client. Nothing here sends an event: the caller knows what to tell the pages. */
+import { scopeIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
+import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { bankName } from '#shared/bank-kinds';
+import type {
+  BankTransaction,
+  CategoryShare,
+  CompanyTransaction,
+  ComplianceStatus,
+  Direction,
+  StoredQuery,
+  StoredTransaction,
+  TransactionFilter,
+  TransactionPage,
+  WalletKind,
+} from '#shared/bank-records';
+import type { CategorySource } from '#shared/categories';
+import { getOrCreate } from '#shared/collections';
+import { integerOrNull, isPresent, isRecord, list, parseJson, recordOrNull } from '#shared/values';
+import { bankQzidOf, txnQzid } from './program-ids';
+import { buildFilter, searchTerms } from './transaction-filter';
+import { giveNotice, wantsNotices } from './write-notices';
+
+/** A row of `bank_transactions`. */
+export interface TransactionRow {
+  managed_client_id: number;
+  transfer_id: string;
+  date: string | null;
+  time: string | null;
+  amount: number | null;
+  currency: string | null;
+  direction: Direction | null;
+  wallet_kind: WalletKind | null;
+  wallet_label: string | null;
+  /** The record as JSON; see `storedData`. */
+  data: string;
+  first_seen_at: string | null;
+  updated_at: string | null;
+  category: string | null;
+  category_source: string | null;
+  counterparty_uid: string | null;
+  compliance_status: ComplianceStatus | null;
+  compliance_source: 'auto' | 'manual' | null;
+  compliance_detail: string | null;
+  compliance_computed_at: string | null;
+  qzid: string | null;
+}
+
+export interface KeyedTransaction {
+  key: string;
+  txn: BankTransaction;
+}
+
+type DecoratedRow = Pick<
+  TransactionRow,
+  'managed_client_id' | 'data' | 'category' | 'category_source' | 'first_seen_at' | 'updated_at'
+> & { split: string };
+
+const DEFAULT_PAGE_SIZE = 100;
+const WHOLE_LEDGER = 1_000_000;
+const KEY_NARRATIVE_LENGTH = 60;
+const ONE_ROW = 'managed_client_id = ? AND transfer_id = ?';
+const NEWEST_FIRST = 'date DESC, time DESC, managed_client_id, transfer_id DESC';
+
+const DECORATED_COLUMNS = `managed_client_id, data, category, category_source, first_seen_at, updated_at, (
+  SELECT json_group_array(
+    json_object('category', part.category, 'cents', part.amount_cents, 'share', part.share)
+    ORDER BY part.amount_cents DESC, part.category
+  )
+  FROM category_allocations AS part
+  WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id AND part.category <> ''
+) AS split`;
+
+/** A row that comes again as it is stored is not written, which spares every index on the table. */
+const UPSERT = `
+  INSERT INTO bank_transactions (
+    managed_client_id, transfer_id, date, time, amount, currency, direction, wallet_kind, wallet_label, data,
+    qzid, first_seen_at, updated_at
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+  ON CONFLICT (managed_client_id, transfer_id) DO UPDATE SET
+    date = excluded.date, time = excluded.time, amount = excluded.amount, currency = excluded.currency,
+    direction = excluded.direction, wallet_kind = excluded.wallet_kind, wallet_label = excluded.wallet_label,
+    data = excluded.data, qzid = coalesce(excluded.qzid, qzid),
+    updated_at = iif(data IS excluded.data, updated_at, excluded.updated_at)
+  WHERE (date, time, amount, currency, direction, wallet_kind, wallet_label, data, qzid) IS NOT (
+    excluded.date, excluded.time, excluded.amount, excluded.currency, excluded.direction, excluded.wallet_kind,
+    excluded.wallet_label, excluded.data, coalesce(excluded.qzid, qzid)
+  )`;
+
+/** What a bank's list often leaves out and its detail answer has. */
+const DETAIL_FIELDS = [
+  'time',
+  'partnerName',
+  'partnerAccount',
+  'partnerAddress',
+  'partnerCountryCode',
+  'bankName',
+  'bankSwift',
+  'bankAddress',
+  'bankCountryCode',
+  'intermediaryBankName',
+  'intermediaryBankSwift',
+  'benefCity',
+  'feeName',
+  'fee',
+  'bankFee',
+  'reference',
+] as const;
+
+/** The row's `transfer_id`. It travels to other devices, so its recipe never changes. */
+export function keyOf(txn: Partial<BankTransaction>): string {
+  if (isPresent(txn.id)) return String(txn.id);
+  const narrative = txn.narrative?.slice(0, KEY_NARRATIVE_LENGTH);
+  return `x:${[txn.date, txn.time, txn.amount, txn.currency, txn.partnerAccount, narrative, txn.walletLabel].join('|')}`;
+}
+
+/** The record's JSON without the bank's own row and without what the ledger adds when it is read. */
+export function storedData(txn: Partial<StoredTransaction>): string {
+  const { raw, firstSeenAt, updatedAt, category, categorySource, categorySplit, ...kept } = txn;
+  return JSON.stringify(kept);
+}
+
+/** The record in a row's `data`. Throws when the text is not JSON. */
+export function parseStored(data: string): BankTransaction {
+  const txn: BankTransaction = JSON.parse(data);
+  txn.raw ??= {};
+  return txn;
+}
+
+/** `parseStored` for passes that go on past a damaged row. */
+export function parseStoredOrNull(data: string): BankTransaction | null {
+  try {
+    return parseStored(data);
+  } catch {
+    return null;
+  }
+}
+
+function storedTextOf(mcId: number, key: string): string | undefined {
+  return sql<string>(`SELECT data FROM bank_transactions WHERE ${ONE_ROW}`).pluck().get(mcId, key);
+}
+
+/** An id that cannot be derived now must not cost the rows: the program-id pass writes it later. */
+function bankIdIfKnown(mcId: number): string | null {
+  try {
+    return bankQzidOf(mcId);
+  } catch {
+    return null;
+  }
+}
+
+/** Writes the whole batch or nothing. Answers the number of records given, changed or not. */
+export function upsertTransactions(mcId: number, txns: readonly BankTransaction[]): number {
+  const batch = txns.map((row) => ({ key: keyOf(row), row, data: storedData(row) }));
+  const bankId = bankIdIfKnown(mcId);
+  const stamp = databaseNow();
+  transaction(() => {
+    const changed = wantsNotices(mcId) ? batch.filter(({ key, data }) => storedTextOf(mcId, key) !== data) : [];
+    const upsert = sql(UPSERT);
+    for (const { key, row, data } of batch) {
+      const columns = [row.date, row.time, row.amount, row.currency, row.direction, row.walletKind, row.walletLabel];
+      upsert.run(mcId, key, ...columns, data, bankId && txnQzid(bankId, key), stamp, stamp);
+    }
+    if (changed.length > 0) giveNotice(mcId, { kind: 'txn', rows: changed.map(({ key, row }) => ({ key, row })) });
+  });
+  return txns.length;
+}
+
+function isBlank(value: unknown): boolean {
+  return !isPresent(value) || value === '';
+}
+
+function isEmptyField(value: unknown): boolean {
+  return isBlank(value) || (isRecord(value) && Object.keys(value).length === 0);
+}
+
+/** Fills the stored record's empty fields from the bank's detail answer. Answers whether it gained anything. */
+export function mergeDetail(mcId: number, key: string, rich: Partial<BankTransaction>): boolean {
+  const stored = recordOrNull(parseJson(storedTextOf(mcId, key)));
+  if (!stored) return false;
+  const gained: (keyof BankTransaction)[] = DETAIL_FIELDS.filter(
+    (field) => isEmptyField(stored[field]) && !isBlank(rich[field]),
+  );
+  if (rich.documents?.length && list(stored.documents).length === 0) gained.push('documents');
+  if (gained.length === 0) return false;
+  for (const field of gained) stored[field] = rich[field];
+  sql(`UPDATE bank_transactions SET data = ?, updated_at = CURRENT_TIMESTAMP WHERE ${ONE_ROW}`).run(
+    JSON.stringify(stored),
+    mcId,
+    key,
+  );
+  return true;
+}
+
+/** Notes that the bank no longer lists a transaction. The row stays. */
+export function markBankGone(mcId: number, key: string, at: string): void {
+  const update = `UPDATE bank_transactions SET data = json_set(data, '$.bankGone', ?) WHERE ${ONE_ROW}`;
+  sql(update).run(at, mcId, key);
+}
+
+export function countStored(mcIds: number | readonly number[], filter?: TransactionFilter | null): number {
+  const { where, params } = buildFilter(mcIds, filter);
+  return sql<number>(`SELECT count(*) FROM bank_transactions WHERE ${where}`).pluck().get(params) ?? 0;
+}
+
+function decorate(row: DecoratedRow): StoredTransaction {
+  const split: CategoryShare[] = JSON.parse(row.split);
+  return Object.assign(parseStored(row.data), {
+    category: row.category,
+    categorySource: row.category_source,
+    categorySplit: split.length > 0 ? split : null,
+    firstSeenAt: row.first_seen_at,
+    updatedAt: row.updated_at,
+  });
+}
+
+/** Each bank's newest rows come off its own index. One query over several banks would sort all of their rows. */
+function newestRowIds(mcIds: number[], filter: TransactionFilter | undefined, offset: number, limit: number): number[] {
+  if (mcIds.length === 0) return [];
+  const banks = mcIds.map((mcId) => buildFilter(mcId, filter));
+  const newestOfEach = banks.map(
+    ({ where }) => `SELECT * FROM (
+      SELECT rowid AS id, date, time, managed_client_id, transfer_id FROM bank_transactions
+      WHERE ${where} ORDER BY ${NEWEST_FIRST} LIMIT @end
+    )`,
+  );
+  const query = `SELECT id FROM (${newestOfEach.join(' UNION ALL ')}) ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
+  const params = banks.flatMap((bank) => bank.params);
+  return sql<number>(query)
+    .pluck()
+    .all(params, { limit, offset, end: offset + limit });
+}
+
+/** The row ids of one page, and how many rows match in all. */
+function findPage(mcIds: number[], filter: TransactionFilter | undefined, offset: number, limit: number) {
+  if (searchTerms(filter).length === 0) {
+    return { rowIds: newestRowIds(mcIds, filter, offset, limit), total: countStored(mcIds, filter) };
+  }
+  // A search reads every record, and counting apart would read them all a second time.
+  const { where, params } = buildFilter(mcIds, filter);
+  const all = sql<number>(`SELECT rowid FROM bank_transactions WHERE ${where} ORDER BY ${NEWEST_FIRST}`)
+    .pluck()
+    .all(params);
+  return { rowIds: all.slice(offset, offset + limit), total: all.length };
+}
+
+function readPage<Row extends StoredTransaction>(
+  mcIds: number[],
+  query: StoredQuery,
+  toRecord: (row: DecoratedRow) => Row,
+): TransactionPage<Row> {
+  const page = Math.max(1, integerOrNull(query.page) ?? 1);
+  const limit = Math.max(0, integerOrNull(query.limit) ?? DEFAULT_PAGE_SIZE);
+  const { rowIds, total } = findPage(mcIds, query.filter, (page - 1) * limit, limit);
+  const transfers = sql<DecoratedRow>(`
+    SELECT ${DECORATED_COLUMNS}
+    FROM json_each(?) AS wanted CROSS JOIN bank_transactions AS txn ON txn.rowid = wanted.value
+    ORDER BY wanted.key
+  `)
+    .all(JSON.stringify(rowIds))
+    .map(toRecord);
+  return { transfers, records: transfers.length, total, page, limit };
+}
+
+/** One page of one bank's transactions, newest first. */
+export function getStored(mcId: number, query: StoredQuery = {}): TransactionPage<StoredTransaction> {
+  return readPage([mcId], query, decorate);
+}
+
+/** The page to show in place of a late bank's. An empty first page is no copy at all. */
+export function storedPage(
+  mcId: number,
+  params?: Pick<StoredQuery, 'page' | 'limit'> | null,
+  filter?: TransactionFilter,
+): TransactionPage<StoredTransaction> | null {
+  const stored = getStored(mcId, { page: params?.page, limit: params?.limit, filter });
+  return stored.total > 0 || stored.page > 1 ? stored : null;
+}
+
+type OwnBank = Pick<CompanyTransaction, 'bankMc' | 'bankKind' | 'ownBankName'>;
+
+function ownBankOf(bankMc: number): OwnBank {
+  const client = managed.get(bankMc);
+  const bankKind = client ? reportedKind(client) : 'tolvik';
+  return { bankMc, bankKind, ownBankName: bankName(bankKind) };
+}
+
+/** One page over all the banks of the managed client's company. */
+export function getStoredCompany(mcId: number, query: StoredQuery = {}): TransactionPage<CompanyTransaction> {
+  const onlyBank = query.filter?.bankMc;
+  const mcIds = scopeIds(mcId).filter((id) => !isPresent(onlyBank) || id === Number(onlyBank));
+  const banks = new Map<number, OwnBank>();
+  return readPage(mcIds, query, (row) => {
+    const bank = getOrCreate(banks, row.managed_client_id, () => ownBankOf(row.managed_client_id));
+    return Object.assign(decorate(row), bank);
+  });
+}
+
+export function allStoredCompany(mcId: number, filter?: TransactionFilter): CompanyTransaction[] {
+  return getStoredCompany(mcId, { limit: WHOLE_LEDGER, filter }).transfers;
+}
+
+export function getStoredOne(mcId: number, transferId: string | number): StoredTransaction | null {
+  const query = `SELECT ${DECORATED_COLUMNS} FROM bank_transactions AS txn WHERE ${ONE_ROW}`;
+  const row = sql<DecoratedRow>(query).get(mcId, String(transferId));
+  return row ? decorate(row) : null;
+}
+
+/** Oldest first. */
+export function getUncategorized(mcId: number, limit = 5000): KeyedTransaction[] {
+  return sql<Pick<TransactionRow, 'transfer_id' | 'data'>>(`
+    SELECT transfer_id, data FROM bank_transactions
+    WHERE managed_client_id = ? AND category IS NULL ORDER BY date, time LIMIT ?
+  `)
+    .all(mcId, limit)
+    .map((row) => ({ key: row.transfer_id, txn: parseStored(row.data) }));
+}
+
+/** The bank's record as it was stored; null when it is missing or damaged. */
+export function storedRecordOf(mcId: number, key: string): BankTransaction | null {
+  const data = storedTextOf(mcId, key);
+  return data ? parseStoredOrNull(data) : null;
+}
+
+/** Null when the transaction is not stored. */
+export function categoryOf(mcId: number, key: string): { category: string | null; source: string | null } | null {
+  const query = `SELECT category, category_source AS source FROM bank_transactions WHERE ${ONE_ROW}`;
+  return sql<{ category: string | null; source: string | null }>(query).get(mcId, key) ?? null;
+}
+
+/** Whether any row of a short list has a category or a split. */
+export function anyCategorised(mcId: number, keys: readonly string[]): boolean {
+  const rows = `managed_client_id = ? AND transfer_id IN (${placeholders(keys)})`;
+  // The plus keeps SQLite off the category index, through which it would read every categorised row of the bank.
+  const query = `SELECT EXISTS (SELECT 1 FROM bank_transactions WHERE ${rows} AND +category IS NOT NULL)
+    OR EXISTS (SELECT 1 FROM category_allocations WHERE ${rows})`;
+  return sql<number>(query).pluck().get(mcId, keys, mcId, keys) === 1;
+}
+
+export function setCategory(mcId: number, key: string, category: string | null, source: CategorySource | null): void {
+  transaction(() => {
+    const before = categoryOf(mcId, key);
+    if (!before || (before.category === category && before.source === source)) return;
+    sql(`
+      UPDATE bank_transactions SET category = @category, category_source = @source,
+        updated_at = iif(coalesce(category, '') <> @category, CURRENT_TIMESTAMP, updated_at)
+      WHERE ${ONE_ROW}
+    `).run(mcId, key, { category, source });
+    categoriesWritten(mcId, [key]);
+  });
+}
+
+export function clearCategory(mcId: number, key: string): void {
+  transaction(() => {
+    const { changes } = sql(`
+      UPDATE bank_transactions SET category = NULL, category_source = NULL, updated_at = CURRENT_TIMESTAMP
+      WHERE ${ONE_ROW} AND category IS NOT NULL
+    `).run(mcId, key);
+    if (changes > 0) categoriesWritten(mcId, [key]);
+  });
+}
+
+/** For writers that changed categories or splits by their own SQL. */
+export function categoriesWritten(mcId: number, keys: string[]): void {
+  if (keys.length > 0) transaction(() => giveNotice(mcId, { kind: 'category', keys }));
+}
+
+export interface BankSyncState {
+  /** When the last history sync ended, on the database's clock. */
+  syncedAt: string | null;
+  /** The transactions stored right after it. */
+  count: number;
+}
+
+export function getSyncState(mcId: number): BankSyncState {
+  const state = sql<BankSyncState>(`
+    SELECT synced_at AS syncedAt, coalesce(txn_count, 0) AS count FROM bank_sync_state WHERE managed_client_id = ?
+  `).get(mcId);
+  return state ?? { syncedAt: null, count: 0 };
+}
+
+export function setSyncState(mcId: number, count: number): void {
+  sql(`
+    INSERT INTO bank_sync_state (managed_client_id, synced_at, txn_count) VALUES (?, CURRENT_TIMESTAMP, ?)
+    ON CONFLICT (managed_client_id) DO UPDATE SET synced_at = excluded.synced_at, txn_count = excluded.txn_count
+  `).run(mcId, count);
+}
+
+/** Forgets everything that was read from the managed client's bank. */
+export function clearStored(mcId: number): void {
+  transaction(() => {
+    for (const table of ['bank_transactions', 'bank_sync_state', 'bank_wallets']) {
+      sql(`DELETE FROM ${table} WHERE managed_client_id = ?`).run(mcId);
+    }
+  });
+}

@@ -1,0 +1,165 @@
+/** Calls to the network service, plain or signed as the person. */
+import { personSigner } from '#core/identity/session-store';
+import { v2Headers } from '#core/identity/signed-headers';
+import { withAbortAfter } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { parseJson, record, text } from '#shared/values';
+import { innerCode, isClockRefusal, observePersonResponse, observeServerTime } from './answers';
+import { NeedsSignIn } from './errors';
+
+export const HTTP_TIMEOUT_MS = 20 * SECOND_MS;
+const DOWNLOAD_TIMEOUT_MS = 60 * SECOND_MS;
+
+export const JSON_HEADERS = { 'content-type': 'application/json', accept: 'application/json' } as const;
+
+export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+export interface Answer {
+  status: number;
+  data: unknown;
+  message: string;
+  /** The answer code beside the status. */
+  code: number | null;
+}
+
+/** Status 0 when no answer came; `message` then says why. */
+export interface FullAnswer extends Answer {
+  body: unknown;
+  etag: string | null;
+}
+
+/** Status 0 when no answer came. A refusal has `code` and `body` in place of `bytes`. */
+export interface Download {
+  status: number;
+  bytes: Buffer | null;
+  name: string | null;
+  code: number | null;
+  body: unknown;
+}
+
+/** `uid` is the company that the call is about, or null for the person's own routes. `body` is exactly what is sent. */
+export function personHeaders(
+  uid: string | null,
+  method: string,
+  url: string,
+  body: string | Uint8Array,
+): Record<string, string> {
+  const signer = personSigner();
+  if (!signer) throw new NeedsSignIn('Sign in to Tolvik Online again to sync.');
+  return { ...JSON_HEADERS, ...v2Headers({ url, method, uid, body, ...signer }) };
+}
+
+function isPersonSigned({ headers }: RequestInit): boolean {
+  return new Headers(headers).get('X-Tolvik-Sig-V') === '2';
+}
+
+function exchange(url: string, request: RequestInit, timeoutMs: number): Promise<FullAnswer> {
+  return withAbortAfter(timeoutMs, async (signal) => {
+    const response = await fetch(url, { ...request, body: request.body || undefined, signal });
+    observeServerTime(response);
+    const body = parseJson(await response.text());
+    if (isPersonSigned(request)) observePersonResponse(response.status, body, url);
+    const { data = null, message } = record(body);
+    const etag = response.headers.get('etag');
+    return { status: response.status, data, message: text(message), code: innerCode(body), body, etag };
+  });
+}
+
+/** Sends one request as it is given. Throws when no answer comes. */
+export async function http(url: string, request: RequestInit, timeoutMs = HTTP_TIMEOUT_MS): Promise<Answer> {
+  const { status, data, message, code } = await exchange(url, request, timeoutMs);
+  return { status, data, message, code };
+}
+
+/** An unsigned POST, for the routes that are called before anyone is signed in. Throws when no answer comes. */
+export function postJson(url: string, payload: unknown): Promise<Answer> {
+  return http(url, { method: 'POST', headers: JSON_HEADERS, body: JSON.stringify(payload) });
+}
+
+/** A refusal for the timestamp has corrected our clock, so a second send, signed anew, can succeed. */
+export async function resendingOnClockRefusal<Result extends Pick<Answer, 'status' | 'code'>>(
+  send: () => Promise<Result>,
+): Promise<Result> {
+  const first = await send();
+  return isClockRefusal(first) ? send() : first;
+}
+
+/** A call signed as the person. Throws `NeedsSignIn`, and when no answer comes. */
+export async function personCall(
+  method: HttpMethod,
+  url: string,
+  uid: string | null,
+  payload?: unknown,
+  { timeoutMs }: { timeoutMs?: number } = {},
+): Promise<Answer> {
+  const body = method === 'GET' || method === 'DELETE' ? '' : JSON.stringify(payload ?? {});
+  return resendingOnClockRefusal(() =>
+    http(url, { method, headers: personHeaders(uid, method, url, body), body }, timeoutMs),
+  );
+}
+
+/** As `personCall`, with the whole body and the ETag, and status 0 in place of a throw. `NeedsSignIn` still passes. */
+export async function personRequest(
+  method: HttpMethod,
+  url: string,
+  uid: string | null,
+  payload?: unknown,
+  options: { headers?: Record<string, string>; timeoutMs?: number } = {},
+): Promise<FullAnswer> {
+  const bodiless = method === 'GET' || (method === 'DELETE' && (payload === undefined || payload === null));
+  const body = bodiless ? '' : JSON.stringify(payload ?? {});
+  function send(): Promise<FullAnswer> {
+    const headers = new Headers(personHeaders(uid, method, url, body));
+    for (const [name, value] of Object.entries(options.headers ?? {})) headers.set(name, value);
+    return exchange(url, { method, headers, body }, options.timeoutMs ?? HTTP_TIMEOUT_MS);
+  }
+  try {
+    const answer = await resendingOnClockRefusal(send);
+    return { ...answer, message: answer.message || text(record(record(answer.body).error).message) };
+  } catch (error) {
+    if (error instanceof NeedsSignIn) throw error;
+    return { status: 0, data: null, message: errorText(error, 200), code: null, body: null, etag: null };
+  }
+}
+
+/** The name is the service's own text: pass it through `safeFileName` before it becomes a path. */
+function downloadName(disposition: string): string | null {
+  const name =
+    /filename\*=UTF-8''([^;]+)/i.exec(disposition)?.[1] ??
+    /filename=(?:"([^"]+)"|([^";]+))/i.exec(disposition)?.slice(1).join('');
+  if (!name) return null;
+  try {
+    return decodeURIComponent(name.trim());
+  } catch {
+    // A plain name may hold a percent sign of its own.
+    return name.trim();
+  }
+}
+
+async function downloadOnce(url: string, uid: string | null, signal: AbortSignal): Promise<Download> {
+  const response = await fetch(url, { headers: { ...personHeaders(uid, 'GET', url, ''), accept: '*/*' }, signal });
+  observeServerTime(response);
+  const { status, headers } = response;
+  if (!response.ok || /json/i.test(headers.get('content-type') ?? '')) {
+    const body = parseJson(await response.text());
+    observePersonResponse(status, body, url);
+    return { status, bytes: null, name: null, code: innerCode(body), body };
+  }
+  const bytes = Buffer.from(await response.arrayBuffer());
+  return { status, bytes, name: downloadName(headers.get('content-disposition') ?? ''), code: null, body: null };
+}
+
+/** Fetches a file as the person. An answer in JSON is a refusal, whatever its status. Throws only `NeedsSignIn`. */
+export async function personDownload(
+  url: string,
+  uid: string | null,
+  timeoutMs = DOWNLOAD_TIMEOUT_MS,
+): Promise<Download> {
+  try {
+    return await withAbortAfter(timeoutMs, (signal) => resendingOnClockRefusal(() => downloadOnce(url, uid, signal)));
+  } catch (error) {
+    if (error instanceof NeedsSignIn) throw error;
+    return { status: 0, bytes: null, name: null, code: null, body: null };
+  }
+}

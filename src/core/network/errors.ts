@@ -1,0 +1,19 @@
+/** A call needs a signed-in person, and there is none. */
+export class NeedsSignIn extends Error {
+  override readonly name = 'NeedsSignIn';
+}
+
+/** A call with an older company key needs the company's sync passphrase, and there is none. */
+export class NeedsPassphrase extends Error {
+  override readonly name = 'NeedsPassphrase';
+}
+
+/** Whether the person has something to do, as opposed to the network having failed. */
+export function isCredentialGap(error: unknown): error is NeedsSignIn | NeedsPassphrase {
+  return error instanceof NeedsSignIn || error instanceof NeedsPassphrase;
+}
+
+/** Queued changes must be signed, and nobody is signed in. They stay queued. */
+export class NotSignedIn extends Error {
+  override readonly name = 'NotSignedIn';
+}

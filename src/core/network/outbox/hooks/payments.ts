@@ -1,0 +1,145 @@
+/** Outgoing payments to and from the log. In both directions a payment never moves backwards. */
+import { log } from '#core/app/log';
+import { payQzid } from '#core/ledger/program-ids';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { loggedObject, priorState } from '#core/sync/objects';
+import { maxBy } from '#shared/collections';
+import { errorText } from '#shared/errors';
+import {
+  type AppPayStatus,
+  appStatusOfBody,
+  isLivePayState,
+  machineStateOfBody,
+  machineStep,
+  PAY_STATES,
+  type PayState,
+  payEntryState,
+  payStateRank,
+  rowPayState,
+  storedPayState,
+} from '#shared/payment-states';
+import { type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { recordIdFor, stableRecordKey } from '../../keys';
+import { PAY_OMIT, sharedColumns } from '../../records/columns';
+import { recordState } from '../../records/state';
+import { companyUidOf, queueEntry } from '..';
+import { sharingCompany } from '.';
+
+const OWN_ENTRIES_CONSIDERED = 20;
+
+interface PaymentKey {
+  id: number;
+  managed_client_id: number;
+  idempotency_key: string | null;
+}
+
+export type OrderMove =
+  { moved: false; from?: string; to?: AppPayStatus; why?: string } | { moved: true; from: string; to: AppPayStatus };
+
+export function paymentRecordIdOf({ id, managed_client_id: mcId, idempotency_key }: PaymentKey): string | null {
+  const staged = recordState(mcId, 'payment', String(id));
+  if (staged) return staged.record_id;
+  const companyUid = companyUidOf(mcId);
+  const localKey = stableRecordKey('outgoing_payments', { idempotency_key }, String(id));
+  return companyUid && recordIdFor(companyUid, 'payment', localKey);
+}
+
+/** The states that the log holds for a payment, or may hold by now. */
+function carriedStates(companyUid: string, object: string): { rev: number; state: PayState }[] {
+  const logged = loggedObject(companyUid, object);
+  const own = sql<{ rev: number; state: string | null }>(
+    `SELECT rev, body AS state FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND (status IN ('sent', 'duplicate') OR (status = 'queued' AND evt IS NOT NULL))
+     ORDER BY rev DESC LIMIT ?`,
+  ).all(companyUid, object, OWN_ENTRIES_CONSIDERED);
+  return (logged ? [logged, ...own] : own).flatMap(({ rev, state: body }) => {
+    const state = storedPayState(body);
+    return state ? [{ rev, state }] : [];
+  });
+}
+
+/** The end that the log carried last, or else the furthest state that it ever carried. */
+export function loggedPayState(companyUid: string, object: string): PayState | null {
+  try {
+    const carried = carriedStates(companyUid, object);
+    const newest = maxBy(carried, ({ rev }) => rev);
+    if (newest && !isLivePayState(newest.state)) return newest.state;
+    return maxBy(carried.map(({ state }) => state).filter(isLivePayState), payStateRank) ?? null;
+  } catch (error) {
+    log.warn(`[sync] ${object.slice(0, 24)}…: logged state not read — ${errorText(error, 120)}`);
+    return null;
+  }
+}
+
+export function queuePayment(paymentId: number): number | null {
+  const find = sql<JsonRecord & PaymentKey & { status: string | null }>('SELECT * FROM outgoing_payments WHERE id = ?');
+  const row = find.get(paymentId);
+  if (!row) return null;
+  const mcId = row.managed_client_id;
+  const companyUid = sharingCompany(mcId);
+  const recordId = companyUid && paymentRecordIdOf(row);
+  if (!companyUid || !recordId) return null;
+
+  const object = payQzid(recordId);
+  const { state, app_status } = payEntryState(row, loggedPayState(companyUid, object));
+  const body = {
+    record_id: recordId,
+    ...(state && { state }),
+    app_status,
+    connection_uid: managed.get(mcId)?.connection_uid ?? null,
+    ...sharedColumns(row, PAY_OMIT),
+  };
+  return queueEntry({ mcId, object, type: 'pay', state: body });
+}
+
+/** Moves this Mac's row of a payment to where a received `pay` entry says it stands, if it may move there. */
+export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): OrderMove {
+  const { idempotency_key: key, bank_transfer_id, bank_ref, executed_at, error } = record(body);
+  const to = appStatusOfBody(body);
+  if (typeof key !== 'string' || !key || !to) return { moved: false };
+  const find = sql<{ id: number; mcId: number; status: string }>(
+    'SELECT id, managed_client_id AS mcId, status FROM outgoing_payments WHERE idempotency_key = ?',
+  );
+  const row = find.get(key);
+  if (!row || row.status === to || onlyMcIds?.includes(row.mcId) === false) return { moved: false };
+
+  const from = row.status;
+  const step = machineStep(PAY_STATES, rowPayState(from), machineStateOfBody(body));
+  if (!step.ok) return { moved: false, from, to, why: step.why };
+  // A sender that lags raises `state` to the log's and keeps its own `app_status`, which is what the row would take.
+  const taken = machineStep(PAY_STATES, rowPayState(from), rowPayState(to));
+  if (!taken.ok) return { moved: false, from, to, why: taken.why };
+
+  sql(
+    `UPDATE outgoing_payments
+     SET status = @to, bank_transfer_id = coalesce(nullif(bank_transfer_id, ''), @transferId),
+         bank_ref = coalesce(bank_ref, @bankRef),
+         executed_at = coalesce(nullif(executed_at, ''), @executedAt), error = coalesce(@error, error)
+     WHERE id = @id`,
+  ).run({
+    id: row.id,
+    to,
+    transferId: text(bank_transfer_id) || null,
+    // Without it, cancelling here would leave the payment waiting at the bank.
+    bankRef: text(bank_ref) || null,
+    executedAt: to === 'executed' || to === 'posted' ? text(executed_at) || null : null,
+    error: to === 'failed' || to === 'cancelled' ? textOrNull(error) : null,
+  });
+  return { moved: true, from, to };
+}
+
+/**
+ * For a row that reached this Mac after the log's entries about it, which had nothing to move. Left as it came, a
+ * payment that was sent or cancelled elsewhere could be sent from here.
+ */
+export function catchUpWithLog(paymentId: number): void {
+  const row = sql<PaymentKey>(
+    `SELECT id, managed_client_id, idempotency_key FROM outgoing_payments
+     WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending')`,
+  ).get(paymentId);
+  if (!row) return;
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  if (companyUid && recordId) moveOrderRow(priorState(companyUid, payQzid(recordId)), [row.managed_client_id]);
+}

@@ -1,0 +1,13 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { idOrNull } from '#shared/values';
+import { restoreOnFirstRun } from '../restore';
+import { companyRefreshStatus, refreshCompany } from './company';
+import { syncAllNow, syncAllStatus } from './sync-all';
+
+export const refreshOperations = {
+  companyRefresh: (_sender: Sender, id: number | null) => refreshCompany(idOrNull(id)),
+  companyRefreshStatus: (_sender: Sender, id: number | null) => companyRefreshStatus(idOrNull(id)),
+  syncAllNow: (_sender: Sender, options?: { banks?: boolean }) => syncAllNow({ banks: Boolean(options?.banks) }),
+  syncAllStatus: (_sender: Sender) => syncAllStatus(),
+  syncRestoreMachine: (_sender: Sender, id: number) => restoreOnFirstRun(Number(id), { force: true }),
+} satisfies Operations;

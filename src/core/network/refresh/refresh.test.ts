@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { startOfflineCore } from '#testing/core';
+import { addBank } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, queueLayout } from '#testing/sync-log';
+import { refreshCompany, setRefreshDeps } from './company';
+import { setSyncAllDeps, syncAllNow } from './sync-all';
+
+test('neither a refresh nor "sync all" shows ok after the log failed to sync', async () => {
+  const { bridge, clock, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  expect(await clock.run(bridge.companyRefresh(mcId))).toMatchObject({ ok: true, bank: 'skipped', running: false });
+  expect((await clock.run(bridge.syncAllNow({ banks: true }))).results).toMatchObject([{ ok: true, note: null }]);
+
+  sandbox.failNext('/changes', { status: 500, times: 9 });
+  const { results } = await clock.run(bridge.syncAllNow({}));
+  expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^Tolvik Online: .*HTTP 500/) }]);
+  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, ok: false });
+});
+
+test('nor while the company is denied, or its refused changes are still held back', async () => {
+  const { bridge, clock, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const refresh = () => clock.run(bridge.companyRefresh(mcId));
+  const { denied } = sandbox.network.syncLog;
+  denied.add(AURELIA);
+  expect(await refresh()).toMatchObject({ ok: false, error: 'you may not read this company’s changes' });
+
+  queueLayout(mcId);
+  await refresh();
+  denied.clear();
+  expect(await refresh()).toMatchObject({ ok: false, error: 'this company’s changes were refused — kept here' });
+});
+
+test("two of a company's banks share one refresh, which has failed when either bank has", async () => {
+  await startOfflineCore();
+  const [first, second] = [addBank('First'), addBank('Second')];
+  const asked: number[] = [];
+  setRefreshDeps({
+    bankReady: async () => true,
+    async refreshBank(mcId) {
+      asked.push(mcId);
+      if (mcId === first) throw new Error('down');
+    },
+  });
+  const [one, other] = await Promise.all([refreshCompany(second), refreshCompany(first)]);
+  expect(one).toBe(other);
+  expect(one).toMatchObject({ managedClientId: first, bank: 'failed' });
+  expect(asked).toEqual([first, second]);
+});
+
+test('a step that takes too long is left to itself, and the next bank has its turn', async () => {
+  const { clock } = await startOfflineCore();
+  const slow = addBank('A slow bank');
+  addBank('B quick bank');
+  setSyncAllDeps({ syncNetwork: (mcId) => (mcId === slow ? new Promise(() => {}) : Promise.resolve(null)) });
+  expect(await clock.run(syncAllNow({ banks: false }))).toMatchObject({
+    running: false,
+    done: 2,
+    results: [{ ok: false, note: 'Tolvik Online is taking longer — it carries on by itself' }, { ok: true }],
+  });
+});

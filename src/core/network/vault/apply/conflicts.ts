@@ -1,0 +1,92 @@
+/** Which version stands when both sides have changed a row. */
+import { READER_VERSION } from '#core/ai/reading/version';
+import { type PayState, rowPayState } from '#shared/payment-states';
+import { type JsonRecord, numberOr, text, textOrNull } from '#shared/values';
+import { isEmpty, rowHash } from '../parts';
+import { DOCUMENTS, specOf } from '../tables';
+import type { ConflictRule, TableSpec } from '../tables/specs';
+
+/** Not the log's order of states: here a failed payment is further along than a sent one. */
+const PAY_STAGE: Record<PayState, number> = { draft: 0, approved: 1, sent: 2, failed: 3, cancelled: 3, posted: 4 };
+
+const PAY_LOG_FIELDS = [
+  'status',
+  'bank_transfer_id',
+  'bank_ref',
+  'bank_state',
+  'error',
+  'executed_at',
+  'approval_json',
+  'approval_request_json',
+];
+
+type Rule = (local: JsonRecord, incoming: JsonRecord) => JsonRecord;
+
+function payStatusRank(status: unknown): number {
+  return PAY_STAGE[rowPayState(status) ?? 'draft'];
+}
+
+/** The incoming payment, except that its state never goes back. */
+export function keepPaymentProgress(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  if (payStatusRank(local.status) <= payStatusRank(incoming.status)) return incoming;
+  const progress = Object.entries(local).filter(([field]) => PAY_LOG_FIELDS.includes(field));
+  return { ...incoming, ...Object.fromEntries(progress) };
+}
+
+/** Compared as text: the current reader beats any other, then the later reading wins. */
+export function readingScore(row: JsonRecord): string {
+  return `${row.reader_version === READER_VERSION ? 1 : 0}|${text(row.vision_parsed_at)}`;
+}
+
+/** A tie goes to the smaller hash, so that every device picks the same one. */
+export function betterReading(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  const [ours, theirs] = [readingScore(local), readingScore(incoming)];
+  const takesIncoming = ours === theirs ? rowHash(incoming) < rowHash(local) : theirs > ours;
+  return takesIncoming ? incoming : local;
+}
+
+function lastUpdated(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  return text(incoming.updated_at) > text(local.updated_at) ? incoming : local;
+}
+
+function mergeTransaction(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  const newer = lastUpdated(local, incoming);
+  const categorised = [newer, local, incoming].find((row) => row.category_source === 'manual') ?? newer;
+  const firstSeen = [local, incoming].map((row) => text(row.first_seen_at)).filter(Boolean);
+  return {
+    ...newer,
+    category: categorised.category,
+    category_source: categorised.category_source,
+    counterparty_uid: newer.counterparty_uid ?? local.counterparty_uid ?? incoming.counterparty_uid ?? null,
+    first_seen_at: firstSeen.sort()[0] ?? null,
+  };
+}
+
+const RULES: Record<ConflictRule, Rule> = {
+  bank: mergeTransaction,
+  rev: (local, incoming) => (numberOr(incoming.rev, 0) > numberOr(local.rev, 0) ? incoming : local),
+  updated: lastUpdated,
+  reading: betterReading,
+  payment: keepPaymentProgress,
+  fill: (local, incoming) => ({
+    ...incoming,
+    ...Object.fromEntries(Object.entries(local).filter(([, value]) => !isEmpty(value))),
+  }),
+};
+
+/** Whether the row is a mere placeholder that a restore or the service made. */
+function isThinRestore(table: string, row: JsonRecord): boolean {
+  if (table === DOCUMENTS) return text(row.parsed_json).includes('"restoredFromNetwork":true');
+  if (table === 'document_links') return row.created_by === 'network';
+  return table === 'bank_wallets' && ['', '[]', 'null'].includes(textOrNull(row.cards)?.trim() ?? '');
+}
+
+export function resolveConflict({ table, conflict }: TableSpec, local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  if (isThinRestore(table, local) && !isThinRestore(table, incoming)) return incoming;
+  return conflict ? RULES[conflict](local, incoming) : local;
+}
+
+export function resolveRowConflict(table: string, local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  const spec = specOf(table);
+  return spec ? resolveConflict(spec, local, incoming) : local;
+}

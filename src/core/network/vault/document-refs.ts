@@ -1,0 +1,40 @@
+/**
+ * Some texts in a document's row hold a local id: "bankatt:17" names the attachment that it was made from. They travel
+ * as "bankatt:uid:<vault uid>".
+ */
+import { type JsonRecord, text } from '#shared/values';
+import type { Maps } from './maps';
+
+const BANKATT = { column: 'file_hash', prefix: 'bankatt:', table: 'transaction_links' };
+const BANKATT_REF = { column: 'external_ref', prefix: 'bank-att:', table: 'transaction_links' };
+const PAIR_REF = { column: 'external_ref', prefix: 'tolvik-pair:', table: 'parsed_invoices' };
+const DOCUMENT_REFS = [BANKATT, BANKATT_REF, PAIR_REF];
+
+function after(prefix: string, value: unknown): string | null {
+  const whole = text(value);
+  return whole.startsWith(prefix) ? whole.slice(prefix.length) : null;
+}
+
+/** The columns that change on the way out. */
+export function portableDocumentRefs(row: JsonRecord, maps: Maps): JsonRecord {
+  const columns: JsonRecord = {};
+  for (const { column, prefix, table } of DOCUMENT_REFS) {
+    const id = after(prefix, row[column]) ?? '';
+    if (/^\d+$/.test(id)) columns[column] = `${prefix}uid:${maps.uidOf(table, Number(id)) ?? `x${id}`}`;
+  }
+  return columns;
+}
+
+/** The columns that change on the way in, and those that name a row which is not here. */
+export function localDocumentRefs(row: JsonRecord, maps: Maps): { resolved: JsonRecord; unresolved: JsonRecord } {
+  const resolved: JsonRecord = {};
+  const unresolved: JsonRecord = {};
+  for (const { column, prefix, table } of DOCUMENT_REFS) {
+    const uid = after(`${prefix}uid:`, row[column]);
+    if (uid === null) continue;
+    const id = maps.idOf(table, uid);
+    if (id === null) unresolved[column] = row[column];
+    else resolved[column] = `${prefix}${id}`;
+  }
+  return { resolved, unresolved };
+}

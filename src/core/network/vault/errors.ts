@@ -1,0 +1,28 @@
+export const STORAGE_FULL_STATUS = 507;
+export const STORAGE_FULL_CODE = 2107;
+
+/** The service answered a vault request with something other than success. */
+export class VaultError extends Error {
+  override readonly name = 'VaultError';
+  readonly status: number;
+  readonly code: number | null;
+
+  constructor(message: string, status: number, code: number | null = null) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/** What the vault gave is not the blob that was asked for. */
+export class DamagedBlob extends Error {
+  override readonly name = 'DamagedBlob';
+}
+
+export function isNotFound(error: unknown): boolean {
+  return error instanceof VaultError && error.status === 404;
+}
+
+export function isStorageFull(error: unknown): boolean {
+  return error instanceof VaultError && (error.status === STORAGE_FULL_STATUS || error.code === STORAGE_FULL_CODE);
+}

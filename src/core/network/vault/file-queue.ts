@@ -1,0 +1,65 @@
+/** The table `vault_file_queue`: files that merged rows point to and that are still to be fetched. */
+import { databaseTime, sql, transaction } from '#core/store/db';
+import { now } from '#shared/clock';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import type { WantedFile } from './apply/merge';
+import { writeVaultFile } from './files';
+
+export const SHORT_PAUSE_MS = 10 * MINUTE_MS;
+const SHORT_PAUSES = 4;
+const IS_DUE = '(next_at IS NULL OR next_at <= CURRENT_TIMESTAMP)';
+
+export interface DueFile {
+  sha256: string;
+  attempts: number;
+}
+
+export function queueFiles(uid: string, files: readonly WantedFile[]): void {
+  const insert = sql('INSERT OR IGNORE INTO vault_file_queue (company_uid, sha256, dest, area) VALUES (?, ?, ?, ?)');
+  transaction(() => {
+    for (const { sha256, dest, area } of files) insert.run(uid, sha256, dest, area);
+  });
+}
+
+/** Due or not. */
+export function queuedFiles(uid: string): number {
+  return sql<number>('SELECT count(DISTINCT sha256) FROM vault_file_queue WHERE company_uid = ?').pluck().get(uid) ?? 0;
+}
+
+export function dueFiles(uid: string, limit: number): DueFile[] {
+  return sql<DueFile>(`
+    SELECT sha256, min(attempts) AS attempts FROM vault_file_queue WHERE company_uid = ? AND ${IS_DUE}
+    GROUP BY sha256 ORDER BY min(attempts), min(rowid) LIMIT ?
+  `).all(uid, limit);
+}
+
+export function companiesWithDueFiles(): string[] {
+  return sql<string>(`SELECT DISTINCT company_uid FROM vault_file_queue WHERE ${IS_DUE} ORDER BY 1`).pluck().all();
+}
+
+/** When the earliest postponed file of any company falls due. */
+export function nextDueAt(): number | null {
+  const query = 'SELECT min(next_at) FROM vault_file_queue WHERE next_at > CURRENT_TIMESTAMP';
+  const earliest = sql<string | null>(query).pluck().get();
+  return earliest ? parseStamp(earliest) : null;
+}
+
+/** Writes the file wherever it is wanted. */
+export function deliverFile(uid: string, sha256: string, bytes: Uint8Array): void {
+  const rows = 'FROM vault_file_queue WHERE company_uid = ? AND sha256 = ?';
+  for (const dest of sql<string>(`SELECT dest ${rows}`).pluck().all(uid, sha256)) writeVaultFile(dest, bytes);
+  sql(`DELETE ${rows}`).run(uid, sha256);
+}
+
+export function postponeFile(uid: string, { sha256, attempts }: DueFile, reason: string): void {
+  const nextAt = databaseTime(now() + (attempts < SHORT_PAUSES ? SHORT_PAUSE_MS : DAY_MS));
+  sql(`
+    UPDATE vault_file_queue SET attempts = attempts + 1, last_error = ?, next_at = ?
+    WHERE company_uid = ? AND sha256 = ?
+  `).run(reason, nextAt, uid, sha256);
+}
+
+export function postponeCompany(uid: string, ms: number): void {
+  sql('UPDATE vault_file_queue SET next_at = ? WHERE company_uid = ?').run(databaseTime(now() + ms), uid);
+}

@@ -1,0 +1,115 @@
+/**
+ * Owners read a company from one further part of its vault, a snapshot. One device writes it: the one that holds the
+ * bank or, while none does, one that has the company's own bank data.
+ */
+
+import { sha256Hex } from '#core/app/hash';
+import { perRun } from '#core/app/lifecycle';
+import { buildLanternwickSnapshot } from '#core/archive/owner-view/snapshot';
+import { bankLeaseState } from '#core/bank/lease/state';
+import { ownershipRefused } from '#core/bank/ownership/standing';
+import { getStaleness } from '#core/bank/read-cache';
+import { canAct } from '#core/identity/access';
+import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { now, nowIso } from '#shared/clock';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { isRecord, type JsonRecord, list, record, text } from '#shared/values';
+import { deviceId } from '../installation';
+import { canonical, compress, type PartRecord } from './parts';
+import type { VaultContext } from './state';
+import { inList } from './tables';
+import type { Latest } from './transport';
+
+export const VIEW_AREA = 'view';
+const VIEW_PART = 'view/lanternwick/company/current';
+const VIEW_MIN_GAP_MS = 10 * MINUTE_MS;
+const KEPT_QUIET_MS = 6 * HOUR_MS;
+
+/** For each company: when its view was last built here, and when the service last kept another device's instead. */
+const memory = perRun(() => ({ builtAt: new Map<string, number>(), keptAt: new Map<string, number>() }));
+
+function holdsLease(mcId: number): boolean {
+  return bankLeaseState(mcId).status === 'held';
+}
+
+function hasCommittedImport(mcIds: number[]): boolean {
+  try {
+    const query = `SELECT 1 FROM import_sessions WHERE managed_client_id IN (${inList(mcIds)}) AND committed_at NOTNULL`;
+    return sql(query).get() !== undefined;
+  } catch {
+    // The table is made by the first import.
+    return false;
+  }
+}
+
+function hasOwnBank(primaryId: number): boolean {
+  const mcIds = scopeIds(primaryId);
+  return mcIds.some((mcId) => holdsLease(mcId) || getStaleness(mcId).hasAnyData) || hasCommittedImport(mcIds);
+}
+
+export function publishesView(primaryId: number): boolean {
+  if (!canAct(primaryId, 'bank.hold') || ownershipRefused(primaryId)) return false;
+  return bankLeaseState(primaryId).status !== 'held-elsewhere' && hasOwnBank(primaryId);
+}
+
+export function noteViewKept(uid: string): void {
+  memory().keptAt.set(uid, now());
+}
+
+function viewWritable({ access }: Latest): boolean {
+  return access?.write.includes(VIEW_AREA) ?? false;
+}
+
+function isWithin(ms: number, since: number | undefined): boolean {
+  return since !== undefined && now() - since < ms;
+}
+
+function anotherDeviceWrites(uid: string, { manifest }: Latest): boolean {
+  const writer = text(manifest?.view_by.device_id);
+  return (writer !== '' && writer !== deviceId()) || isWithin(KEPT_QUIET_MS, memory().keptAt.get(uid));
+}
+
+/** Whether this device is to build the view now. A yes starts the pause until the next build. */
+export function takeViewTurn({ uid, primaryId }: VaultContext, latest: Latest): boolean {
+  if (!viewWritable(latest) || !publishesView(primaryId)) return false;
+  if (!holdsLease(primaryId) && anotherDeviceWrites(uid, latest)) return false;
+  if (isWithin(VIEW_MIN_GAP_MS, memory().builtAt.get(uid))) return false;
+  memory().builtAt.set(uid, now());
+  return true;
+}
+
+function withoutSigning({ signing, ...rest }: JsonRecord): JsonRecord {
+  return rest;
+}
+
+function forVault(snapshot: JsonRecord): JsonRecord {
+  const view = withoutSigning(snapshot);
+  if (!Array.isArray(view.banks)) return view;
+  return { ...view, banks: view.banks.map((bank) => (isRecord(bank) ? withoutSigning(bank) : bank)) };
+}
+
+function emptyView({ transactions, balances }: JsonRecord): boolean {
+  const { accounts, cards } = record(balances);
+  return [transactions, accounts, cards].every((entries) => list(entries).length === 0);
+}
+
+/** The same for two snapshots that differ only in when they were built. */
+function viewContentHash(json: string): string {
+  return sha256Hex(canonical(JSON.parse(json, (name, value) => (name === 'generatedAt' ? undefined : value))));
+}
+
+/** Null for an empty snapshot when there is a published view, which it must not replace. */
+export function packView(snapshot: object, { manifest }: Latest): PartRecord | null {
+  const view = forVault(record(snapshot));
+  if (manifest?.parts.some(({ area }) => area === VIEW_AREA) && emptyView(view)) return null;
+  const json = JSON.stringify(view);
+  const address = { area: VIEW_AREA, table: 'lanternwick', bank: null, name: VIEW_PART };
+  return { ...address, rows: 1, content_sha256: viewContentHash(json), ...compress(json) };
+}
+
+/** The part to add to a push, when it is this device's to write and due. */
+export async function viewPart(ctx: VaultContext, latest: Latest): Promise<PartRecord | null> {
+  if (!takeViewTurn(ctx, latest)) return null;
+  return packView(await buildLanternwickSnapshot(ctx.primaryId, nowIso()), latest);
+}

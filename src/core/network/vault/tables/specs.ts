@@ -1,0 +1,246 @@
+/** Which tables the vault carries, and how. The vault knows a table only through its spec. */
+import { type JsonRecord, text } from '#shared/values';
+
+export const AREAS = ['company', 'ledger', 'documents', 'notes', 'budget', 'payments', 'payroll'] as const;
+
+export type Area = (typeof AREAS)[number];
+
+/** A column that holds a local id or path, and what travels in its place. */
+export type Reference =
+  { kind: 'uid'; table: string } | { kind: 'file'; dir: string } | { kind: 'run' | 'payment' | 'bank' };
+
+export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment';
+
+export interface TableSpec {
+  table: string;
+  area: Area;
+  /** One copy for the company, written on its primary managed client, or one for each bank connection. */
+  level: 'company' | 'bank';
+  /** Null for a table that all companies on the device share. */
+  mcCol: string | null;
+  /** What identifies a row on every device. Empty when the company has a single row. */
+  key: readonly string[];
+  /** The local columns that find the twin of an incoming row. */
+  find: readonly string[];
+  /** Tried in turn after `find`, so that a row made here before the vault was shared is adopted and not doubled. */
+  fallback?: readonly (readonly string[])[];
+  refs?: Readonly<Record<string, Reference>>;
+  /** Columns that stay on this device. */
+  skip?: readonly string[];
+  neverDelete?: true;
+  /** A row means nothing without the document that its `invoice_id` names. */
+  needsDocument?: true;
+  /** Settles a row that both sides changed. Without a rule the local row stays. */
+  conflict?: ConflictRule;
+  bucket?: (row: JsonRecord) => string;
+  /** The company's rows of a shared table; "%MC%" stands for its managed-client ids. */
+  select?: string;
+}
+
+/** The member of a bank-level portable row that holds its connection uid. */
+export const BANK = '__bank';
+const MC = 'managed_client_id';
+
+type Rules = Omit<TableSpec, 'table' | 'area' | 'level' | 'mcCol'> & Partial<Pick<TableSpec, 'mcCol'>>;
+
+function perCompany(area: Area, table: string, rules: Rules): TableSpec {
+  return { table, area, level: 'company', mcCol: MC, ...rules };
+}
+
+function perBank(area: Area, table: string, rules: Rules): TableSpec {
+  return { table, area, level: 'bank', mcCol: MC, ...rules };
+}
+
+/** For a column that is unique on the whole device. */
+function keyedBy(column: string) {
+  return { key: [column], find: [column] };
+}
+
+/** For columns that are unique within a managed client. */
+function keyedInClient(...columns: string[]) {
+  return { key: columns, find: [MC, ...columns] };
+}
+
+function keyedInBank(...columns: string[]) {
+  return { key: [BANK, ...columns], find: [MC, ...columns] };
+}
+
+/** For rows that have only a local id. */
+function keyedByUid(...fallback: string[][]) {
+  return { ...keyedBy('vault_uid'), fallback };
+}
+
+function file(dir: string): Reference {
+  return { kind: 'file', dir };
+}
+
+function rowOf(table: string): Reference {
+  return { kind: 'uid', table };
+}
+
+function year(row: JsonRecord): string {
+  return text(row.date || row.issued_at).slice(0, 4) || 'undated';
+}
+
+function month(row: JsonRecord): string {
+  return text(row.ts).slice(0, 7) || 'undated';
+}
+
+const DOCUMENT = rowOf('parsed_invoices');
+const OF_DOCUMENT = { refs: { invoice_id: DOCUMENT }, needsDocument: true } as const;
+const PAID_IN_RUN: Record<string, Reference> = {
+  run_id: { kind: 'run' },
+  document_id: DOCUMENT,
+  payment_id: { kind: 'payment' },
+  pdf_path: file('payroll'),
+};
+
+/** In the order in which parts are applied: a table comes before those that point at it. */
+export const SPECS: readonly TableSpec[] = [
+  perBank('company', 'account_fields', { ...keyedInBank(), conflict: 'fill', neverDelete: true }),
+  perCompany('company', 'company_settings', { ...keyedInClient('name'), neverDelete: true }),
+  perBank('ledger', 'bank_settings', { ...keyedInBank('name'), neverDelete: true }),
+  perCompany('company', 'company_profile', { ...keyedInClient(), skip: ['pushed_at'], conflict: 'rev' }),
+  perCompany('company', 'records', { ...keyedBy('record_id'), skip: ['synced_rev', 'synced_at'], conflict: 'rev' }),
+  perCompany('company', 'vat_profiles', { ...keyedInClient(), conflict: 'rev' }),
+
+  perCompany('ledger', 'vessel_positions', { ...keyedInClient('mmsi', 'ts'), neverDelete: true, bucket: month }),
+  perCompany('ledger', 'vessel_track', {
+    ...keyedInClient(),
+    skip: ['covered_from', 'covered_to', 'fetched_at', 'note'],
+    conflict: 'fill',
+    neverDelete: true,
+  }),
+  perBank('ledger', 'bank_transactions', {
+    ...keyedInBank('transfer_id'),
+    skip: ['compliance_computed_at', 'qzid'],
+    conflict: 'bank',
+    neverDelete: true,
+    bucket: year,
+  }),
+  perBank('ledger', 'bank_wallets', { ...keyedInBank(), skip: ['qzids'], conflict: 'updated', neverDelete: true }),
+  perBank('ledger', 'network_txn_balance', { ...keyedInBank('transfer_id'), neverDelete: true }),
+  perBank('ledger', 'bank_attachment_probes', { ...keyedInBank('transfer_id'), neverDelete: true }),
+  perCompany('ledger', 'counterparties', {
+    ...keyedBy('tolvik_uid'),
+    mcCol: null,
+    select: `SELECT * FROM counterparties WHERE tolvik_uid IN
+      (SELECT counterparty_uid FROM bank_transactions WHERE managed_client_id IN (%MC%))`,
+    skip: ['synced_at'],
+    conflict: 'updated',
+    neverDelete: true,
+  }),
+  perCompany('ledger', 'merchant_categories', {
+    ...keyedBy('norm_key'),
+    mcCol: null,
+    conflict: 'updated',
+    neverDelete: true,
+  }),
+  perBank('ledger', 'vat_txn_overrides', { ...keyedInBank('transfer_id'), conflict: 'updated' }),
+  perCompany('ledger', 'own_counterparties', keyedByUid([MC, 'kind', 'iban', 'name_pattern'])),
+
+  perBank('documents', 'transaction_links', {
+    ...keyedByUid(
+      [MC, 'transfer_id', 'link_type', 'bank_attachment_id'],
+      [MC, 'transfer_id', 'link_type', 'crm_invoice_id'],
+    ),
+    refs: { file_path: file('files') },
+  }),
+  perBank('documents', 'parsed_invoices', {
+    ...keyedByUid(['capability_id'], [MC, 'file_hash']),
+    refs: { file_path: file('invoices') },
+    skip: [
+      'linked_transfer_id',
+      'linked_transfer_mc',
+      'download_attempts',
+      'host_attempts',
+      'vat_claim_computed_at',
+      'qzid',
+    ],
+    conflict: 'reading',
+  }),
+  perBank('documents', 'hosted_documents', {
+    ...keyedBy('invoice_id'),
+    ...OF_DOCUMENT,
+    skip: ['attempts', 'last_error'],
+  }),
+  perBank('documents', 'vat_doc_overrides', { ...keyedBy('invoice_id'), ...OF_DOCUMENT, conflict: 'updated' }),
+  perBank('documents', 'document_aliases', { ...keyedInClient('ref'), ...OF_DOCUMENT }),
+  perBank('documents', 'document_links', {
+    key: ['invoice_id', BANK, 'transfer_id'],
+    find: ['invoice_id', MC, 'transfer_id'],
+    refs: { invoice_id: DOCUMENT, superseded_by_invoice_id: DOCUMENT },
+    needsDocument: true,
+  }),
+  perCompany('documents', 'lanternwick_uploads', {
+    ...keyedInClient('upload_id'),
+    refs: { invoice_id: DOCUMENT, file_path: file('uploads') },
+  }),
+  perCompany('documents', 'external_receipts', {
+    ...keyedInClient('external_ref'),
+    refs: { invoice_id: DOCUMENT },
+    skip: ['attempts', 'last_error', 'next_attempt_at'],
+  }),
+  perCompany('documents', 'company_documents', {
+    ...keyedBy('external_ref'),
+    fallback: [[MC, 'file_hash']],
+    refs: { file_path: file('company') },
+    conflict: 'updated',
+  }),
+  perCompany('documents', 'vat_runs', { ...keyedBy('run_id'), neverDelete: true }),
+  perCompany('documents', 'vessel_paper_reads', { ...keyedBy('file_hash'), neverDelete: true }),
+  perBank('documents', 'statement_archive', {
+    ...keyedBy('hash'),
+    skip: ['uploaded', 'attempts', 'last_error', 'uploaded_at', 'saved_to', 'files_json', 'qzid'],
+    bucket: year,
+  }),
+
+  perBank('notes', 'transaction_notes', { ...keyedBy('note_id'), skip: ['own', 'synced_at'], conflict: 'rev' }),
+  perCompany('budget', 'budget_plans', { ...keyedInClient('fiscal_year'), conflict: 'rev' }),
+
+  perBank('payments', 'outgoing_payments', {
+    ...keyedBy('idempotency_key'),
+    refs: { source_invoice_id: DOCUMENT, document_path: file('payments') },
+    conflict: 'payment',
+  }),
+  perCompany('payments', 'saved_beneficiaries', keyedInClient('iban')),
+
+  perCompany('payroll', 'payroll_employees', {
+    ...keyedByUid([MC, 'full_name', 'date_of_birth']),
+    conflict: 'updated',
+  }),
+  perCompany('payroll', 'payroll_providers', { ...keyedByUid([MC, 'name']), conflict: 'updated' }),
+  perCompany('payroll', 'payroll_contracts', {
+    ...keyedByUid([MC, 'employee_id', 'start_date']),
+    refs: {
+      employee_id: rowOf('payroll_employees'),
+      provider_id: rowOf('payroll_providers'),
+      contract_file_path: file('payroll'),
+    },
+    conflict: 'updated',
+  }),
+  perCompany('payroll', 'payroll_runs', keyedInClient('period')),
+  perCompany('payroll', 'payroll_pay_items', {
+    ...keyedByUid([MC, 'contract_id', 'period', 'kind', 'label', 'amount']),
+    refs: { contract_id: rowOf('payroll_contracts') },
+  }),
+  perCompany('payroll', 'payroll_settlements', {
+    ...keyedByUid(['run_id', 'provider_id']),
+    refs: { ...PAID_IN_RUN, provider_id: rowOf('payroll_providers') },
+  }),
+  perCompany('payroll', 'payroll_payslips', {
+    ...keyedByUid(['run_id', 'contract_id']),
+    refs: { ...PAID_IN_RUN, contract_id: rowOf('payroll_contracts'), settlement_id: rowOf('payroll_settlements') },
+  }),
+  perCompany('payroll', 'payroll_rule_verifications', keyedInClient('rule_pack', 'rule_version')),
+  perCompany('payroll', 'payroll_certificates', {
+    ...keyedByUid([MC, 'employee_id', 'type', 'name', 'number', 'issued_on', 'expires_on']),
+    refs: { employee_id: rowOf('payroll_employees'), file_path: file('payroll') },
+    conflict: 'updated',
+  }),
+];
+
+/** The tables whose rows are known everywhere by a random UUID. */
+export const UID_TABLES: readonly string[] = SPECS.filter(({ key }) => key.join() === 'vault_uid').map(
+  ({ table }) => table,
+);

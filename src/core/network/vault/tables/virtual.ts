@@ -1,0 +1,63 @@
+/** Facts of a managed client and settings, made to look like tables so that they travel like rows. */
+import { sql } from '#core/store/db';
+import { textSetting } from '#core/store/settings';
+import { isOneOf, isPresent, type JsonRecord, text, textOrNull } from '#shared/values';
+
+export interface VirtualTable {
+  columns: readonly string[];
+  select(mcIds: readonly number[], primaryId: number): JsonRecord[];
+  find(mcId: number, values: JsonRecord): JsonRecord | null;
+  write(mcId: number, values: JsonRecord): void;
+}
+
+const ACCOUNT_FIELDS = ['legal_name', 'registration_number', 'vat_number', 'vat_country'];
+const COMPANY_SETTINGS = ['accountant'];
+const BANK_SETTINGS = [
+  'wallet_layout',
+  'lanternwick_funding',
+  'lanternwick_profile',
+  'lanternwick_balances',
+  'attachments_parsed',
+];
+
+function accountRow(mcId: number): JsonRecord | null {
+  const query = `SELECT id AS managed_client_id, ${ACCOUNT_FIELDS.join(', ')} FROM managed_clients WHERE id = ?`;
+  return sql<JsonRecord>(query).get(mcId) ?? null;
+}
+
+const accountFields: VirtualTable = {
+  columns: ['managed_client_id', ...ACCOUNT_FIELDS],
+  select: (mcIds) => mcIds.map(accountRow).filter(isPresent),
+  find: accountRow,
+  write(mcId, values) {
+    const assignments = ACCOUNT_FIELDS.map((field) => `${field} = ?`).join(', ');
+    const facts = ACCOUNT_FIELDS.map((field) => textOrNull(values[field]));
+    sql(`UPDATE managed_clients SET ${assignments} WHERE id = ?`).run(...facts, mcId);
+  },
+};
+
+function settingRow(mcId: number, name: string): JsonRecord | null {
+  const value = textSetting(`${name}:${mcId}`).get();
+  return value === null ? null : { managed_client_id: mcId, name, value };
+}
+
+/** Only the named settings are ever read or written, whatever an incoming row says. */
+function settingsVirtual(names: readonly string[], { perCompany }: { perCompany: boolean }): VirtualTable {
+  return {
+    columns: ['managed_client_id', 'name', 'value'],
+    select: (mcIds, primaryId) =>
+      (perCompany ? [primaryId] : mcIds)
+        .flatMap((mcId) => names.map((name) => settingRow(mcId, name)))
+        .filter(isPresent),
+    find: (mcId, { name }) => (isOneOf(name, names) ? settingRow(mcId, name) : null),
+    write(mcId, { name, value }) {
+      if (isOneOf(name, names)) textSetting(`${name}:${mcId}`).set(text(value));
+    },
+  };
+}
+
+export const VIRTUAL: ReadonlyMap<string, VirtualTable> = new Map([
+  ['account_fields', accountFields],
+  ['company_settings', settingsVirtual(COMPANY_SETTINGS, { perCompany: true })],
+  ['bank_settings', settingsVirtual(BANK_SETTINGS, { perCompany: false })],
+]);

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { sha256Hex } from '#core/app/hash';
+import { now } from '#shared/clock';
+import { range } from '#shared/collections';
+import { startSignedIn } from '#testing/sign-in';
+import { networkTransport } from './transport';
+
+test('hashes are asked about in slices, a second and a half apart', async () => {
+  const { mcId, clock, sandbox } = await startSignedIn();
+  const hashes = range(4500).map((index) => sha256Hex(String(index)));
+  const start = now();
+  expect(await clock.run(networkTransport(mcId).have(hashes))).toEqual(hashes);
+  expect(sandbox.requests('POST /vault/have')).toHaveLength(3);
+  expect(now() - start).toBe(3000);
+});
+
+test.each([
+  { status: 503, attempts: 4, waited: 46_000 },
+  { status: 400, attempts: 1, waited: 0 },
+])('a lasting $status fails after $attempts attempt(s)', async ({ status, attempts, waited }) => {
+  const { mcId, clock, sandbox } = await startSignedIn();
+  sandbox.failNext('GET /vault/latest', { status, body: { message: 'No.' }, times: 4 });
+  const start = now();
+  const failure = { name: 'VaultError', status, message: `vault latest: HTTP ${status} No.` };
+  await expect(clock.run(networkTransport(mcId).latest())).rejects.toMatchObject(failure);
+  expect(sandbox.requests('GET /vault/latest')).toHaveLength(attempts);
+  expect(now() - start).toBe(waited);
+});
+
+test('bytes are sent only under their own hash, and a batch tells got from missing', async () => {
+  const { mcId, clock } = await startSignedIn();
+  const transport = networkTransport(mcId);
+  const bytes = Buffer.from('line\nfeeds\n');
+  const [sha, other] = [sha256Hex(bytes), sha256Hex('other')];
+  await expect(transport.put(other, 'file', 'documents', bytes)).rejects.toThrow('bytes do not match');
+  await clock.run(transport.put(sha, 'file', 'documents', bytes));
+  expect(await clock.run(transport.getMany([sha, other]))).toEqual({
+    got: new Map([[sha, bytes]]),
+    missing: new Set([other]),
+  });
+});

@@ -1,0 +1,259 @@
+/** The client of the service's vault routes. Requests are paced over the whole app and tried again when it is busy. */
+import { sha256Hex } from '#core/app/hash';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { personModeFor } from '#core/identity/access';
+import { withAbortAfter } from '#shared/async';
+import { now, sleep } from '#shared/clock';
+import { chunk } from '#shared/collections';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import {
+  type JsonRecord,
+  numberOr,
+  parseJson,
+  record,
+  recordOrNull,
+  records,
+  text,
+  textOrNull,
+  texts,
+} from '#shared/values';
+import { innerCode, observePersonResponse, observeServerTime } from '../answers';
+import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
+import { companyUrl } from '../endpoint';
+import { isSha } from '../outbox/hooks/documents';
+import { DamagedBlob, VaultError } from './errors';
+import { type Manifest, readManifest, type StoredManifest } from './manifest';
+
+export const TRANSIENT: ReadonlySet<number> = new Set([429, 502, 503, 504]);
+const TIMEOUT_MS = 2 * MINUTE_MS;
+const RETRY_WAITS_MS = [4, 12, 30].map((seconds) => seconds * SECOND_MS);
+const LONGEST_WAIT_MS = MINUTE_MS;
+const MIN_GAP_MS = 1500;
+const HASHES_PER_REQUEST = 2000;
+const STORED = [200, 201];
+const LINE_FEED = 10;
+
+export interface Latest {
+  /** Null while the company has no version. */
+  version: { version_id: string; created_at: string | null } | null;
+  manifest: StoredManifest | null;
+  limits: JsonRecord;
+  /** The areas that this person may read and write. */
+  access?: { read: string[]; write: string[] };
+}
+
+export type CommitResult =
+  | { ok: true; version_id: string; carried: string[]; view_kept: boolean; unchanged: boolean }
+  | { ok: false; status: number; code: number | null; latest: string | null; missing: string[]; error: string };
+
+/** A hash that is in neither is to be asked for again. */
+export interface FetchedBlobs {
+  got: Map<string, Buffer>;
+  missing: Set<string>;
+}
+
+export interface HostFile {
+  sha256: string;
+  capability_id: string;
+  mime: string | null;
+  name: string | null;
+}
+
+export interface HostResult {
+  capability_id: string;
+  /** "hosted" and "already" mean that the document is served. */
+  status: string;
+}
+
+export interface VaultTransport {
+  latest(): Promise<Latest>;
+  /** Answers the hashes that the service lacks. */
+  have(hashes: readonly string[]): Promise<string[]>;
+  put(sha: string, kind: 'part' | 'file', area: string, bytes: Uint8Array): Promise<void>;
+  /** A refusal is answered, not thrown. */
+  commit(manifest: Manifest): Promise<CommitResult>;
+  get(sha: string): Promise<Buffer>;
+  getMany(shas: readonly string[]): Promise<FetchedBlobs>;
+  host(files: readonly HostFile[]): Promise<HostResult[]>;
+}
+
+interface VaultRequest {
+  method: 'GET' | 'POST' | 'PUT';
+  /** What follows "vault/". Without the query it is also the label that a company key signs. */
+  path: string;
+  query?: Record<string, string>;
+  /** A text is JSON. */
+  body?: string | Uint8Array;
+}
+
+interface VaultAnswer {
+  status: number;
+  bytes: Buffer;
+  json: JsonRecord | null;
+  retryAfterMs: number | null;
+}
+
+const pacing = perRun(() => ({ turns: Promise.resolve(), lastStart: -Infinity }));
+
+function waitForTurn(): Promise<void> {
+  const pace = pacing();
+  pace.turns = pace.turns.then(async () => {
+    // Never longer than the gap itself, also when the computer's clock was set back.
+    const wait = Math.min(pace.lastStart + MIN_GAP_MS - now(), MIN_GAP_MS);
+    if (wait > 0) await sleep(wait);
+    pace.lastStart = now();
+  });
+  return pace.turns;
+}
+
+async function readAnswer(response: Response): Promise<VaultAnswer> {
+  const bytes = Buffer.from(await response.arrayBuffer());
+  const isJson = response.headers.get('content-type')?.includes('json');
+  const retryAfter = numberOr(response.headers.get('retry-after'), 0);
+  return {
+    status: response.status,
+    bytes,
+    json: isJson ? recordOrNull(parseJson(bytes.toString())) : null,
+    retryAfterMs: retryAfter > 0 ? retryAfter * SECOND_MS : null,
+  };
+}
+
+async function sendOnce(mcId: number, uid: string, request: VaultRequest): Promise<VaultAnswer> {
+  const { method, path, query, body = '' } = request;
+  await waitForTurn();
+  await ensureKeyRegistered(mcId, uid);
+  const url = companyUrl(uid, `vault/${path}${query ? `?${new URLSearchParams(query)}` : ''}`);
+  const asPerson = personModeFor(mcId);
+  const headers = new Headers(signedHeaders(mcId, uid, method, `vault/${path}`, body, { url }));
+  headers.set('content-type', typeof body === 'string' ? 'application/json' : 'application/octet-stream');
+  if (method === 'GET') headers.set('accept', 'application/octet-stream, application/json');
+
+  const answer = await withAbortAfter(TIMEOUT_MS, async (signal) => {
+    const response = await fetch(url, { method, headers, signal, body: method === 'GET' ? null : Buffer.from(body) });
+    observeServerTime(response);
+    return readAnswer(response);
+  });
+  if (asPerson && answer.json) observePersonResponse(answer.status, answer.json, url);
+  return answer;
+}
+
+async function call(mcId: number, uid: string, request: VaultRequest): Promise<VaultAnswer> {
+  for (const wait of RETRY_WAITS_MS) {
+    // Only the last attempt's failure reaches the caller.
+    const answer = await sendOnce(mcId, uid, request).catch(() => null);
+    if (answer && !TRANSIENT.has(answer.status)) return answer;
+    await sleep(Math.min(answer?.retryAfterMs ?? wait, LONGEST_WAIT_MS));
+  }
+  return sendOnce(mcId, uid, request);
+}
+
+function dataOf({ json }: VaultAnswer): JsonRecord {
+  return record(json?.data ?? json);
+}
+
+function fail(mcId: number, label: string, { status, json }: VaultAnswer): never {
+  const code = innerCode(json);
+  const message = text(json?.message) || text(record(json?.error).message);
+  const details = `${code === null ? '' : ` code ${code}`}${message && ` — ${message.slice(0, 120)}`}`;
+  log.warn(`[vault] mc=${mcId}: ${label} answered HTTP ${status}${details}`);
+  throw new VaultError(joinPresent([`${label}: HTTP ${status}`, message], ' '), status, code);
+}
+
+function readLatest(data: JsonRecord): Latest {
+  const version = recordOrNull(data.version);
+  const manifest = recordOrNull(data.manifest);
+  const access = recordOrNull(data.access);
+  return {
+    version: version && { version_id: text(version.version_id), created_at: textOrNull(version.created_at) },
+    manifest: manifest && readManifest(manifest),
+    limits: record(data.limits),
+    ...(access && { access: { read: texts(access.read), write: texts(access.write) } }),
+  };
+}
+
+function readCommit(answer: VaultAnswer, manifest: Manifest): CommitResult {
+  const { status, json } = answer;
+  const data = dataOf(answer);
+  if (STORED.includes(status)) {
+    return {
+      ok: true,
+      version_id: text(data.version_id) || manifest.version_id,
+      carried: texts(data.carried),
+      view_kept: data.view_kept === true,
+      unchanged: data.unchanged === true,
+    };
+  }
+  const inner = record(record(json?.error).innererror);
+  return {
+    ok: false,
+    status,
+    code: innerCode(json),
+    latest: textOrNull(inner.latest_version_id ?? data.latest_version_id),
+    missing: texts(inner.missing ?? data.missing),
+    error: `vault commit: HTTP ${status}`,
+  };
+}
+
+/** A batch is a run of records: the line "<sha> <length> <status>", then that many bytes. */
+function readBatch(stream: Buffer): FetchedBlobs {
+  const blobs: FetchedBlobs = { got: new Map(), missing: new Set() };
+  let position = 0;
+  for (let end = stream.indexOf(LINE_FEED); end >= 0; end = stream.indexOf(LINE_FEED, position)) {
+    const [sha, length = '', status] = stream.toString('ascii', position, end).split(' ');
+    if (!isSha(sha) || !/^\d+$/.test(length)) throw new Error('vault fetch: unreadable answer');
+    position = Math.min(end + 1 + Number(length), stream.length);
+    const bytes = stream.subarray(end + 1, position);
+    if (status === 'ok' && sha256Hex(bytes) === sha) blobs.got.set(sha, bytes);
+    else if (status === 'missing' || status === 'denied') blobs.missing.add(sha);
+  }
+  return blobs;
+}
+
+function post(path: string, payload: unknown): VaultRequest {
+  return { method: 'POST', path, body: JSON.stringify(payload) };
+}
+
+/** The vault of a managed client's company. */
+export function networkTransport(mcId: number): VaultTransport {
+  const uid = uidOf(mcId);
+  if (!uid) throw new Error('This account has no Tolvik UID yet.');
+
+  const ask = async (label: string, request: VaultRequest, success = [200]): Promise<VaultAnswer> => {
+    const answer = await call(mcId, uid, request);
+    return success.includes(answer.status) ? answer : fail(mcId, label, answer);
+  };
+
+  return {
+    latest: async () => readLatest(dataOf(await ask('vault latest', { method: 'GET', path: 'latest' }))),
+    commit: async (manifest) => readCommit(await call(mcId, uid, post('versions', manifest)), manifest),
+    getMany: async (hashes) => readBatch((await ask('vault fetch', post('fetch', { hashes }))).bytes),
+
+    async have(all) {
+      const missing = new Set<string>();
+      for (const hashes of chunk(all, HASHES_PER_REQUEST)) {
+        const answer = await ask('vault have', post('have', { hashes }));
+        for (const hash of texts(dataOf(answer).missing)) missing.add(hash);
+      }
+      return [...missing];
+    },
+
+    async put(sha, kind, area, bytes) {
+      if (sha256Hex(bytes) !== sha) throw new Error('vault put: bytes do not match their sha256');
+      const request: VaultRequest = { method: 'PUT', path: `blobs/${sha}`, query: { kind, area }, body: bytes };
+      await ask(`vault put ${kind}`, request, STORED);
+    },
+
+    async get(sha) {
+      const { bytes } = await ask('vault get', { method: 'GET', path: `blobs/${encodeURIComponent(sha)}` });
+      if (sha256Hex(bytes) !== sha) throw new DamagedBlob('vault get: the bytes do not match their sha256');
+      return bytes;
+    },
+
+    async host(files) {
+      const { results } = dataOf(await ask('vault host', post('host', { files })));
+      return records(results).map((line) => ({ capability_id: text(line.capability_id), status: text(line.status) }));
+    },
+  };
+}

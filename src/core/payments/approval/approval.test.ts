@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { sha256Hex } from '#core/app/hash';
+import { paymentRecordIdOf } from '#core/network/outbox/hooks/payments';
+import { pullVault } from '#core/network/vault/pull';
+import { sql } from '#core/store/db';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { temporaryFolder } from '#testing/folder';
+import { outboxRows } from '#testing/outbox';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { paymentRow } from '../intents';
+import { approvedWaitingToSend } from './decisions';
+import { approvalFingerprint, fingerprintCovers, rowFingerprint, serverCents, serverTrim } from './fingerprint';
+
+function storedRow(id: number) {
+  const row = paymentRow(id);
+  if (!row) throw new Error('The payment is not stored.');
+  return row;
+}
+
+/** The manager has asked the owner, whose decisions the stand-in plays. */
+async function startAsked() {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { id, holder } = await connectBank(core);
+  const asked = await core.bridge.paymentAskOwner(id, FUEL_PAYMENT, ' For the crossing ');
+  if (!asked.ok) throw new Error(asked.error);
+  const row = storedRow(asked.paymentId);
+  const recordId = paymentRecordIdOf(row) ?? '';
+  async function ownerSays(decision: string): Promise<void> {
+    await core.clock.advance(SECOND_MS);
+    const body = { decision, fingerprint: rowFingerprint(storedRow(row.id)) };
+    core.sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id: recordId, body });
+    await core.clock.advance(SECOND_MS);
+  }
+  const send = (draft = FUEL_PAYMENT) => pay(core, core, id, draft, row.idempotency_key);
+  return { core, id, holder, row, recordId, ownerSays, send };
+}
+
+test('amounts and texts are normalised as the service does it', () => {
+  expect([0.285, 1.005, 0.005, -1.005, -0.001, null].map(serverCents)).toEqual([29, 101, 1, -101, 0, 0]);
+  expect([' \0a b\v\n', 'a\f', ' \t'].map(serverTrim)).toEqual(['a b', 'a\f', '']);
+  expect(approvalFingerprint({ amount: 12.5, currency: ' eur ', iban: 'de89 37', fromAccount: '1 ' })).toBe(
+    sha256Hex('tolvik-payment-fp1|1250|EUR|DE8937|1|'),
+  );
+});
+
+test('a first-version fingerprint covers only a payment routed by its IBAN', async () => {
+  const { row } = await startAsked();
+  const first = approvalFingerprint({ ...FUEL_PAYMENT, iban: FUEL_PAYMENT.beneficiaryIban });
+  expect(fingerprintCovers(first.toUpperCase(), row)).toBe(true);
+  expect(fingerprintCovers(first, { ...row, payment_type: 'internal' })).toBe(false);
+  expect(fingerprintCovers(first, { ...row, to_card_id: '4' })).toBe(false);
+});
+
+test('an asked payment goes out only after an approval of the very version that is sent', async () => {
+  const { core, id, holder, row, recordId, ownerSays, send } = await startAsked();
+  const refusal = async (draft = FUEL_PAYMENT) => {
+    const outcome = await send(draft);
+    return outcome.status === 'failed' ? outcome.error : outcome.status;
+  };
+  expect(outboxRows('pay').map(({ state }) => state.app_status)).toEqual(['awaiting_owner']);
+  expect(await refusal()).toBe('This payment is waiting for the owner.');
+  expect(await core.bridge.approvalDecide(id, recordId, 'approved')).toEqual({
+    ok: false,
+    error: 'You prepared this payment — someone else approves it.',
+  });
+
+  await ownerSays('question');
+  expect(await refusal()).toContain('answer it first');
+  expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
+  expect(await refusal()).toBe('This payment is waiting for the owner.');
+  await ownerSays('declined');
+  expect(await refusal()).toBe('The owner declined this payment.');
+
+  await ownerSays('approved');
+  const dearer = { ...FUEL_PAYMENT, amount: 1250.51 };
+  expect(await refusal(dearer)).toContain('not the one the owner was asked about');
+  sql('UPDATE outgoing_payments SET amount = ?').run(dearer.amount);
+  expect(await refusal(dearer)).toBe('The owner approved an earlier version of this payment — ask again.');
+  expect(holder.state.transfers).toEqual([]);
+
+  await ownerSays('approved');
+  await core.bridge.approvalsList(id);
+  expect(approvedWaitingToSend([id])).toEqual([{ id: row.id, amount: 1250.51, currency: 'EUR' }]);
+  expect(await send({ ...dearer, beneficiaryBic: 'OTHERBIC' })).toMatchObject({
+    status: 'executed',
+    payment: { id: row.id, beneficiaryBic: null },
+  });
+  expect(JSON.stringify(holder.state.transfers[0]?.request)).not.toContain('OTHERBIC');
+});
+
+test.each([
+  ['cancelled', "status = 'cancelled'"],
+  ['changed', 'amount = 99'],
+])('an approved payment that is %s while the decisions are read stays unpaid', async (_what, change) => {
+  const { core, holder, ownerSays, send } = await startAsked();
+  await ownerSays('approved');
+  const held = core.sandbox.hold('GET /records');
+  const sending = send();
+  await held.arrived;
+  sql(`UPDATE outgoing_payments SET ${change}`).run();
+  held.release();
+  expect((await sending).status).toBe('failed');
+  expect(holder.state.transfers).toEqual([]);
+});
+
+test('a failed read keeps the decisions last read, and an empty one clears them', async () => {
+  const { core, id, ownerSays } = await startAsked();
+  const state = async () => (await core.bridge.approvalsList(id))[0]?.state;
+  await ownerSays('approved');
+  expect(await state()).toBe('approved');
+  core.sandbox.failNext('GET /records');
+  expect(await state()).toBe('approved');
+  core.sandbox.failNext('GET /records', { status: 404 });
+  expect(await state()).toBe('waiting');
+});
+
+test('an approval given elsewhere counts once its proof is in the vault', async () => {
+  const { core, id, row } = await startAsked();
+  const path = join(temporaryFolder(), 'yes.eml');
+  const record = () => core.bridge.paymentRecordApproval(row.id, path, 'By mail');
+  expect(await record()).toEqual({ ok: false, error: 'The proof file could not be read.' });
+  writeFileSync(path, '');
+  expect(await record()).toEqual({ ok: false, error: 'The proof must be a file under 20 MB.' });
+
+  writeFileSync(path, 'Go ahead.');
+  expect(await record()).toEqual({ ok: true });
+  expect(core.sandbox.requests(`PUT /vault/blobs/${sha256Hex('Go ahead.')}`)).toHaveLength(1);
+  expect(await core.bridge.approvalsList(id)).toMatchObject([
+    { state: 'approved', askNote: 'For the crossing', decisions: [{ via: 'recorded', hasProof: true }] },
+  ]);
+});
+
+test('the owner approves on one device what the operator then sends from another', async () => {
+  const owner = await startSignedIn({ as: 'owner', companies: ['aurelia'] });
+  const { holder } = await addCompanyHolder(owner);
+  const operator = await startDevice(owner, { jobs: true });
+  const { mcId } = await signIn(operator, owner.sandbox, 'operator');
+  await signInToBank(owner, operator, mcId, holder);
+  await operator.bridge.paymentAskOwner(mcId, FUEL_PAYMENT);
+  const [asked] = await operator.bridge.approvalsList(mcId);
+  if (!asked) throw new Error('Nothing was asked.');
+
+  // The payment's row travels in the vault, which the operator's Mac pushes a little later.
+  await owner.clock.advance(2 * MINUTE_MS);
+  await owner.clock.run(pullVault(owner.mcId));
+  expect(await owner.bridge.approvalDecide(owner.mcId, asked.paymentRecordId, 'approved')).toEqual({ ok: true });
+
+  expect((await pay(owner, operator, mcId, FUEL_PAYMENT, asked.idempotencyKey)).status).toBe('executed');
+  await owner.clock.run(operator.bridge.syncLogNow(null));
+  await owner.clock.run(owner.bridge.syncLogNow(null));
+  expect(await owner.bridge.approvalsList(owner.mcId)).toMatchObject([
+    { state: 'sent', decisions: [{ decision: 'approved', by: DEMO_PEOPLE.owner.name, current: true }] },
+  ]);
+});

@@ -1,0 +1,112 @@
+/** The decisions on payments, read from the network service and kept on their rows, and what they add up to. */
+import { signedCall } from '#core/network/company-calls';
+import { placeholders, sql } from '#core/store/db';
+import { compareText } from '#shared/text';
+import { type JsonRecord, oneOf, parseJson, record, records, text, textOrNull } from '#shared/values';
+import type { PaymentRow } from '../records';
+import { fingerprintCovers } from './fingerprint';
+
+const MAX_PAGES = 20;
+const VIAS = ['lanternwick', 'thistlecomb', 'quendrill', 'recorded'] as const;
+
+/** A question is the approver's and an answer the preparer's. */
+export type DecisionWord = 'approved' | 'declined' | 'question' | 'answer';
+
+export type ApprovalState =
+  'sent' | 'cancelled' | 'failed' | 'waiting' | 'approved' | 'changed' | 'declined' | 'question';
+
+export interface ApprovalDecision {
+  record_id: string;
+  /** The payment's record id. */
+  parent_id: string;
+  /** A `DecisionWord`, unless a later release knows more. */
+  decision: string;
+  fingerprint: string | null;
+  by: string | null;
+  at: string | null;
+  note: string | null;
+  /** The app in which it was decided, or "recorded" for one given elsewhere and entered with a proof. */
+  via: (typeof VIAS)[number];
+  proof: boolean;
+}
+
+function toDecision(fields: JsonRecord): ApprovalDecision {
+  return {
+    record_id: text(fields.record_id),
+    parent_id: text(fields.parent_id),
+    decision: text(fields.decision),
+    fingerprint: textOrNull(fields.fingerprint),
+    by: textOrNull(fields.by),
+    at: textOrNull(fields.at),
+    note: textOrNull(fields.note),
+    via: oneOf(fields.via, VIAS) ?? 'thistlecomb',
+    proof: fields.proof === true,
+  };
+}
+
+function decisionOfRecord(held: JsonRecord): ApprovalDecision {
+  const body = record(held.body);
+  return toDecision({
+    ...body,
+    record_id: held.record_id,
+    parent_id: held.parent_id,
+    by: held.author_label,
+    at: held.client_created_at ?? held.received_at,
+    proof: typeof body.proof_sha256 === 'string',
+  });
+}
+
+/** By payment record id, oldest first. Null when the service could not be read. */
+export async function fetchDecisions(mcId: number): Promise<Map<string, ApprovalDecision[]> | null> {
+  const held: JsonRecord[] = [];
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    const answer = await signedCall(mcId, 'GET', 'records', `records?kind=approval&page=${page}`).catch(() => null);
+    if (answer?.status === 404) break;
+    if (answer?.status !== 200) return null;
+    const data = record(answer.data);
+    held.push(...records(data.records));
+    if (record(data.meta).has_more !== true) break;
+  }
+  const decisions = held
+    .filter(({ parent_id, deleted_at }) => parent_id && !deleted_at)
+    .map(decisionOfRecord)
+    .sort((one, other) => compareText(one.at ?? '', other.at ?? ''));
+  return Map.groupBy(decisions, ({ parent_id }) => parent_id);
+}
+
+export function storedDecisions(row: PaymentRow): ApprovalDecision[] {
+  return records(parseJson(row.approval_json)).map(toDecision);
+}
+
+export function storeDecisions(paymentId: number, decisions: ApprovalDecision[]): void {
+  sql('UPDATE outgoing_payments SET approval_json = ? WHERE id = ?').run(JSON.stringify(decisions), paymentId);
+}
+
+/** Whether the decision is about the payment as it now stands. */
+export function isCurrent({ fingerprint }: ApprovalDecision, row: PaymentRow): boolean {
+  return !fingerprint || fingerprintCovers(fingerprint, row);
+}
+
+/** `decisions` are oldest first. */
+export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[]): ApprovalState {
+  if (row.status === 'executed' || row.status === 'posted') return 'sent';
+  if (row.status === 'cancelled' || row.status === 'failed') return row.status;
+  const last = decisions.findLast(({ decision }) => decision !== 'answer');
+  if (last?.decision === 'approved') return fingerprintCovers(last.fingerprint, row) ? 'approved' : 'changed';
+  if (last?.decision === 'declined') return isCurrent(last, row) ? 'declined' : 'waiting';
+  if (last?.decision !== 'question') return 'waiting';
+  const isAnswered = decisions.some(({ decision, at }) => decision === 'answer' && (at ?? '') > (last.at ?? ''));
+  return isAnswered ? 'waiting' : 'question';
+}
+
+/** The payments that the owner has approved, as far as this Mac knows, and that nobody has sent yet. */
+export function approvedWaitingToSend(mcIds: readonly number[]): Pick<PaymentRow, 'id' | 'amount' | 'currency'>[] {
+  return sql<PaymentRow>(
+    `SELECT * FROM outgoing_payments
+     WHERE managed_client_id IN (${placeholders(mcIds)})
+       AND status = 'awaiting_owner' AND approval_request_json IS NOT NULL`,
+  )
+    .all(...mcIds)
+    .filter((row) => stateOf(row, storedDecisions(row)) === 'approved')
+    .map(({ id, amount, currency }) => ({ id, amount, currency }));
+}

@@ -1,0 +1,254 @@
+/** Asking the owner about a payment, and deciding on one. Decisions are records at the network service. */
+import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { attempt, background } from '#core/app/background';
+import { sha256Hex } from '#core/app/hash';
+import { canAct, denyReason, personModeFor } from '#core/identity/access';
+import { currentPersonUid, loadSession } from '#core/identity/session-store';
+import { signedCall } from '#core/network/company-calls';
+import { paymentRecordIdOf } from '#core/network/outbox/hooks/payments';
+import { syncRecords } from '#core/network/records/sync';
+import { syncLogEnabled } from '#core/network/registry';
+import { networkTransport } from '#core/network/vault/transport';
+import { transaction } from '#core/store/db';
+import { SERVICE_NAME } from '#shared/addresses';
+import { nowIso } from '#shared/clock';
+import { isThistlecomb } from '#shared/edition';
+import { errorText } from '#shared/errors';
+import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
+import { clippedOrNull, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
+import { validateDraft } from '../drafts';
+import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
+import { type PaymentRow, type Refused, refused } from '../records';
+import {
+  type ApprovalDecision,
+  type ApprovalState,
+  fetchDecisions,
+  isCurrent,
+  stateOf,
+  storeDecisions,
+  storedDecisions,
+} from './decisions';
+import { rowFingerprint } from './fingerprint';
+
+const MAX_LISTED = 200;
+const MAX_PROOF_BYTES = 20 * 1024 * 1024;
+const LONGEST = { askNote: 500, decisionNote: 1000, proofName: 120 };
+const SIGN_IN_TO_DECIDE = 'Sign in to Tolvik to decide.';
+
+interface ApprovalRequest {
+  by_person_uid: string;
+  by_name: string | null;
+  at: string;
+  note: string | null;
+}
+
+/** What sets an approval that was given elsewhere apart. */
+interface RecordedProof {
+  via: 'recorded';
+  proof_sha256: string;
+  proof_name: string;
+}
+
+export interface ApprovalItem {
+  paymentRecordId: string;
+  managedClientId: number;
+  paymentId: number;
+  idempotencyKey: string;
+  state: ApprovalState;
+  payment: {
+    amount: number;
+    currency: string;
+    beneficiaryName: string | null;
+    beneficiaryIban: string | null;
+    fromAccount: string;
+    reference: string | null;
+    bankName: string | null;
+    paymentType: PaymentType;
+    createdAt: string;
+  };
+  askedBy: string | null;
+  askedAt: string | null;
+  askNote: string | null;
+  decisions: (Pick<ApprovalDecision, 'decision' | 'by' | 'at' | 'note' | 'via'> & {
+    current: boolean;
+    hasProof: boolean;
+  })[];
+  canDecide: boolean;
+  cannotDecideWhy: string | null;
+  canAnswer: boolean;
+}
+
+type Decided = { ok: true } | Refused;
+
+export function askOwner(
+  mcId: number,
+  draft: PaymentDraft,
+  note: string | null,
+): { ok: true; paymentId: number } | Refused {
+  const person = loadSession()?.person;
+  if (!person || !personModeFor(mcId)) {
+    return refused(`Sign in to Tolvik to ask the owner — the owner decides on ${SERVICE_NAME}.`);
+  }
+  const refusal = denyReason(mcId, 'payments.draft') ?? validateDraft(draft).join(' ');
+  if (refusal) return refused(refusal);
+
+  const request: ApprovalRequest = {
+    by_person_uid: person.uid,
+    by_name: person.name || person.emails[0]?.email || null,
+    at: nowIso(),
+    note: clippedOrNull(note, LONGEST.askNote),
+  };
+  // It waits from its first moment: as `pending` it could be sent, and other devices would take it for approved.
+  const { id } = recordIntent(mcId, draft, newIdempotencyKey(), JSON.stringify(request));
+  if (!syncLogEnabled()) background('[payments] sharing the request', () => syncRecords(mcId));
+  return { ok: true, paymentId: id };
+}
+
+function askedRows(mcId: number): PaymentRow[] {
+  return companyPaymentRows(mcId).filter((row) => row.approval_request_json !== null);
+}
+
+function requestOf(row: PaymentRow): JsonRecord {
+  return record(parseJson(row.approval_request_json));
+}
+
+function cannotDecideWhy(row: PaymentRow): string | null {
+  if (!personModeFor(row.managed_client_id)) return SIGN_IN_TO_DECIDE;
+  if (!canAct(row.managed_client_id, 'payments.approve')) return 'Your role does not approve payments.';
+  const isAsker = text(requestOf(row).by_person_uid).toLowerCase() === currentPersonUid();
+  return isAsker ? 'You prepared this payment — someone else approves it.' : null;
+}
+
+function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDecision[]): ApprovalItem {
+  const mcId = row.managed_client_id;
+  const request = requestOf(row);
+  const why = cannotDecideWhy(row);
+  return {
+    paymentRecordId,
+    managedClientId: mcId,
+    paymentId: row.id,
+    idempotencyKey: row.idempotency_key,
+    state: stateOf(row, decisions),
+    payment: {
+      amount: row.amount,
+      currency: row.currency,
+      beneficiaryName: row.beneficiary_name,
+      beneficiaryIban: row.beneficiary_iban,
+      fromAccount: row.from_account,
+      reference: row.reference,
+      bankName: payingBankName(mcId),
+      paymentType: row.payment_type,
+      createdAt: row.created_at,
+    },
+    askedBy: textOrNull(request.by_name),
+    askedAt: textOrNull(request.at),
+    askNote: textOrNull(request.note),
+    decisions: decisions.map((each) => {
+      const { decision, by, at, note, via, proof } = each;
+      return { decision, by, at, note, via, current: isCurrent(each, row), hasProof: proof };
+    }),
+    canDecide: why === null,
+    cannotDecideWhy: why,
+    canAnswer: personModeFor(mcId) && canAct(mcId, 'payments.draft'),
+  };
+}
+
+/** With the decisions that the service holds or, when it cannot be read, those last read from it. */
+export async function listApprovals(mcId: number): Promise<ApprovalItem[]> {
+  const fetched = personModeFor(mcId) && askedRows(mcId).length > 0 ? await fetchDecisions(mcId) : null;
+  // The rows are read after the wait, so that a payment that changed meanwhile is judged as it is now.
+  const rows = askedRows(mcId).slice(0, MAX_LISTED);
+  return transaction(() =>
+    rows.flatMap((row) => {
+      const recordId = paymentRecordIdOf(row);
+      if (!recordId) return [];
+      const decisions = fetched ? (fetched.get(recordId) ?? []) : storedDecisions(row);
+      if (fetched) storeDecisions(row.id, decisions);
+      return [toItem(row, recordId, decisions)];
+    }),
+  );
+}
+
+function decisionBody(row: PaymentRow, decision: string, note: string | null): JsonRecord {
+  return {
+    decision,
+    fingerprint: rowFingerprint(row),
+    amount: row.amount,
+    currency: row.currency,
+    beneficiary_name: row.beneficiary_name,
+    beneficiary_iban: row.beneficiary_iban,
+    from_account: row.from_account,
+    reference: row.reference,
+    payment_type: row.payment_type,
+    to_account: row.to_account,
+    to_card_id: row.to_card_id,
+    note: clippedOrNull(note, LONGEST.decisionNote),
+    via: isThistlecomb() ? 'thistlecomb' : 'quendrill',
+  };
+}
+
+async function postDecision(mcId: number, parent_id: string, body: JsonRecord): Promise<Decided> {
+  const sent = { record_id: randomUUID(), kind: 'approval', parent_id, rev: 1, client_created_at: nowIso(), body };
+  const notTaken = `${SERVICE_NAME} did not take the decision`;
+  try {
+    const { status, data, message } = await signedCall(mcId, 'POST', 'records', 'records', { records: [sent] });
+    if (status !== 200) return refused(`${notTaken} (${status}) ${message}`.trimEnd());
+    const [result] = records(record(data).results);
+    return result?.status === 'applied' ? { ok: true } : refused(text(result?.reason) || notTaken);
+  } catch (error) {
+    return refused(errorText(error));
+  }
+}
+
+export async function decide(
+  mcId: number,
+  paymentRecordId: string,
+  decision: string,
+  note: string | null,
+  proof?: RecordedProof,
+): Promise<Decided> {
+  if (!personModeFor(mcId)) return refused(SIGN_IN_TO_DECIDE);
+  const row = askedRows(mcId).find((each) => paymentRecordIdOf(each) === paymentRecordId);
+  if (!row) return refused('That payment is not on this Mac yet — sync, then try again.');
+  const isPreparers = decision === 'answer' || proof !== undefined;
+  const refusal = isPreparers ? denyReason(row.managed_client_id, 'payments.draft') : cannotDecideWhy(row);
+  if (refusal) return refused(refusal);
+
+  const decided = await postDecision(mcId, paymentRecordId, { ...decisionBody(row, decision, note), ...proof });
+  if (decided.ok) await attempt('[payments] reading the decisions', () => listApprovals(mcId));
+  return decided;
+}
+
+async function readProof(path: string): Promise<{ ok: true; bytes: Buffer } | Refused> {
+  try {
+    const { size } = await stat(path);
+    if (size === 0 || size > MAX_PROOF_BYTES) return refused('The proof must be a file under 20 MB.');
+    return { ok: true, bytes: await readFile(path) };
+  } catch {
+    return refused('The proof file could not be read.');
+  }
+}
+
+/** Records an approval that the owner gave outside the app, with the file that shows it. */
+export async function recordWithProof(paymentId: number, proofPath: string, note: string | null): Promise<Decided> {
+  const row = paymentRow(paymentId);
+  if (!row) return refused('Unknown payment');
+  const mcId = row.managed_client_id;
+  const denied = denyReason(mcId, 'payments.draft');
+  if (denied) return refused(denied);
+  const recordId = paymentRecordIdOf(row);
+  if (!recordId) return refused('This company has no Tolvik UID yet.');
+  const proof = await readProof(proofPath);
+  if (!proof.ok) return proof;
+
+  const proof_sha256 = sha256Hex(proof.bytes);
+  try {
+    await networkTransport(mcId).put(proof_sha256, 'file', 'payments', proof.bytes);
+  } catch (error) {
+    return refused(`The proof could not be stored on ${SERVICE_NAME} (${errorText(error, 120)})`);
+  }
+  const proof_name = basename(proofPath).slice(0, LONGEST.proofName);
+  return decide(mcId, recordId, 'approved', note, { via: 'recorded', proof_sha256, proof_name });
+}

@@ -1,0 +1,79 @@
+/** A recorded payment goes to the bank only as it is stored, and an asked one only as the owner approved it. */
+import type { PaymentDraft } from '#shared/payment-draft';
+import { text } from '#shared/values';
+import { paymentRow } from '../intents';
+import { type PaymentRow, type Refused, refused } from '../records';
+import { listApprovals } from '.';
+import { type ApprovalState, stateOf, storedDecisions } from './decisions';
+import { asciiUpper, serverCents, serverTrim } from './fingerprint';
+
+const NOT_THE_ONE_ASKED = 'This payment is not the one the owner was asked about — ask the owner again.';
+const CHANGED_SINCE_STARTED =
+  'This payment was changed after it was started — send it as it was, or cancel it and start a new one.';
+const WAITING = 'This payment is waiting for the owner.';
+
+const NOT_APPROVED: Partial<Record<ApprovalState, string>> = {
+  changed: 'The owner approved an earlier version of this payment — ask again.',
+  declined: 'The owner declined this payment.',
+  question: 'The owner asked a question about this payment — answer it first.',
+};
+
+/** The fields that say where the money goes, each with its column. */
+const ROUTING = [
+  ['type', 'payment_type'],
+  ['fromAccount', 'from_account'],
+  ['currency', 'currency'],
+  ['reference', 'reference'],
+  ['beneficiaryName', 'beneficiary_name'],
+  ['beneficiaryIban', 'beneficiary_iban'],
+  ['beneficiaryBic', 'beneficiary_bic'],
+  ['toAccount', 'to_account'],
+  ['toCardId', 'to_card_id'],
+  ['sellCurrency', 'sell_currency'],
+  ['buyCurrency', 'buy_currency'],
+  ['scheduleFrequency', 'schedule_frequency'],
+  ['scheduleStart', 'schedule_start'],
+  ['scheduleEnd', 'schedule_end'],
+] as const satisfies [keyof PaymentDraft, keyof PaymentRow][];
+
+type SendCheck = { ok: true; draft: PaymentDraft } | Refused;
+
+function comparable(field: keyof PaymentDraft, value: unknown): string {
+  return serverTrim(field === 'beneficiaryIban' ? asciiUpper(text(value).replace(/\s/g, '')) : value);
+}
+
+function isSameRoute(row: PaymentRow, form: PaymentDraft): boolean {
+  return ROUTING.every(([field, column]) => {
+    const stored = comparable(field, row[column]);
+    // The sheet fills in the BIC that the bank finds for the IBAN, which is no change of the person's.
+    return (field === 'beneficiaryBic' && !stored) || stored === comparable(field, form[field]);
+  });
+}
+
+/** The form with the stored values written over it, unless it is another payment. */
+export function storedDraft(row: PaymentRow, form: PaymentDraft, changedWords = NOT_THE_ONE_ASKED): SendCheck {
+  if (serverCents(form.amount) !== serverCents(row.amount) || !isSameRoute(row, form)) return refused(changedWords);
+  const route = Object.fromEntries(ROUTING.map(([field, column]) => [field, row[column]]));
+  return { ok: true, draft: { ...form, ...route, amount: row.amount } };
+}
+
+/** Reads the decisions afresh when it can, so that one given a moment ago counts. */
+export async function approvedSend(asked: Pick<PaymentRow, 'id' | 'status'>, form: PaymentDraft): Promise<SendCheck> {
+  const before = paymentRow(asked.id);
+  if (!before) return refused(WAITING);
+  if (asked.status !== 'awaiting_owner') return { ok: true, draft: form };
+  const checked = storedDraft(before, form);
+  if (!checked.ok) return checked;
+
+  const items = await listApprovals(before.managed_client_id);
+  const row = paymentRow(asked.id);
+  if (!row || !items.some(({ paymentId }) => paymentId === row.id)) return refused(WAITING);
+  // The approval and the form are judged against one and the same reading of the row.
+  const state = stateOf(row, storedDecisions(row));
+  return state === 'approved' ? storedDraft(row, form) : refused(NOT_APPROVED[state] ?? WAITING);
+}
+
+export function resumedSend(id: number, form: PaymentDraft): SendCheck {
+  const row = paymentRow(id);
+  return row?.status === 'pending' ? storedDraft(row, form, CHANGED_SINCE_STARTED) : { ok: true, draft: form };
+}

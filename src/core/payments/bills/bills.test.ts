@@ -1,0 +1,259 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { documentRow } from '#core/documents/rows';
+import { confirm } from '#core/identity/payment-key';
+import { act } from '#core/identity/payment-key/act';
+import { sql } from '#core/store/db';
+import { freezeVatRun } from '#core/vat/frozen-runs';
+import { prepareVatRun } from '#core/vat/runs';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { SampleFacts } from '#sandbox/model/samples/reading';
+import { payeeWaitOf } from '#shared/bills/words';
+import { MINUTE_MS } from '#shared/days';
+import { setUpPaymentKey } from '#testing/addon';
+import { connectBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
+import { pay } from '#testing/fixtures/payments';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { temporaryFolder } from '#testing/folder';
+import { outboxRows } from '#testing/outbox';
+import { sampleFile } from '#testing/samples';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { companyPeople } from './client/people';
+import { refreshSummary } from './client/summary';
+import { bringPaidBills, periodOf } from './filing';
+import { payFromMac } from './pay';
+
+const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
+
+/** Answers the bill as the service holds it. */
+async function addBill({ bridge, clock, mcId, sandbox }: SignedInCore, facts: SampleFacts = {}) {
+  const { added, errors } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile(facts)]));
+  const bill = sandbox.network.bills.find(AURELIA, added[0]?.bill ?? '');
+  if (!bill) throw new Error(`No bill was added: ${JSON.stringify(errors)}`);
+  return bill;
+}
+
+async function approvedBill(core: SignedInCore) {
+  const bill = await addBill(core);
+  await core.bridge.billAct(core.mcId, bill.id, 'decide', { decision: 'approve' });
+  return bill;
+}
+
+async function paidBill(core: SignedInCore, facts: SampleFacts = {}) {
+  const bill = await addBill(core, facts);
+  await core.bridge.billPay(core.mcId, bill.id, { method: 'card' });
+  return bill;
+}
+
+describe('adding files', () => {
+  test('a PDF added twice makes one bill, and a bad file stops no other', async () => {
+    const { bridge, clock, mcId, events } = await startSignedIn({ as: 'crew' });
+    const pdf = await sampleFile({ total: 1180 }, 'spares.PDF');
+    const empty = join(temporaryFolder(), 'empty.png');
+    writeFileSync(empty, '');
+    const answer = await clock.run(bridge.billAddFiles(mcId, ['scan.tiff', pdf, empty, 'gone.pdf', pdf]));
+    const bill = answer.added[0]?.bill ?? '';
+    expect(answer).toEqual({
+      ok: false,
+      added: [{ bill, name: 'spares.PDF', state: 'received' }],
+      duplicates: [{ bill, name: 'spares.PDF' }],
+      errors: [
+        { name: 'scan.tiff', error: 'Add a PDF or a photo (JPEG, PNG, HEIC)' },
+        { name: 'empty.png', error: 'The file is empty' },
+        { name: 'gone.pdf', error: 'The file could not be read' },
+      ],
+    });
+    expect(events('billsChanged')).toEqual([[mcId]]);
+    expect(await bridge.billsList(mcId)).toMatchObject({ bills: [{ bill, state: 'to_review', amount: '118000' }] });
+  });
+
+  test('a file is shown from its copy, and fetched again when the copy is damaged', async () => {
+    const core = await startSignedIn();
+    const { id, docs } = await addBill(core);
+    const sha256 = docs[0]?.sha256 ?? '';
+    const show = (digest: string) => core.clock.run(core.bridge.billDocument(core.mcId, id, digest));
+    const shown = await show(sha256);
+    expect(shown).toMatchObject({ kind: 'pdf', dataUrl: expect.stringMatching(/^data:application\/pdf;base64,JVBER/) });
+    expect(core.sandbox.requests('GET /vault/blobs')).toHaveLength(0);
+    writeFileSync(
+      join(core.userData, 'managed-clients', String(core.mcId), 'bills', `${sha256.slice(0, 16)}.pdf`),
+      'torn',
+    );
+    expect(await show(sha256)).toEqual(shown);
+    expect(await show('a'.repeat(64))).toEqual({ ok: false, error: 'This file is not on the bill' });
+    expect(await show('../x')).toEqual({ ok: false, error: 'No such file' });
+  });
+});
+
+describe('paying', () => {
+  test('the payment that the bank executes marks its bill paid', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    const { holder } = await connectBank(core);
+    const bill = await approvedBill(core);
+    const paid = await core.clock.run(core.bridge.billPay(core.mcId, bill.id, FROM_BANK));
+    if (!paid.ok || !paid.payment) throw new Error(JSON.stringify(paid));
+    const { payment } = paid;
+    expect(payment).toMatchObject({ status: 'pending', amount: 1180, reference: '2026-0412' });
+    expect(documentRow(payment.sourceInvoiceId ?? 0)).toMatchObject({ source: 'bill', external_ref: bill.id });
+    expect(outboxRows('pay')).toEqual([]);
+
+    await pay(core, core, core.mcId, payment, payment.idempotencyKey);
+    await core.clock.advance(MINUTE_MS);
+    expect(holder.state.transfers).toMatchObject([{ authorised: true, amount: 1180 }]);
+    expect(bill.state).toBe('paid');
+    expect(await core.bridge.toPaySummary([core.mcId])).toMatchObject([{ counts: { open: 0, paid_this_month: 1 } }]);
+  });
+
+  test('a lost answer and a second press leave one payment', async () => {
+    const core = await startSignedIn({ companies: ['aurelia', 'boreas'] });
+    const { id } = await approvedBill(core);
+    const press = (input: object) => core.clock.run(core.bridge.billPay(core.mcId, id, { method: 'bank', ...input }));
+    expect(await press({})).toEqual({ ok: false, code: 2605, error: 'Pick the account to pay from' });
+    core.sandbox.dropNext('POST /pay');
+    expect(await press(FROM_BANK)).toMatchObject({ ok: false, error: expect.stringContaining('can’t be reached') });
+    const paid = await press({ ...FROM_BANK, bankMc: core.mcIdOf('boreas') });
+    expect(await press({ fromAccount: 'another' })).toEqual(paid);
+    expect(sql('SELECT managed_client_id AS id FROM outgoing_payments').all()).toEqual([{ id: core.mcId }]);
+    expect(core.sandbox.requests('POST /pay')).toHaveLength(2);
+  });
+
+  test('refusals carry their details, and a confirmation travels with the payment', async () => {
+    const core = await startSignedIn();
+    await setUpPaymentKey(core);
+    const bill = await approvedBill(core);
+    bill.payeeAddedAt = '2026-06-15T08:00:00.000Z';
+    const early = await payFromMac(core.mcId, bill.id, FROM_BANK);
+    expect(!early.ok && payeeWaitOf(early)).toMatchObject({ payableAt: '2026-06-16T08:00:00.000Z' });
+
+    bill.payeeAddedAt = undefined;
+    core.sandbox.network.bills.settings.confirmsEveryAct = true;
+    expect(await payFromMac(core.mcId, bill.id, FROM_BANK)).toMatchObject({ code: 2930, details: { why: 'missing' } });
+    const confirmed = await confirm(
+      act('bill.pay', AURELIA, bill.id, bill.approvals[0]?.fingerprint, null, 'paid'),
+      'pay',
+    );
+    if (!confirmed.ok) throw new Error(confirmed.error);
+    expect(await core.clock.run(payFromMac(core.mcId, bill.id, FROM_BANK, confirmed))).toMatchObject({
+      state: 'paying',
+    });
+  });
+
+  test('a captain may say that a bill was paid, with a proof, but may not pay it', async () => {
+    const core = await startSignedIn({ as: 'captain' });
+    const bill = await addBill(core);
+    expect(await core.bridge.billPay(core.mcId, bill.id, FROM_BANK)).toMatchObject({ ok: false, code: null });
+    const input = { method: 'outside', proofPath: await sampleFile({}, 'slip.jpg') };
+    expect(await core.clock.run(core.bridge.billPay(core.mcId, bill.id, input))).toEqual({
+      ok: true,
+      state: 'paid',
+      payment: null,
+    });
+    expect(bill.docs[1]).toMatchObject({ role: 'proof', name: 'slip.jpg' });
+  });
+});
+
+describe('the client', () => {
+  test('sends only well-formed ids and filters', async () => {
+    const { bridge, mcId, sandbox } = await startSignedIn();
+    expect(await bridge.billGet(mcId, '../people')).toEqual({ ok: false, code: null, error: 'No such bill' });
+    await bridge.billsList(mcId, { state: 'paid,filed', from: '2026-1-5', to: '2026-06-30' });
+    expect(sandbox.requests('/bills')).toHaveLength(1);
+    expect(sandbox.requests('/bills')[0]?.query).toEqual({ state: 'paid,filed', to: '2026-06-30' });
+  });
+
+  test('a company is asked once while its state is unknown, and To Pay off is remembered', async () => {
+    const { bridge, mcId, sandbox } = await startSignedIn();
+    sandbox.network.bills.settings.off.add(AURELIA);
+    expect(await bridge.toPaySummary([mcId, mcId])).toMatchObject([{ mcId, on: null }]);
+    await bridge.toPaySummary([mcId]);
+    await backgroundIdle();
+    expect(await refreshSummary([mcId])).toMatchObject([{ on: false }]);
+    expect(sandbox.requests('GET /bills')).toHaveLength(1);
+    sandbox.network.bills.settings.off.clear();
+    expect(await bridge.toPaySummary([mcId], true)).toMatchObject([{ on: true }]);
+  });
+
+  test('failed probes back off, also when forced', async () => {
+    const { clock, mcId, sandbox } = await startSignedIn();
+    sandbox.failNext('GET /bills', { status: 500, times: 9 });
+    for (const [index, minutes] of [1, 2, 4, 8, 15, 15].entries()) {
+      await refreshSummary([mcId], true);
+      await clock.jump(minutes * MINUTE_MS - 1);
+      await refreshSummary([mcId], true);
+      expect(sandbox.requests('GET /bills')).toHaveLength(index + 1);
+      await clock.jump(1);
+    }
+  });
+
+  test('every company gets its turn at the two slots', async () => {
+    const core = await startSignedIn({ companies: ['aurelia', 'boreas', 'holding', 'management'] });
+    const ids = (['aurelia', 'boreas', 'holding', 'management'] as const).map(core.mcIdOf);
+    expect((await refreshSummary(ids)).map(({ on }) => on)).toEqual([true, true, true, true]);
+  });
+
+  test('the people are remembered for when the service is away', async () => {
+    const { bridge, mcId, sandbox } = await startSignedIn();
+    expect(await bridge.billPeople(mcId)).toContainEqual({
+      uid: DEMO_PEOPLE.owner.uid,
+      name: 'Helena Voss',
+      role: 'owner',
+      canApprove: true,
+      isMe: false,
+    });
+    const people = await companyPeople(mcId);
+    sandbox.setOffline(true);
+    expect(await companyPeople(mcId)).toEqual(people);
+    expect(await bridge.billPeople(mcId)).toEqual([]);
+  });
+});
+
+describe('filing', () => {
+  test('a VAT run takes the paid bills, and freezing it files them', async () => {
+    const core = await startSignedIn();
+    const bill = await paidBill(core, { total: 500, vatRate: 0, note: 'Reverse charge' });
+    await addBill(core);
+    await core.bridge.billsList(core.mcId);
+    const preview = await core.clock.run(prepareVatRun(core.mcId, '2026-04-01', '2026-06-30'));
+    expect(sql('SELECT total, vat_scheme FROM parsed_invoices').all()).toEqual([
+      { total: 500, vat_scheme: 'reverse_charge' },
+    ]);
+    const { runId } = freezeVatRun(core.mcId, preview, null);
+    await core.clock.advance(1);
+    await backgroundIdle();
+    expect(bill).toMatchObject({ state: 'filed', body: { filing: { vat_run: runId, period: '2026-Q2' } } });
+    expect(await core.bridge.billAct(core.mcId, bill.id, 'withdraw')).toMatchObject({ code: 2607 });
+  });
+
+  test('a file that is here keeps its own reading, and one that is lost leaves a document without it', async () => {
+    const core = await startSignedIn();
+    const [here, lost] = [await paidBill(core, { number: 'A' }), await paidBill(core, { number: 'B' })];
+    const own = addDocument(core.mcId, { file_hash: here.docs[0]?.sha256, total: 7 });
+    core.sandbox.network.vault.of(AURELIA).blobs.clear();
+    const bring = () => core.clock.run(bringPaidBills(core.mcId));
+    expect(await bring()).toEqual({ bills: 0, added: 0 });
+
+    core.sandbox.network.bills.settings.pageSize = 1;
+    await core.bridge.billsList(core.mcId);
+    expect(await bring()).toEqual({ bills: 2, added: 2 });
+    expect(documentRow(own)?.total).toBe(7);
+    expect(await core.bridge.invoiceList(core.mcId)).toHaveLength(2);
+    const gone = sql("DELETE FROM parsed_invoices WHERE external_ref = ? AND download_status = 'missing'").run(lost.id);
+    expect(gone.changes).toBe(1);
+    expect(await bring()).toEqual({ bills: 2, added: 1 });
+  });
+
+  test.each([
+    ['2024-02-01', '2024-02-29', '2024-02'],
+    ['2024-02-01', '2024-02-28', '2024-02-01'],
+    ['2025-07-01', '2025-09-30', '2025-Q3'],
+    ['2025-01-01', '2025-12-31', '2025'],
+    ['2025-01-01', '2025-06-30', '2025-01-01'],
+    ['2025-01-01', '2026-03-31', '2025-01-01'],
+  ])('%s to %s is the period %s', (from, to, period) => {
+    expect(periodOf(from, to)).toBe(period);
+  });
+});

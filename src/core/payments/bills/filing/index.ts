@@ -1,0 +1,125 @@
+/** Paid bills and VAT runs: a run takes them as documents, and once it is frozen the service marks them filed. */
+import { attempt, defer } from '#core/app/background';
+import { log } from '#core/app/log';
+import { db, sql, transaction } from '#core/store/db';
+import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
+import { fileBills, getBill, listBills } from '../client';
+import { toPayOn } from '../client/remembered';
+import { materialize } from './documents';
+
+const PAGE_LIMIT = 5;
+const LONGEST_PERIOD = 16;
+
+/** By their first and last month. */
+const PERIOD_SUFFIXES = new Map([
+  ['01-03', '-Q1'],
+  ['04-06', '-Q2'],
+  ['07-09', '-Q3'],
+  ['10-12', '-Q4'],
+  ['01-12', ''],
+]);
+
+/** Which document came from which bill. It never leaves this Mac. */
+function ensureTable(): void {
+  db().exec(`
+    CREATE TABLE IF NOT EXISTS bill_documents (
+      bill_uid TEXT PRIMARY KEY,
+      managed_client_id INTEGER NOT NULL,
+      invoice_id INTEGER NOT NULL,
+      sha256 TEXT,
+      filed_run TEXT,
+      updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE INDEX IF NOT EXISTS idx_bill_documents_invoice ON bill_documents (invoice_id);
+  `);
+}
+
+async function paidBillIds(mcId: number): Promise<string[]> {
+  const ids: string[] = [];
+  let cursor: string | null = null;
+  for (let pages = 0; pages < PAGE_LIMIT; pages++) {
+    const page = await listBills(mcId, { state: 'paid', cursor });
+    if (!page.ok) break;
+    ids.push(...page.bills.map(({ bill }) => bill));
+    cursor = page.cursor;
+    if (!cursor) break;
+  }
+  return ids;
+}
+
+function hasDocument(bill: string): boolean {
+  const find = sql('SELECT 1 FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?');
+  return find.get(bill) !== undefined;
+}
+
+/** Answers whether the bill has a document now. */
+async function bringBill(mcId: number, id: string): Promise<boolean> {
+  const read = await getBill(mcId, id);
+  if (!read.ok) return false;
+  const { vat, docs } = read.bill;
+  if (!vat?.lines.length && docs.length === 0) return false;
+  const invoiceId = await materialize(mcId, read.bill);
+  if (invoiceId === null) return false;
+  sql(`
+    INSERT INTO bill_documents (bill_uid, managed_client_id, invoice_id, sha256) VALUES (@id, @mcId, @invoiceId, @sha256)
+    ON CONFLICT (bill_uid) DO UPDATE SET invoice_id = @invoiceId, sha256 = @sha256, updated_at = CURRENT_TIMESTAMP
+  `).run({ id, mcId, invoiceId, sha256: docs[0]?.sha256 ?? null });
+  return true;
+}
+
+/** Answers how many paid bills have a document, and how many of them got it just now. */
+export async function bringPaidBills(mcId: number): Promise<{ bills: number; added: number }> {
+  if (toPayOn(mcId) !== true) return { bills: 0, added: 0 };
+  ensureTable();
+  let known = 0;
+  let added = 0;
+  for (const bill of await paidBillIds(mcId)) {
+    if (hasDocument(bill)) known++;
+    else if (await bringBill(mcId, bill)) added++;
+  }
+  return { bills: known + added, added };
+}
+
+/** "2025-02", "2025-Q1" or "2025". A span that is none of these goes by its first day. */
+export function periodOf(from: string, to: string): string {
+  const otherwise = from.slice(0, LONGEST_PERIOD);
+  const year = from.slice(0, 4);
+  const isWholeMonths = isDay(from) && isDay(to) && from === startOfMonth(from) && to === endOfMonth(to);
+  if (!isWholeMonths || !to.startsWith(year)) return otherwise;
+  if (monthOf(from) === monthOf(to)) return monthOf(from);
+  const suffix = PERIOD_SUFFIXES.get(`${from.slice(5, 7)}-${to.slice(5, 7)}`);
+  return suffix === undefined ? otherwise : `${year}${suffix}`;
+}
+
+/** Files the bills behind a frozen run's documents, and answers those that the service accepted. */
+export async function handOffBills(
+  mcId: number,
+  invoiceIds: number[],
+  runId: string,
+  from: string,
+  to: string,
+): Promise<string[]> {
+  if (toPayOn(mcId) !== true || invoiceIds.length === 0) return [];
+  ensureTable();
+  const bills = sql<string>('SELECT bill_uid FROM bill_documents WHERE invoice_id IN (SELECT value FROM json_each(?))')
+    .pluck()
+    .all(JSON.stringify(invoiceIds));
+  const answer = await fileBills(mcId, bills, runId, periodOf(from, to));
+  if (!answer.ok) {
+    log.warn(`[bills] VAT run ${runId}: the bills were not filed — ${answer.error}`);
+    return [];
+  }
+  transaction(() => {
+    for (const bill of answer.filed) sql('UPDATE bill_documents SET filed_run = ? WHERE bill_uid = ?').run(runId, bill);
+  });
+  return answer.filed;
+}
+
+/** Never fails the VAT run that waits for it. */
+export function bringPaidBillsFor(mcId: number): Promise<void> {
+  return attempt(`[bills] mc=${mcId}: bringing the paid bills in`, () => bringPaidBills(mcId));
+}
+
+export function handOffFrozenRun(mcId: number, invoiceIds: number[], runId: string, from: string, to: string): void {
+  defer(`[bills] VAT run ${runId}`, () => handOffBills(mcId, invoiceIds, runId, from, to));
+}

@@ -1,0 +1,64 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { background } from '#core/app/background';
+import { host } from '#core/app/host';
+import { primaryOf } from '#core/store/companies';
+import type { BillAction } from '#shared/bills/vocabulary';
+import { unique } from '#shared/collections';
+import { isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
+import { actOnBill, type BillsQuery, getBill, listBills, mailAddress } from './client';
+import { askablePeople } from './client/people';
+import { refreshSummary, type SummaryRow, summaryRows } from './client/summary';
+import { BILL_MIME } from './file-rules';
+import { type AddOptions, addFiles, billDocument } from './files';
+import { tryFilingBillDocument } from './filing/documents';
+import { type PayInput, payFromMac } from './pay';
+
+function company(id: unknown): number {
+  return primaryOf(Number(id));
+}
+
+function payInputOf({ method, fromAccount, bankMc, when, proofPath }: JsonRecord): PayInput {
+  return {
+    method: text(method) || 'bank',
+    fromAccount: text(fromAccount),
+    bankMc: isPositiveInteger(bankMc) ? bankMc : null,
+    when: text(when),
+    proofPath: textOrNull(proofPath),
+  };
+}
+
+function pickFiles(parent: Sender, title: string): Promise<string[]> {
+  const extensions = [...BILL_MIME.keys()].map((extension) => extension.slice(1));
+  return host().dialogs.openFiles({ parent, title, multiple: true, filters: [{ name: 'Bills', extensions }] });
+}
+
+async function toRecords(mcId: number, bill: string): Promise<{ ok: boolean; invoiceId: number | null }> {
+  const read = await getBill(mcId, bill);
+  const invoiceId = read.ok ? await tryFilingBillDocument(mcId, read.bill) : null;
+  return { ok: invoiceId !== null, invoiceId };
+}
+
+async function summary(mcIds: number[], refresh: boolean): Promise<SummaryRow[]> {
+  if (refresh) return refreshSummary(mcIds, true);
+  background('[bills] summary', () => refreshSummary(mcIds));
+  return summaryRows(mcIds);
+}
+
+export const billOperations = {
+  billsList: (_sender: Sender, id: number, query?: BillsQuery) => listBills(company(id), query ?? {}),
+  billGet: (_sender: Sender, id: number, bill: string) => getBill(company(id), text(bill)),
+  billAddFiles: (_sender: Sender, id: number, paths: string[], options?: AddOptions) =>
+    addFiles(Number(id), texts(paths), { channel: text(options?.channel), note: text(options?.note) }),
+  billAct: (_sender: Sender, id: number, bill: string, action: BillAction, body?: JsonRecord) =>
+    actOnBill(company(id), text(bill), text(action), record(body)),
+  billPay: (_sender: Sender, id: number, bill: string, input?: PayInput) =>
+    payFromMac(Number(id), text(bill), payInputOf(record(input))),
+  billDocument: (_sender: Sender, id: number, bill: string, sha256: string) =>
+    billDocument(Number(id), text(bill), text(sha256)),
+  billsMailAddress: (_sender: Sender, id: number, rotate?: boolean) => mailAddress(company(id), rotate === true),
+  billPeople: (_sender: Sender, id: number) => askablePeople(company(id)),
+  billPickFiles: (sender: Sender, title?: string) => pickFiles(sender, text(title) || 'Add a bill'),
+  billToRecords: (_sender: Sender, id: number, bill: string) => toRecords(company(id), text(bill)),
+  toPaySummary: (_sender: Sender, ids: number[], refresh?: boolean) =>
+    summary(unique(list(ids).map(company)), Boolean(refresh)),
+} satisfies Operations;

@@ -1,0 +1,129 @@
+/** Paying a bill. The service makes the payment's record and its key; this Mac keeps the row that goes to the bank. */
+import { denyReason } from '#core/identity/access';
+import type { Confirmation } from '#core/identity/payment-key';
+import { catchUpWithLog } from '#core/network/outbox/hooks/payments';
+import { blankState, holderOf, saveRecordState } from '#core/network/records/state';
+import { primaryOf } from '#core/store/companies';
+import { transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { BillPayOrder } from '#shared/bills/answers';
+import { billPaymentDraft } from '#shared/bills/conversions';
+import type { BillDetail } from '#shared/bills/detail';
+import type { BillState } from '#shared/bills/vocabulary';
+import { nowIso } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import type { JsonRecord } from '#shared/values';
+import { getOutgoing, insertIntent, paymentRowOfKey } from '../intents';
+import { type OutgoingPayment, toOutgoing } from '../records';
+import { getBill, payBill } from './client';
+import { failed, type Result } from './client/transport';
+import { fileForBill, putInVault } from './file-rules';
+import { tryFilingBillDocument } from './filing/documents';
+
+const FROM_AN_ACCOUNT = ['bank', 'own_money'];
+const ALREADY_PAID = ['card', 'outside'];
+const NOTHING_TO_PAY_FROM = 2605;
+
+export interface PayInput {
+  /** "bank", "own_money", "card", "outside", or another that the service knows, such as "cash". */
+  method: string;
+  fromAccount?: string | null;
+  /** The company's bank that holds the account. */
+  bankMc?: number | null;
+  when?: string | null;
+  /** A file that proves a payment made by card or outside the app. */
+  proofPath?: string | null;
+}
+
+/** `payment` is null when there is nothing for this Mac to send. */
+export type BillPaid = Result<{ state: BillState; payment: OutgoingPayment | null }>;
+
+export function rowForOrder(recordId: string): OutgoingPayment | null {
+  const holder = holderOf(recordId.toLowerCase());
+  return holder?.kind === 'payment' ? getOutgoing(Number(holder.local_id)) : null;
+}
+
+/** One row for each order. The service holds the record already, so it counts as synced and no entry is queued. */
+export function orderRow(
+  payMc: number,
+  bill: BillDetail,
+  order: BillPayOrder,
+  fromAccount: string,
+  invoiceId: number | null,
+): OutgoingPayment {
+  const known = paymentRowOfKey(order.idempotencyKey);
+  if (known) return toOutgoing(known);
+  const draft = billPaymentDraft(bill);
+  if (!draft) throw new Error('Fill in the amount, the currency and the payee’s account first');
+  return transaction(() => {
+    const payment = insertIntent(payMc, { ...draft, fromAccount, sourceInvoiceId: invoiceId }, order.idempotencyKey);
+    const key = { managed_client_id: payMc, kind: 'payment', local_id: String(payment.id), record_id: order.recordId };
+    const at = nowIso();
+    saveRecordState({ ...blankState(key, at), rev: 1, synced_rev: 1, synced_at: at });
+    catchUpWithLog(payment.id);
+    return getOutgoing(payment.id) ?? payment;
+  });
+}
+
+function heldPayment({ payment }: BillDetail): OutgoingPayment | null {
+  return payment?.pay ? rowForOrder(payment.pay.replace(/^qz:pay:/, '')) : null;
+}
+
+function payingBank(primary: number, { method, bankMc }: PayInput): number {
+  return FROM_AN_ACCOUNT.includes(method) && bankMc && primaryOf(bankMc) === primary ? bankMc : primary;
+}
+
+/** What the service is told besides the method. */
+async function particularsOf(primary: number, input: PayInput): Promise<Result<{ body: JsonRecord }>> {
+  const { method, fromAccount, when, proofPath } = input;
+  if (FROM_AN_ACCOUNT.includes(method)) {
+    if (!fromAccount) return failed('Pick the account to pay from', NOTHING_TO_PAY_FROM);
+    const connection_uid = managed.get(payingBank(primary, input))?.connection_uid;
+    const body = { from_account: fromAccount, ...(connection_uid && { connection_uid }), ...(when && { when }) };
+    return { ok: true, body };
+  }
+  if (!ALREADY_PAID.includes(method) || !proofPath) return { ok: true, body: {} };
+  const proof = fileForBill(proofPath);
+  if ('error' in proof) return failed(proof.error);
+  try {
+    return { ok: true, body: { proof: await putInVault(primary, proof) } };
+  } catch {
+    return failed(`The proof could not reach ${SERVICE_NAME} — try again in a moment`);
+  }
+}
+
+export async function payFromMac(
+  mcId: number,
+  billId: string,
+  input: PayInput,
+  { confirm }: { confirm?: Confirmation | null } = {},
+): Promise<BillPaid> {
+  const primary = primaryOf(mcId);
+  const denied = ALREADY_PAID.includes(input.method) ? null : denyReason(primary, 'payments.execute');
+  if (denied) return failed(denied);
+  const read = await getBill(primary, billId);
+  if (!read.ok) return read;
+  const { bill } = read;
+  const underWay = bill.state === 'paying' && heldPayment(bill);
+  if (underWay) return { ok: true, state: bill.state, payment: underWay };
+
+  const particulars = await particularsOf(primary, input);
+  if (!particulars.ok) return particulars;
+  const paid = await payBill(primary, billId, {
+    method: input.method,
+    ...(confirm && { confirm }),
+    ...particulars.body,
+  });
+  if (!paid.ok) return paid;
+  const { state } = paid.moved;
+  if (!paid.order) return { ok: true, state, payment: heldPayment(bill) };
+
+  const invoiceId = await tryFilingBillDocument(primary, bill);
+  try {
+    const payment = orderRow(payingBank(primary, input), bill, paid.order, input.fromAccount ?? '', invoiceId);
+    return { ok: true, state, payment };
+  } catch (error) {
+    return failed(errorText(error));
+  }
+}

@@ -1,0 +1,73 @@
+/** Making and checking a payment draft. */
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { hasDayShape } from '#shared/days';
+import { hasIbanShape } from '#shared/iban';
+import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
+import { isKeyOf, isOneOf, text } from '#shared/values';
+
+const FREQUENCIES: readonly ScheduleFrequency[] = ['once', 'weekly', 'monthly', 'quarterly', 'yearly'];
+
+/** Whether the draft has the problem, and its sentence. */
+type Check = [fails: boolean, problem: string];
+
+export function draftFromInvoice(document: StoredDocument, fromAccount: string, type: PaymentType): PaymentDraft {
+  const { vendor } = document;
+  return {
+    type,
+    fromAccount,
+    amount: document.total ?? 0,
+    currency: text(document.currency).toUpperCase(),
+    reference: document.paymentNarrative || document.paymentReference || document.invoiceNumber || null,
+    beneficiaryName: vendor.name,
+    beneficiaryIban: vendor.iban,
+    beneficiaryBic: vendor.bic,
+    beneficiaryBank: vendor.bankName,
+    beneficiaryAddress: vendor.address,
+    sourceInvoiceId: document.id,
+  };
+}
+
+function payeeChecks({ beneficiaryName, beneficiaryIban }: PaymentDraft): Check[] {
+  return [
+    [!beneficiaryName, 'Beneficiary name is required.'],
+    [!hasIbanShape(text(beneficiaryIban)), 'A valid beneficiary IBAN is required.'],
+  ];
+}
+
+function scheduleChecks({ scheduleFrequency, scheduleStart: start, scheduleEnd: end }: PaymentDraft): Check[] {
+  return [
+    [!isOneOf(scheduleFrequency, FREQUENCIES), 'Choose how often the payment repeats.'],
+    [!hasDayShape(text(start)), 'A valid start date is required.'],
+    [!!start && !!end && end < start, 'The end date is before the start date.'],
+  ];
+}
+
+const TYPE_CHECKS: Record<PaymentType, (draft: PaymentDraft) => Check[]> = {
+  sepa: payeeChecks,
+  swift: (draft) => [
+    ...payeeChecks(draft),
+    [!draft.beneficiaryBic, 'A BIC / SWIFT code is required for an international payment.'],
+  ],
+  internal: ({ fromAccount, toAccount }) => [
+    [!toAccount, 'Enter the recipient Tolvik account number.'],
+    [!!toAccount && toAccount === fromAccount, 'The recipient account must differ from the sending account.'],
+  ],
+  card_topup: ({ toCardId }) => [[!toCardId, 'Choose the card to top up.']],
+  fx: ({ fromAccount, toAccount, sellCurrency, buyCurrency }) => [
+    [!toAccount, 'Choose the account to convert into.'],
+    [!!toAccount && toAccount === fromAccount, 'The sell and buy accounts must differ.'],
+    [!!sellCurrency && sellCurrency === buyCurrency, 'A conversion needs two different currencies.'],
+  ],
+  standing_order: (draft) => [...payeeChecks(draft), ...scheduleChecks(draft)],
+};
+
+/** Every problem of the draft, so that the person sees them all at once. */
+export function validateDraft(draft: PaymentDraft): string[] {
+  const checks: Check[] = [
+    [!(Number.isFinite(draft.amount) && draft.amount > 0), 'Amount must be greater than zero.'],
+    [!/^[A-Z]{3}$/.test(text(draft.currency)), 'A valid 3-letter currency is required.'],
+    [!draft.fromAccount, 'Choose an account to pay from.'],
+    ...(isKeyOf(draft.type, TYPE_CHECKS) ? TYPE_CHECKS[draft.type](draft) : []),
+  ];
+  return checks.filter(([fails]) => fails).map(([, problem]) => problem);
+}

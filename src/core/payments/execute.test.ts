@@ -1,0 +1,205 @@
+import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { listLinksForInvoice } from '#core/documents/links/lists';
+import { sql } from '#core/store/db';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { Holder } from '#sandbox/portal/holder';
+import { MINUTE_MS } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { startVaultDevices } from '#testing/vault';
+import { recordIntent } from './intents';
+
+const CREATE = 'POST /v2/transfer/outgoing';
+const CHALLENGE = 'GET /request-challenge';
+const AUTHORISE = 'PATCH /authorize';
+
+async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
+  const core = await startSignedIn({ companies: ['aurelia', 'boreas'], ...options });
+  return { core, ...(await connectBank(core)) };
+}
+
+function expectPaidOnce(holder: Holder): void {
+  expect(holder.state.transfers).toMatchObject([{ authorised: true, amount: FUEL_PAYMENT.amount }]);
+  expect(holder.account(EUR_ACCOUNT.number).amount).toBe(EUR_ACCOUNT.amount - FUEL_PAYMENT.amount);
+}
+
+/** The portal answers a second authorisation with a conflict, which does not tell how the first one ended. */
+function statusAfterRetry(step: string) {
+  return step === AUTHORISE ? 'pending' : 'executed';
+}
+
+describe('exactly once', () => {
+  test.each([CREATE, CHALLENGE, AUTHORISE])('with the answer to %s lost', async (step) => {
+    const { core, id, holder } = await startPaying();
+    const draft = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
+    core.sandbox.dropNext(step);
+    const lost = await pay(core, core, id, draft);
+    if (lost.status !== 'indeterminate') throw new Error(`The payment is ${lost.status}.`);
+
+    await core.clock.advance(MINUTE_MS);
+    await pay(core, core, id, draft, lost.idempotencyKey);
+    await backgroundIdle();
+
+    expectPaidOnce(holder);
+    const bankTransferId = String(holder.state.transfers[0]?.id);
+    expect(await core.bridge.paymentList(id)).toMatchObject([{ status: statusAfterRetry(step), bankTransferId }]);
+    expect(listLinksForInvoice(draft.sourceInvoiceId)).toMatchObject([{ transferId: bankTransferId }]);
+  });
+
+  test.each([CREATE, CHALLENGE, AUTHORISE])('with the app killed while the bank handles %s', async (step) => {
+    const core = await startSignedIn({ companies: ['aurelia'], as: 'owner' });
+    const { holder } = await addCompanyHolder(core);
+    const device = await startDevice(core);
+    const { mcId } = await signIn(device, core.sandbox, 'operator');
+    await signInToBank(core, device, mcId, holder);
+
+    const held = core.sandbox.hold(step);
+    const cutOff = expect(pay(core, device, mcId)).rejects.toThrow('The device has stopped.');
+    await held.arrived;
+    await device.kill();
+    held.release();
+    await cutOff;
+    await device.restart();
+    await signInToBank(core, device, mcId, holder);
+
+    const [interrupted] = await device.bridge.paymentList(mcId);
+    expect(interrupted).toMatchObject({ status: 'pending', error: 'The bank has not answered.' });
+    await pay(core, device, mcId, interrupted, interrupted?.idempotencyKey);
+
+    expectPaidOnce(holder);
+    const status = statusAfterRetry(step);
+    expect(await device.bridge.paymentList(mcId)).toMatchObject([{ status }]);
+    await core.clock.run(device.bridge.syncLogNow(null));
+    await core.clock.run(core.bridge.syncLogNow(null));
+    expect(await core.bridge.recordsList(core.mcId, 'payment')).toMatchObject([
+      { body: { app_status: status, idempotency_key: interrupted?.idempotencyKey } },
+    ]);
+  });
+
+  test('a second device shows payments as they ended, although the vault still brings them open', async () => {
+    const { core, on, push, pull } = await startVaultDevices();
+    const { id } = await connectBank(core);
+    core.sandbox.dropNext(CREATE);
+    const lost = await pay(core, core, id);
+    const asked = await core.bridge.paymentAskOwner(id, FUEL_PAYMENT);
+    if (lost.status !== 'indeterminate' || !asked.ok) throw new Error('The payments are not open.');
+    await push({ vaultAreasOnly: true });
+
+    await core.clock.advance(MINUTE_MS);
+    await pay(core, core, id, FUEL_PAYMENT, lost.idempotencyKey);
+    await core.bridge.paymentCancel(id, asked.paymentId);
+    await core.clock.run(core.bridge.syncLogNow(null));
+    await backgroundIdle();
+
+    on('B');
+    await core.clock.run(core.bridge.syncLogNow(null));
+    await pull();
+    const shown = await core.bridge.paymentList(id);
+    expect(shown.map(({ status }) => status).sort()).toEqual(['cancelled', 'executed']);
+  });
+
+  test('a second payment during the first is refused, and the first cannot be cancelled', async () => {
+    const { core, id, holder } = await startPaying();
+    const held = core.sandbox.hold(CREATE);
+    const first = pay(core, core, id);
+    await held.arrived;
+
+    expect(await core.bridge.paymentExecute(id, FUEL_PAYMENT)).toEqual({
+      status: 'failed',
+      error: 'Another payment for this client is already being processed.',
+      paymentId: null,
+    });
+    await expect(core.bridge.paymentCancel(id, 1)).rejects.toThrow('it is being sent right now');
+    held.release();
+    expect(await first).toMatchObject({ status: 'executed', payment: { id: 1, error: null } });
+    expectPaidOnce(holder);
+  });
+
+  test('a payment that another device finished meanwhile is not failed by a refusal here', async () => {
+    const { core, id } = await startPaying();
+    const held = core.sandbox.hold('GET /countr');
+    core.sandbox.failNext(CREATE, { status: 422 });
+    const sending = pay(core, core, id);
+    await held.arrived;
+    sql("UPDATE outgoing_payments SET status = 'executed'").run();
+    held.release();
+    expect(await sending).toMatchObject({ status: 'executed', payment: { status: 'executed' } });
+  });
+
+  test('only a pending payment goes to the bank again, unchanged and from its own bank', async () => {
+    const { core, id, holder } = await startPaying();
+    const outcomes = {
+      executed: 'executed',
+      posted: 'executed',
+      awaiting_bank: 'awaiting_bank',
+      cancelled: 'failed',
+      failed: 'failed',
+      scheduled: 'invalid',
+      draft: 'invalid',
+    };
+    for (const [status, outcome] of Object.entries(outcomes)) {
+      const payment = recordIntent(id, FUEL_PAYMENT, status);
+      sql('UPDATE outgoing_payments SET status = ? WHERE id = ?').run(status, payment.id);
+      expect((await pay(core, core, id, FUEL_PAYMENT, status)).status, status).toBe(outcome);
+    }
+
+    recordIntent(core.mcIdOf('boreas'), FUEL_PAYMENT, 'theirs');
+    expect(await pay(core, core, id, FUEL_PAYMENT, 'theirs')).toMatchObject({ status: 'failed', paymentId: null });
+    recordIntent(id, FUEL_PAYMENT, 'ours');
+    expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 1250.51 }, 'ours')).toEqual({
+      status: 'invalid',
+      problems: [expect.stringContaining('changed after it was started')],
+    });
+    expect(holder.state.transfers).toEqual([]);
+  });
+
+  test('a payment in doubt is not called failed because its retry could not be made', async () => {
+    const { core, id, holder } = await startPaying();
+    recordIntent(id, FUEL_PAYMENT, 'in doubt');
+    core.sandbox.failNext('POST /bank-lease');
+    expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('invalid');
+    holder.endSessions();
+    expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('indeterminate');
+  });
+});
+
+test.each([
+  [CREATE, 503, undefined, 'indeterminate', 'pending'],
+  [CREATE, 422, undefined, 'failed', 'failed'],
+  [AUTHORISE, 422, undefined, 'indeterminate', 'pending'],
+  [AUTHORISE, 400, 'PAYMENT_DECLINED', 'failed', 'failed'],
+])('%s refused with %i %s is %s', async (step, status, code, outcome, stored) => {
+  const { core, id } = await startPaying();
+  core.sandbox.failNext(step, { status, body: { message: 'No.', code } });
+  expect(await pay(core, core, id)).toMatchObject({ status: outcome, error: 'No.' });
+  expect(await core.bridge.paymentList(id)).toMatchObject([{ status: stored, error: 'No.' }]);
+});
+
+test('one cent over the limit is refused, and the limit itself is paid', async () => {
+  const { core, id, holder } = await startPaying({
+    prepare({ network }) {
+      network.directory.company(DEMO_COMPANIES.aurelia).rules = { payment_limit: { amount: 1250.5, currency: 'EUR' } };
+    },
+  });
+  expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 1250.51 })).toEqual({
+    status: 'invalid',
+    problems: [expect.stringContaining('limit')],
+  });
+  expect(await core.bridge.paymentList(id)).toEqual([]);
+  await pay(core, core, id);
+  expectPaidOnce(holder);
+});
+
+test('without the rights nothing is paid or cancelled, and nobody is asked', async () => {
+  const core = await startSignedIn({ as: 'crew', companies: ['aurelia'] });
+  const { id } = recordIntent(core.mcId, FUEL_PAYMENT, 'key');
+  sql("UPDATE outgoing_payments SET status = 'awaiting_bank', bank_ref = 'draft-1'").run();
+  expect(await pay(core, core, core.mcId)).toMatchObject({ status: 'failed', paymentId: null });
+  await expect(core.bridge.paymentCancel(core.mcId, id)).rejects.toThrow('doesn’t allow you to prepare payments');
+  expect(core.sandbox.requests('bank-lease')).toEqual([]);
+});

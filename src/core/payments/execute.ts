@@ -1,0 +1,142 @@
+/**
+ * What a payment must pass before it goes to the bank.
+ *
+ * A payment is one row under one idempotency key, recorded before the bank hears of it. Every retry carries that key,
+ * and the bank's transfer id once there is one, so that the bank never makes a second transfer.
+ */
+import { markDirtyLazy } from '#core/app/changed';
+import { perRun } from '#core/app/lifecycle';
+import { guardBankConnection } from '#core/bank/lease';
+import { denyReason } from '#core/identity/access';
+import { paymentLimitRefusal } from '#core/ledger/company-rules';
+import { scopeIds } from '#core/store/companies';
+import { errorText } from '#shared/errors';
+import type { PaymentDraft } from '#shared/payment-draft';
+import type { AppPayStatus } from '#shared/payment-states';
+import { approvedSend, resumedSend } from './approval/send-checks';
+import { validateDraft } from './drafts';
+import { markReleased, newIdempotencyKey, payingBankName, paymentRowOfKey, recordIntent } from './intents';
+import { type OutgoingPayment, type PaymentOutcome, type PaymentResume, type PaymentRow, toOutgoing } from './records';
+import { awaitingBankOutcome, submitIntent } from './submit';
+
+const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
+
+/** The managed clients with a payment on its way. */
+const paymentInFlight = perRun(() => new Set<number>());
+
+export function isPaymentInFlight(mcId: number): boolean {
+  return paymentInFlight().has(mcId);
+}
+
+function failed(error: string, paymentId: number | null = null): PaymentOutcome {
+  return { status: 'failed', error, paymentId };
+}
+
+function invalid(...problems: string[]): PaymentOutcome {
+  return { status: 'invalid', problems };
+}
+
+function resumedRow({ idempotencyKey }: PaymentResume): PaymentRow | null {
+  return idempotencyKey ? paymentRowOfKey(idempotencyKey) : null;
+}
+
+/**
+ * After "failed" the sheet drops its key, and its next press makes a new payment. A recorded payment that cannot go on
+ * just now has not failed, and may even have been paid: it is answered "invalid", which keeps the key.
+ */
+function turnedAway(mcId: number, resume: PaymentResume, reason: string): PaymentOutcome {
+  const row = resumedRow(resume);
+  const isOpen = row && !ENDED.includes(row.status) && scopeIds(mcId).includes(row.managed_client_id);
+  return isOpen ? invalid(reason) : failed(reason);
+}
+
+export async function executePayment(
+  mcId: number,
+  form: PaymentDraft,
+  resume: PaymentResume = {},
+): Promise<PaymentOutcome> {
+  const inFlight = paymentInFlight();
+  if (inFlight.has(mcId)) {
+    return turnedAway(mcId, resume, 'Another payment for this client is already being processed.');
+  }
+  inFlight.add(mcId);
+  try {
+    return (await refusalOf(mcId, form, resume)) ?? (await sendOrResume(mcId, form, resume));
+  } finally {
+    inFlight.delete(mcId);
+  }
+}
+
+async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome | null> {
+  const denied = denyReason(mcId, 'payments.execute');
+  if (denied) return turnedAway(mcId, resume, denied);
+  const problems = validateDraft(form);
+  if (problems.length > 0) return invalid(...problems);
+  const lease = await guardBankConnection(mcId);
+  if (!lease.ok) return turnedAway(mcId, resume, lease.message);
+  const overLimit = paymentLimitRefusal(mcId, form.amount, form.currency);
+  return overLimit ? invalid(overLimit) : null;
+}
+
+async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
+  const row = resumedRow(resume);
+  if (!row) return send(mcId, form, resume);
+  // Another bank has never seen the key, and would pay again.
+  if (row.managed_client_id !== mcId) {
+    return turnedAway(mcId, resume, 'This payment was started at another bank — it can only be sent from there.');
+  }
+  if (row.status === 'awaiting_owner') return sendApproved(row, form, resume);
+  if (row.status !== 'pending') return storedOutcome(row);
+  const resumed = resumedSend(row.id, form);
+  return resumed.ok ? send(mcId, resumed.draft, resume, { isRetry: true }) : invalid(resumed.error);
+}
+
+async function sendApproved(asked: PaymentRow, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
+  const approved = await approvedSend(asked, form);
+  // While the decisions were read, it may have been cancelled here or sent from another device.
+  const row = resumedRow(resume);
+  if (!row) return failed('Unknown payment');
+  if (row.status !== 'awaiting_owner') return sendOrResume(asked.managed_client_id, form, resume);
+  if (!approved.ok) return failed(approved.error, row.id);
+  markReleased(row.id);
+  return send(row.managed_client_id, approved.draft, resume);
+}
+
+/** The answer for a payment that must not go to the bank again. */
+function storedOutcome(row: PaymentRow): PaymentOutcome {
+  switch (row.status) {
+    case 'executed':
+    case 'posted':
+      return { status: 'executed', payment: toOutgoing(row) };
+    case 'awaiting_bank':
+      return awaitingBankOutcome(row.id, payingBankName(row.managed_client_id) ?? 'the bank');
+    case 'cancelled':
+      return failed('This payment was cancelled — start a new one.', row.id);
+    case 'failed':
+      return failed(`This payment has failed${row.error ? ` (${row.error})` : ''} — start a new one.`, row.id);
+    case 'scheduled':
+      return invalid('This payment is already scheduled.');
+    default:
+      return invalid('This payment is still a draft on another device — it cannot be sent from here.');
+  }
+}
+
+async function send(
+  mcId: number,
+  draft: PaymentDraft,
+  { idempotencyKey, verificationToken = null }: PaymentResume,
+  { isRetry = false } = {},
+): Promise<PaymentOutcome> {
+  let intent: OutgoingPayment;
+  try {
+    intent = recordIntent(mcId, draft, idempotencyKey || newIdempotencyKey());
+  } catch (error) {
+    markDirtyLazy(mcId, 'payments');
+    return failed(errorText(error));
+  }
+  try {
+    return await submitIntent({ intent, draft, verificationToken, isRetry });
+  } finally {
+    markDirtyLazy(mcId, 'payments');
+  }
+}

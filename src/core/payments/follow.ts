@@ -1,0 +1,62 @@
+/** A payment after it was started: calling it off, and asking the bank at which it waits. */
+import { markDirtyLazy } from '#core/app/changed';
+import type { WaitingPaymentCheck } from '#core/bank/records';
+import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
+import { assertCan } from '#core/identity/access';
+import { scopeIds } from '#core/store/companies';
+import { errorText } from '#shared/errors';
+import type { AppPayStatus } from '#shared/payment-states';
+import { isPaymentInFlight } from './execute';
+import {
+  cancelOutgoing,
+  listOutgoingCompany,
+  markCancelledAtBank,
+  markExecuted,
+  markFailed,
+  markOnItsWay,
+  noteBankState,
+  paymentRow,
+} from './intents';
+import { type ListedPayment, type PaymentRow, type Refused, refused } from './records';
+
+export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
+  const row = paymentRow(paymentId);
+  if (row?.status === 'pending' && isPaymentInFlight(row.managed_client_id)) {
+    throw new Error('it is being sent right now — wait for the bank’s answer');
+  }
+  assertCan(mcId, 'payments.draft');
+  if (!row || !scopeIds(mcId).includes(row.managed_client_id)) return listOutgoingCompany(mcId);
+  if (row.status === 'awaiting_bank' && row.bank_ref) await cancelWaitingPayment(row.managed_client_id, row.bank_ref);
+  const payments = cancelOutgoing(mcId, paymentId);
+  markDirtyLazy(mcId, 'payments');
+  return payments;
+}
+
+export async function refreshAtBank(
+  paymentId: number,
+): Promise<{ ok: true; status: AppPayStatus; detail: string | null } | Refused> {
+  const row = paymentRow(paymentId);
+  if (!row) return refused('Unknown payment');
+  if (row.status !== 'awaiting_bank' || !row.bank_ref) return { ok: true, status: row.status, detail: null };
+
+  const { managed_client_id: mcId, amount, currency, reference, created_at: createdAt } = row;
+  let check: WaitingPaymentCheck;
+  try {
+    check = await checkWaitingPayment(mcId, row.bank_ref, { amount, currency, reference, createdAt });
+  } catch (error) {
+    return refused(errorText(error));
+  }
+  keepCheck(row, check);
+  markDirtyLazy(mcId, 'payments');
+  return { ok: true, status: (paymentRow(paymentId) ?? row).status, detail: check.detail };
+}
+
+function keepCheck({ id, bank_transfer_id }: PaymentRow, { state, bankState, ...check }: WaitingPaymentCheck): void {
+  const transferId = check.transferId ?? bank_transfer_id;
+  noteBankState(id, bankState);
+  if (state === 'sent') markExecuted(id, transferId);
+  else if (state === 'cancelled') markCancelledAtBank(id, check.detail);
+  else if (state === 'failed') markFailed(id, check.detail ?? bankState);
+  // A `pending` payment can be resumed, and without the transfer's id that would make a second one.
+  else if (state === 'on_its_way' && transferId) markOnItsWay(id, transferId);
+}

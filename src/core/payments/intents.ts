@@ -1,0 +1,178 @@
+/** The table of outgoing payments: one row for each idempotency key, and the moves between its statuses. */
+import { randomUUID } from 'node:crypto';
+import { queuePayment } from '#core/network/outbox/hooks/payments';
+import { scopeSql } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
+import { sql, transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { bankName } from '#shared/bank-kinds';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { type ListedPayment, type OutgoingPayment, type PaymentRow, toOutgoing } from './records';
+
+export function newIdempotencyKey(): string {
+  return randomUUID();
+}
+
+export function paymentRow(id: number): PaymentRow | null {
+  return sql<PaymentRow>('SELECT * FROM outgoing_payments WHERE id = ?').get(id) ?? null;
+}
+
+export function paymentRowOfKey(idempotencyKey: string): PaymentRow | null {
+  return sql<PaymentRow>('SELECT * FROM outgoing_payments WHERE idempotency_key = ?').get(idempotencyKey) ?? null;
+}
+
+/** The payments of all the company's banks, newest first. */
+export function companyPaymentRows(mcId: number): PaymentRow[] {
+  const scope = scopeSql(mcId);
+  const find = sql<PaymentRow>(`SELECT * FROM outgoing_payments WHERE ${scope.sql} ORDER BY created_at DESC, id DESC`);
+  return find.all(...scope.args);
+}
+
+export function getOutgoing(id: number): OutgoingPayment | null {
+  const row = paymentRow(id);
+  return row && toOutgoing(row);
+}
+
+/** Null when the bank connection is gone. */
+export function payingBankName(mcId: number): string | null {
+  const client = managed.get(mcId);
+  return client ? bankName(reportedKind(client)) : null;
+}
+
+export function listOutgoingCompany(mcId: number): ListedPayment[] {
+  const names = new Map(scopeSql(mcId).args.map((id) => [id, payingBankName(id)]));
+  return companyPaymentRows(mcId).map((row) => ({
+    ...toOutgoing(row),
+    bankName: names.get(row.managed_client_id) ?? '',
+  }));
+}
+
+/** Stores a payment without sharing it. It is `pending` or, with a request for approval, `awaiting_owner`. */
+export function insertIntent(
+  mcId: number,
+  draft: PaymentDraft,
+  idempotencyKey: string,
+  approvalRequestJson: string | null = null,
+): OutgoingPayment {
+  const columns = {
+    managed_client_id: mcId,
+    source_invoice_id: draft.sourceInvoiceId,
+    payment_type: draft.type,
+    from_account: draft.fromAccount,
+    beneficiary_name: draft.beneficiaryName,
+    beneficiary_iban: draft.beneficiaryIban,
+    beneficiary_bic: draft.beneficiaryBic,
+    beneficiary_bank: draft.beneficiaryBank,
+    to_account: draft.toAccount,
+    to_card_id: draft.toCardId,
+    amount: draft.amount,
+    currency: draft.currency,
+    reference: draft.reference,
+    idempotency_key: idempotencyKey,
+    status: approvalRequestJson === null ? 'pending' : 'awaiting_owner',
+    sell_currency: draft.sellCurrency,
+    buy_currency: draft.buyCurrency,
+    quote_id: draft.quoteId,
+    rate: draft.rate,
+    schedule_frequency: draft.scheduleFrequency,
+    schedule_start: draft.scheduleStart,
+    schedule_end: draft.scheduleEnd,
+    document_path: draft.documentPath,
+    approval_request_json: approvalRequestJson,
+  } satisfies Partial<PaymentRow>;
+  const names = Object.keys(columns);
+  const { lastInsertRowid } = sql(
+    `INSERT INTO outgoing_payments (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})`,
+  ).run(...Object.values(columns).map((value) => value ?? null));
+  const payment = getOutgoing(Number(lastInsertRowid));
+  if (!payment) throw new Error('Failed to persist payment intent');
+  return payment;
+}
+
+/** Records and shares a payment once for each key. A known key answers what is stored, whatever the draft says. */
+export function recordIntent(
+  mcId: number,
+  draft: PaymentDraft,
+  idempotencyKey: string,
+  approvalRequestJson: string | null = null,
+): OutgoingPayment {
+  return transaction(() => {
+    const known = paymentRowOfKey(idempotencyKey);
+    if (known) return toOutgoing(known);
+    const payment = insertIntent(mcId, draft, idempotencyKey, approvalRequestJson);
+    queuePayment(payment.id);
+    return payment;
+  });
+}
+
+/** Changes the row if it meets the condition, and shares it as it then stands, in one transaction. */
+function move(id: number, assignments: string, condition: string, values: Record<string, string | null> = {}): void {
+  transaction(() => {
+    sql(`UPDATE outgoing_payments SET ${assignments} WHERE id = @id AND ${condition}`).run({ id, ...values });
+    queuePayment(id);
+  });
+}
+
+/** The owner approved it, and it is about to be sent. */
+export function markReleased(id: number): void {
+  move(id, "status = 'pending', error = NULL", "status = 'awaiting_owner'");
+}
+
+/** The transfer exists at the bank, so that a retry must authorise it rather than make another. */
+export function markCreated(id: number, transferId: string): void {
+  move(id, 'bank_transfer_id = @transferId', "status = 'pending'", { transferId });
+}
+
+export function markAwaitingBank(id: number, ref: string, state: string): void {
+  const assignments = "status = 'awaiting_bank', bank_ref = @ref, bank_state = @state, error = NULL";
+  move(id, assignments, "status IN ('pending', 'awaiting_owner')", { ref, state });
+}
+
+export function markOnItsWay(id: number, transferId: string): void {
+  move(id, "status = 'pending', bank_transfer_id = @transferId", "status = 'awaiting_bank'", { transferId });
+}
+
+export function markCancelledAtBank(id: number, error: string | null): void {
+  move(id, "status = 'cancelled', error = @error", "status = 'awaiting_bank'", { error });
+}
+
+/** The bank's word that the money left holds over any status. */
+export function markExecuted(id: number, transferId: string | null): void {
+  const assignments =
+    "status = 'executed', bank_transfer_id = @transferId, error = NULL, executed_at = CURRENT_TIMESTAMP";
+  move(id, assignments, 'TRUE', { transferId });
+}
+
+export function markFailed(id: number, error: string): void {
+  move(id, "status = 'failed', error = @error", 'TRUE', { error });
+}
+
+/** A payment that has a source document keeps it. */
+export function nameSourceDocument(id: number, documentId: number): void {
+  sql('UPDATE outgoing_payments SET source_invoice_id = ? WHERE id = ? AND source_invoice_id ISNULL').run(
+    documentId,
+    id,
+  );
+}
+
+/** Notes, on this Mac only, why the outcome of an attempt is unknown. Null takes the note away. */
+export function markInDoubt(id: number, error: string | null): void {
+  sql("UPDATE outgoing_payments SET error = ? WHERE id = ? AND status = 'pending'").run(error, id);
+}
+
+export function noteBankState(id: number, state: string): void {
+  sql('UPDATE outgoing_payments SET bank_state = ?, bank_checked_at = CURRENT_TIMESTAMP WHERE id = ?').run(state, id);
+}
+
+/** Another company's payment, and one that is past cancelling, are left alone. */
+export function cancelOutgoing(mcId: number, id: number): ListedPayment[] {
+  const scope = scopeSql(mcId);
+  transaction(() => {
+    const { changes } = sql(
+      `UPDATE outgoing_payments SET status = 'cancelled'
+       WHERE id = ? AND ${scope.sql} AND status IN ('draft', 'pending', 'awaiting_owner', 'awaiting_bank')`,
+    ).run(id, ...scope.args);
+    if (changes > 0) queuePayment(id);
+  });
+  return listOutgoingCompany(mcId);
+}

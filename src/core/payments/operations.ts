@@ -1,0 +1,97 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { changed, markDirtyLazy } from '#core/app/changed';
+import { host } from '#core/app/host';
+import { perCompany } from '#core/app/per-company';
+import type { PaymentQuote } from '#core/bank/records';
+import * as router from '#core/bank/router';
+import { getInvoice } from '#core/documents/ingest/stored';
+import { withRecordEntries } from '#core/network/records';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { text, textOrNull } from '#shared/values';
+import { askOwner, decide, listApprovals, recordWithProof } from './approval';
+import type { DecisionWord } from './approval/decisions';
+import { addBeneficiary, listBeneficiaries, type NewBeneficiary, removeBeneficiary } from './beneficiaries';
+import { payDirectoryStatus, publishPayDirectory, resolvePayDirectory } from './directory';
+import { draftFromInvoice } from './drafts';
+import { executePayment } from './execute';
+import { cancelPayment, refreshAtBank } from './follow';
+import { listOutgoingCompany } from './intents';
+import type { PaymentResume } from './records';
+
+function draftOfDocument(documentId: number): PaymentDraft {
+  const document = getInvoice(documentId);
+  if (!document) throw new Error('Invoice not found');
+  const draft = draftFromInvoice(document, '', document.vendor.bic ? 'swift' : 'sepa');
+  return { ...draft, documentPath: document.filePath || null };
+}
+
+async function pickDocument(): Promise<string | null> {
+  const { dialogs, windows } = host();
+  const [path] = await dialogs.openFiles({
+    parent: windows.focused() ?? windows.pages()[0],
+    title: 'Attach payment document',
+    filters: [{ name: 'Documents', extensions: ['pdf', 'jpg', 'jpeg', 'png', 'webp', 'heic'] }],
+  });
+  return path ?? null;
+}
+
+/** A payment can be made without a quote, so a bank that gives none answers an empty one. */
+function quote(mcId: number, draft: PaymentDraft): Promise<PaymentQuote> {
+  return router.getPaymentQuote(mcId, draft).catch(() => ({
+    fee: null,
+    feeCurrency: null,
+    rate: null,
+    receiveAmount: null,
+    receiveCurrency: draft.type === 'fx' ? (draft.buyCurrency ?? null) : null,
+    quoteId: null,
+    expiresAt: null,
+    indicative: true,
+  }));
+}
+
+function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result {
+  const result = withRecordEntries(mcId, write);
+  markDirtyLazy(mcId, 'payments');
+  return result;
+}
+
+export const paymentOperations = {
+  paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) => draftOfDocument(Number(documentId)),
+  paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
+    router.lookupBeneficiaryBank(Number(id), text(iban)),
+  paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
+    router.lookupInternalRecipient(Number(id), text(fromAccount), text(number)),
+  paymentResendOtp: (_sender: Sender, id: number, action: string, channel?: string) =>
+    router.resendPaymentChallenge(Number(id), text(action), text(channel) || undefined),
+  paymentPickDocument: (_sender: Sender) => pickDocument(),
+  paymentQuote: (_sender: Sender, id: number, draft: PaymentDraft) => quote(Number(id), draft),
+  paymentExecute: (_sender: Sender, id: number, draft: PaymentDraft, resume?: PaymentResume | null) =>
+    executePayment(Number(id), draft, {
+      idempotencyKey: text(resume?.idempotencyKey),
+      verificationToken: textOrNull(resume?.verificationToken),
+    }),
+  paymentList: (_sender: Sender, id: number) => listOutgoingCompany(Number(id)),
+  paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(Number(id), Number(paymentId)),
+  paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(Number(paymentId)),
+
+  paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null) =>
+    changed(Number(id), 'payments', () => askOwner(Number(id), draft, textOrNull(note))),
+  approvalsList: (_sender: Sender, id: number) => listApprovals(Number(id)),
+  approvalDecide: (_sender: Sender, id: number, recordId: string, decision: DecisionWord, note?: string | null) =>
+    decide(Number(id), text(recordId), text(decision), textOrNull(note)),
+  paymentRecordApproval: (_sender: Sender, paymentId: number, proofPath: string, note?: string | null) =>
+    recordWithProof(Number(paymentId), text(proofPath), textOrNull(note)),
+
+  beneficiariesList: perCompany((_sender: Sender, id: number) => listBeneficiaries(id)),
+  beneficiariesAdd: perCompany((_sender: Sender, id: number, payee: NewBeneficiary) =>
+    changeBeneficiaries(id, () => addBeneficiary(id, payee)),
+  ),
+  beneficiariesRemove: perCompany((_sender: Sender, id: number, beneficiaryId: number) =>
+    changeBeneficiaries(id, () => removeBeneficiary(id, Number(beneficiaryId))),
+  ),
+
+  payDirectoryStatus: (_sender: Sender, id: number) => payDirectoryStatus(Number(id)),
+  payDirectoryPublish: (_sender: Sender, id: number, passphrase?: string | null) =>
+    publishPayDirectory(Number(id), textOrNull(passphrase)),
+  payDirectoryResolve: (_sender: Sender, id: number, uid: string) => resolvePayDirectory(Number(id), text(uid)),
+} satisfies Operations;

@@ -1,0 +1,115 @@
+/** An outgoing payment as it is stored, and as the pages see it. Amounts are in major units. */
+import type { BankChallenge } from '#core/bank/records';
+import type { PaymentType, ScheduleFrequency } from '#shared/payment-draft';
+import type { AppPayStatus } from '#shared/payment-states';
+
+export interface PaymentRow {
+  id: number;
+  managed_client_id: number;
+  source_invoice_id: number | null;
+  payment_type: PaymentType;
+  from_account: string;
+  beneficiary_name: string | null;
+  beneficiary_iban: string | null;
+  beneficiary_bic: string | null;
+  beneficiary_bank: string | null;
+  to_account: string | null;
+  to_card_id: string | null;
+  amount: number;
+  currency: string;
+  reference: string | null;
+  idempotency_key: string;
+  status: AppPayStatus;
+  bank_transfer_id: string | null;
+  error: string | null;
+  created_at: string;
+  executed_at: string | null;
+  sell_currency: string | null;
+  buy_currency: string | null;
+  quote_id: string | null;
+  rate: number | null;
+  schedule_frequency: ScheduleFrequency | null;
+  schedule_start: string | null;
+  schedule_end: string | null;
+  document_path: string | null;
+  /** Null unless the owner was asked. */
+  approval_request_json: string | null;
+  /** The owner's decisions as last read from the network service. */
+  approval_json: string | null;
+  /** The bank's own id of the payment while it waits there. */
+  bank_ref: string | null;
+  bank_state: string | null;
+  bank_checked_at: string | null;
+}
+
+export function toOutgoing(row: PaymentRow) {
+  return {
+    id: row.id,
+    managedClientId: row.managed_client_id,
+    type: row.payment_type,
+    fromAccount: row.from_account,
+    amount: row.amount,
+    currency: row.currency,
+    reference: row.reference,
+    beneficiaryName: row.beneficiary_name,
+    beneficiaryIban: row.beneficiary_iban,
+    beneficiaryBic: row.beneficiary_bic,
+    beneficiaryBank: row.beneficiary_bank,
+    toAccount: row.to_account,
+    toCardId: row.to_card_id,
+    sellCurrency: row.sell_currency,
+    buyCurrency: row.buy_currency,
+    quoteId: row.quote_id,
+    rate: row.rate,
+    scheduleFrequency: row.schedule_frequency,
+    scheduleStart: row.schedule_start,
+    scheduleEnd: row.schedule_end,
+    sourceInvoiceId: row.source_invoice_id,
+    documentPath: row.document_path,
+    status: row.status,
+    idempotencyKey: row.idempotency_key,
+    bankTransferId: row.bank_transfer_id,
+    error: row.error,
+    createdAt: row.created_at,
+    executedAt: row.executed_at,
+  };
+}
+
+/** It is also a `PaymentDraft`: the one with which the payment is resumed. */
+export type OutgoingPayment = ReturnType<typeof toOutgoing>;
+
+export interface ListedPayment extends OutgoingPayment {
+  /** Empty when the bank connection is gone. */
+  bankName: string;
+}
+
+/** What the page sends to continue a payment. */
+export interface PaymentResume {
+  idempotencyKey?: string | null;
+  /** What confirming the bank's one-time code answered. */
+  verificationToken?: string | null;
+}
+
+export type PaymentOutcome =
+  | { status: 'failed'; error: string; paymentId: number | null }
+  | { status: 'invalid'; problems: string[] }
+  | {
+      status: 'needs_verification';
+      paymentId: number;
+      idempotencyKey: string;
+      challenge: BankChallenge;
+      documentAttached: boolean | null;
+      documentError: string | null;
+    }
+  | { status: 'awaiting_bank'; paymentId: number; where: string; detail: string }
+  | { status: 'executed'; payment: OutgoingPayment }
+  | { status: 'indeterminate'; paymentId: number; idempotencyKey: string; error: string };
+
+export interface Refused {
+  ok: false;
+  error: string;
+}
+
+export function refused(error: string): Refused {
+  return { ok: false, error };
+}

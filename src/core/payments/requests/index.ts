@@ -1,0 +1,118 @@
+/** A company's payment requests, its QR pay code and its QR limit. Every `mcId` is the company's primary one. */
+import { perRun } from '#core/app/lifecycle';
+import { uidOf } from '#core/network/company-calls';
+import { SingleFlights } from '#shared/async';
+import { type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';
+import {
+  type CompanyQr,
+  companyQrOf,
+  isCurrencyCode,
+  type Payreq,
+  type PayreqKind,
+  type PayreqsPage,
+  payreqOf,
+  payreqsPageOf,
+  type QrLimit,
+  qrLimitOf,
+} from '#shared/payment-requests/records';
+import { PAYREQ_CODES } from '#shared/payment-requests/words';
+import { list } from '#shared/values';
+import { failed, type Result, unreadable } from '../bills/client/transport';
+import { payreqsChanged } from '../change-notices';
+import { docsFor } from './attachments';
+import { heardOn, refusedWith, send } from './send';
+
+const PAGES_SEARCHED = 3;
+
+export interface PayreqsQuery {
+  /** One state, "active", or by default "all". */
+  state?: string;
+  kind?: PayreqKind;
+  cursor?: string | null;
+}
+
+const listings = perRun(() => new SingleFlights<string, Result<PayreqsPage>>());
+
+/** Equal calls that overlap share one request. */
+export function listPayreqs(mcId: number, { state, kind, cursor }: PayreqsQuery = {}): Promise<Result<PayreqsPage>> {
+  const query = new URLSearchParams({ state: state || 'all', ...(kind && { kind }), ...(cursor && { cursor }) });
+  return listings().run(`${mcId}|${query}`, async () => {
+    const sent = await send(mcId, { method: 'GET', path: `payreqs?${query}` });
+    if (!sent.ok) return sent;
+    heardOn(mcId);
+    return { ok: true, ...payreqsPageOf(sent.data) };
+  });
+}
+
+/** The service has no route for one request, so it is looked for among the newest. */
+export async function getPayreq(mcId: number, request: string): Promise<Result<{ payreq: Payreq }>> {
+  let cursor: string | null = null;
+  for (let pages = 0; pages < PAGES_SEARCHED; pages++) {
+    const page = await listPayreqs(mcId, { cursor });
+    if (!page.ok) return page;
+    const payreq = page.payreqs.find((each) => each.request === request.toLowerCase());
+    if (payreq) return { ok: true, payreq };
+    cursor = page.cursor;
+    if (!cursor) break;
+  }
+  return refusedWith(PAYREQ_CODES.unknownRequest);
+}
+
+export async function createPayreq(
+  mcId: number,
+  input: Partial<PayreqInput>,
+): Promise<Result<{ payreq: Payreq; created: boolean }>> {
+  const checked = payreqBody(input, uidOf(mcId));
+  if (!checked.ok) return failed(checked.error, PAYREQ_CODES.invalid);
+  const attached = await docsFor(mcId, list(input.files));
+  if (!attached.ok) return failed(attached.error, PAYREQ_CODES.invalid);
+
+  const payload = { ...checked.body, ...(attached.docs.length > 0 && { docs: attached.docs }) };
+  const sent = await send(mcId, { method: 'POST', path: 'payreqs', payload }, [200, 201]);
+  if (!sent.ok) return sent;
+  const payreq = payreqOf(sent.data.payreq);
+  if (!payreq) return unreadable();
+  heardOn(mcId);
+  payreqsChanged(mcId);
+  return { ok: true, payreq, created: sent.data.created !== false };
+}
+
+export async function cancelPayreq(mcId: number, request: string): Promise<Result<{ payreq: Payreq }>> {
+  const id = request.toLowerCase();
+  if (!/^[0-9a-f-]{36}$/.test(id)) return refusedWith(PAYREQ_CODES.unknownRequest);
+  const sent = await send(mcId, { method: 'POST', path: `payreqs/${id}/cancel` });
+  if (!sent.ok) return sent;
+  const payreq = payreqOf(sent.data.payreq);
+  if (!payreq) return unreadable();
+  payreqsChanged(mcId);
+  return { ok: true, payreq };
+}
+
+/** `rotate` replaces the code, and the old one stops working at once. */
+export async function companyQr(mcId: number, rotate = false): Promise<Result<{ qr: CompanyQr }>> {
+  const sent = await send(
+    mcId,
+    rotate ? { method: 'POST', path: 'company-qr/rotate' } : { method: 'GET', path: 'company-qr' },
+  );
+  if (!sent.ok) return sent;
+  const qr = companyQrOf(sent.data);
+  if (!qr) return unreadable();
+  heardOn(mcId);
+  if (rotate) payreqsChanged(mcId);
+  return { ok: true, qr };
+}
+
+export async function setQrLimit(
+  mcId: number,
+  amountMinor: string,
+  currency: string,
+): Promise<Result<{ qrLimit: QrLimit }>> {
+  if (!/^\d{1,12}$/.test(amountMinor) || !isCurrencyCode(currency)) {
+    return failed('The QR limit is a whole amount and a currency', PAYREQ_CODES.invalid);
+  }
+  const payload = { amount_minor: Number(amountMinor), currency };
+  const sent = await send(mcId, { method: 'POST', path: 'qr-limit', payload });
+  if (!sent.ok) return sent;
+  payreqsChanged(mcId);
+  return { ok: true, qrLimit: qrLimitOf(sent.data.qr_limit) };
+}

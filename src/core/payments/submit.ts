@@ -1,0 +1,136 @@
+/** Hands a recorded payment to its bank, and keeps what the bank said. */
+
+import { background } from '#core/app/background';
+import { publishDocumentNow } from '#core/archive/hosting';
+import { recordAccessEvent } from '#core/bank/access-events';
+import { hasBankCode, isDefiniteRejection, WebbankError } from '#core/bank/errors';
+import type { PaymentSubmitResult } from '#core/bank/records';
+import { submitPayment } from '#core/bank/router';
+import { attachPaymentDocument } from '#core/documents/attach';
+import { linkInvoice } from '#core/documents/ingest';
+import * as managed from '#core/store/managed-clients';
+import { isPortalKind } from '#shared/bank-kinds';
+import { errorText } from '#shared/errors';
+import { maskIban } from '#shared/iban';
+import type { PaymentDraft } from '#shared/payment-draft';
+import { getOutgoing, markAwaitingBank, markCreated, markExecuted, markFailed, markInDoubt } from './intents';
+import type { OutgoingPayment, PaymentOutcome } from './records';
+
+interface Attempt {
+  /** As it stood before this attempt. */
+  intent: OutgoingPayment;
+  draft: PaymentDraft;
+  verificationToken: string | null;
+  /** An earlier attempt may have reached the bank. */
+  isRetry: boolean;
+}
+
+export async function submitIntent(attempt: Attempt): Promise<PaymentOutcome> {
+  const { intent, draft, verificationToken } = attempt;
+  const { managedClientId: mcId, idempotencyKey, bankTransferId } = intent;
+  const inDoubtSince = intent.error === null ? null : intent.createdAt;
+  let transferId = bankTransferId;
+  // Should the app stop now, the payment must not look like one of which the bank never heard.
+  markInDoubt(intent.id, 'The bank has not answered.');
+  try {
+    const result = await submitPayment(mcId, draft, idempotencyKey, verificationToken, bankTransferId, inDoubtSince);
+    transferId = result.bankTransferId ?? transferId;
+    return keepAnswer(attempt, result, transferId);
+  } catch (error) {
+    return keepFailure(attempt, error, (error instanceof WebbankError && error.bankTransferId) || transferId);
+  }
+}
+
+export function awaitingBankOutcome(paymentId: number, where: string): PaymentOutcome {
+  const detail = /^Wise\b/.test(where)
+    ? 'Prepared in Wise — the owner pays it there.'
+    : `Prepared in ${where} — send and approve it there.`;
+  return { status: 'awaiting_bank', paymentId, where, detail };
+}
+
+function keepAnswer(attempt: Attempt, result: PaymentSubmitResult, transferId: string | null): PaymentOutcome {
+  const { id: paymentId, idempotencyKey } = attempt.intent;
+  const { executed, challenge, awaitingBank, documentAttached = null, documentError = null } = result;
+  if (!executed && challenge) {
+    markInDoubt(paymentId, null);
+    keepTransfer(attempt, transferId);
+    return { status: 'needs_verification', paymentId, idempotencyKey, challenge, documentAttached, documentError };
+  }
+  if (awaitingBank) {
+    markAwaitingBank(paymentId, awaitingBank.ref, awaitingBank.state);
+    recordAccess(attempt, 'awaiting_bank');
+    return awaitingBankOutcome(paymentId, awaitingBank.where);
+  }
+  if (!executed) throw new Error('The bank did not say whether it took the payment.');
+
+  markExecuted(paymentId, transferId);
+  linkDocumentOnce(attempt, transferId);
+  // TODO(payroll): with the draft's payslipId or settlementId, mark it paid by this payment and transfer, ignoring a failure (markPayslipPaid, markSettlementPaid)
+  recordAccess(attempt, 'executed');
+  const payment = getOutgoing(paymentId);
+  return payment
+    ? { status: 'executed', payment }
+    : { status: 'failed', error: 'Payment record vanished after execution', paymentId };
+}
+
+/** The refusal is about the session or the set-up: the bank did not look at the payment. */
+function isRefusedAtTheDoor(error: unknown): boolean {
+  const isUnauthorised = error instanceof WebbankError && [401, 403, 407].includes(error.status);
+  return isUnauthorised || hasBankCode(error, 'CONFIG', 'PAYMENTS_DISABLED');
+}
+
+/**
+ * An API bank pays on a single request. When that one's answer was lost, a refusal of the retry may be the very result
+ * of its having paid. A portal pays nothing before the transfer's id is known.
+ */
+function mayBePaidUnseen({ error, managedClientId }: OutgoingPayment): boolean {
+  return error !== null && !isPortalKind(managed.get(managedClientId)?.bank_kind);
+}
+
+/** Only a payment that certainly was not paid, by this attempt or an earlier one, may count as failed. */
+function hasFailed({ intent, isRetry }: Attempt, error: unknown, transferId: string | null): boolean {
+  if (hasBankCode(error, 'PAYMENT_DECLINED')) return true;
+  if (transferId || mayBePaidUnseen(intent) || (isRetry && isRefusedAtTheDoor(error))) return false;
+  return isDefiniteRejection(error);
+}
+
+function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null): PaymentOutcome {
+  const { id: paymentId, idempotencyKey } = attempt.intent;
+  const error = errorText(cause);
+  // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
+  const payment = getOutgoing(paymentId);
+  if (payment?.status === 'executed' || payment?.status === 'posted') return { status: 'executed', payment };
+  if (hasFailed(attempt, cause, transferId)) {
+    markFailed(paymentId, error);
+    return { status: 'failed', error, paymentId };
+  }
+  keepTransfer(attempt, transferId);
+  markInDoubt(paymentId, error);
+  return { status: 'indeterminate', paymentId, idempotencyKey, error };
+}
+
+function keepTransfer(attempt: Attempt, transferId: string | null): void {
+  if (!transferId) return;
+  markCreated(attempt.intent.id, transferId);
+  linkDocumentOnce(attempt, transferId);
+}
+
+/** The document goes with the transfer when its id first becomes known. */
+function linkDocumentOnce({ intent, draft }: Attempt, transferId: string | null): void {
+  if (!transferId || intent.bankTransferId) return;
+  const { sourceInvoiceId, documentPath } = draft;
+  background('[payments] linking the document', async () => {
+    if (sourceInvoiceId) {
+      linkInvoice(sourceInvoiceId, transferId, 'auto', intent.managedClientId);
+      background('[payments] publishing the invoice', () => publishDocumentNow(sourceInvoiceId));
+    } else if (documentPath) {
+      await attachPaymentDocument(intent.managedClientId, transferId, documentPath);
+    }
+  });
+}
+
+function recordAccess({ intent, draft }: Attempt, status: 'awaiting_bank' | 'executed'): void {
+  const { type, amount, currency } = draft;
+  const beneficiary = maskIban(draft.beneficiaryIban);
+  recordAccessEvent(intent.managedClientId, 'bank.payment', { status, type, amount, currency, beneficiary });
+}

@@ -1,0 +1,244 @@
+/** How well bank transactions fit a document. Every place that proposes or chooses a payment ranks with this. */
+import type { BankTransaction } from '#shared/bank-records';
+import { DAY_MS, dayStart, hasDayShape } from '#shared/days';
+import { expectedPaymentDirection, type RecordTraits } from '#shared/document-kinds';
+
+export interface MatchDocument extends RecordTraits {
+  total: number | null;
+  currency: string | null;
+  issueDate: string | null;
+  dueDate: string | null;
+  vendor: { name: string | null };
+}
+
+export type MatchTransaction = Pick<
+  BankTransaction,
+  'id' | 'amount' | 'currency' | 'direction' | 'date' | 'partnerName' | 'merchant' | 'narrative'
+>;
+
+/** Each from 0 to 1. */
+export interface MatchReasons {
+  amount: number;
+  currency: number;
+  direction: number;
+  date: number;
+  counterparty: number;
+}
+
+export interface MatchCandidate<Txn = BankTransaction> {
+  txn: Txn;
+  score: number;
+  reasons: MatchReasons;
+}
+
+export interface MatchOptions {
+  minScore?: number;
+  limit?: number;
+}
+
+/** One cent, and a little more: in binary, 100.01 less 100 is above 0.01. */
+export const AMOUNT_EPS = 0.01 + 1e-9;
+
+const UNKNOWN = 0.4;
+
+const DATE_SCORES = [
+  { days: 1, score: 1 },
+  { days: 7, score: 0.9 },
+  { days: 14, score: 0.75 },
+  { days: 30, score: 0.55 },
+  { days: 60, score: 0.3 },
+  { days: 120, score: 0.1 },
+];
+
+export function composite({ amount, currency, direction, date, counterparty }: MatchReasons): number {
+  return amount * 0.4 + currency * 0.15 + direction * 0.15 + date * 0.15 + counterparty * 0.15;
+}
+
+function amountScore(total: number | null, amount: number): number {
+  if (total === null) return UNKNOWN;
+  if (total === 0 || amount === 0) return 0;
+  const difference = Math.abs(Math.abs(total) - Math.abs(amount));
+  if (difference <= AMOUNT_EPS) return 1;
+  const share = difference / Math.abs(total);
+  if (share <= 0.005) return 0.97;
+  if (share <= 0.02) return 0.85;
+  if (share <= 0.05) return 0.55;
+  return share <= 0.1 ? 0.25 : 0;
+}
+
+/** Every absolute amount outside this range scores nothing. It is a little wide, so that rounding cannot matter. */
+function scoringAmounts(total: number | null): [lowest: number, highest: number] {
+  if (total === null) return [0, Infinity];
+  const reach = Math.abs(total) * 0.1 + 2 * AMOUNT_EPS;
+  return [Math.abs(total) - reach, Math.abs(total) + reach];
+}
+
+export function scoreAmount(document: MatchDocument, txn: MatchTransaction): number {
+  return amountScore(document.total, txn.amount);
+}
+
+export function scoreCurrency({ currency }: MatchDocument, txn: MatchTransaction): number {
+  if (!currency || !txn.currency) return 0.5;
+  return currency === txn.currency || currency.toUpperCase() === txn.currency.toUpperCase() ? 1 : 0;
+}
+
+export function scoreDirection(document: MatchDocument, txn: MatchTransaction): number {
+  if (txn.direction === expectedPaymentDirection(document)) return 1;
+  return txn.direction === 'neutral' ? 0.5 : 0;
+}
+
+/** Midnight UTC of the day with which the text begins. */
+function parseIso(text: string | null): Date | null {
+  const day = text?.slice(0, 10);
+  const start = hasDayShape(day) ? dayStart(day) : Number.NaN;
+  return Number.isNaN(start) ? null : new Date(start);
+}
+
+function datesOf({ issueDate, dueDate }: MatchDocument): (Date | null)[] {
+  return [issueDate, dueDate].filter(Boolean).map(parseIso);
+}
+
+function dateScore(documentDates: (Date | null)[], paid: Date | null): number {
+  if (!paid || documentDates.length === 0) return UNKNOWN;
+  const gaps = documentDates.map((date) => (date ? Math.abs(date.getTime() - paid.getTime()) / DAY_MS : Infinity));
+  const nearest = Math.min(...gaps);
+  return DATE_SCORES.find(({ days }) => nearest <= days)?.score ?? 0;
+}
+
+export function scoreDate(document: MatchDocument, txn: MatchTransaction): number {
+  return dateScore(datesOf(document), parseIso(txn.date));
+}
+
+function tokenize(text: string): Set<string> {
+  return new Set(text.toLowerCase().match(/[a-z0-9]{3,}/g));
+}
+
+/** A text with its words, so that it is split only once. */
+interface Name {
+  text: string;
+  words: Set<string>;
+}
+
+function nameOf(text: string): Name {
+  return { text, words: tokenize(text) };
+}
+
+function stringSimilarity(one: Name, other: Name): number {
+  if (one.text === other.text) return 1;
+  const shorter = one.text.length < other.text.length ? one.text : other.text;
+  const longer = shorter === one.text ? other.text : one.text;
+  if (!shorter) return 0;
+  if (longer.includes(shorter)) return 0.7 + 0.3 * (shorter.length / longer.length);
+  let shared = 0;
+  for (const word of one.words) if (other.words.has(word)) shared++;
+  return shared && shared / (one.words.size + other.words.size - shared);
+}
+
+function vendorOf(document: MatchDocument): Name {
+  return nameOf(document.vendor.name?.toLowerCase().trim() ?? '');
+}
+
+function partiesOf({ partnerName, merchant, narrative }: MatchTransaction): Name[] {
+  return [partnerName, merchant, narrative].flatMap((field) => (field ? nameOf(field.toLowerCase()) : []));
+}
+
+function counterpartyScore(vendor: Name, parties: Name[]): number {
+  if (!vendor.text) return UNKNOWN;
+  if (parties.length === 0) return 0.3;
+  return parties.reduce((best, party) => Math.max(best, stringSimilarity(vendor, party)), 0);
+}
+
+export function scoreCounterparty(document: MatchDocument, txn: MatchTransaction): number {
+  return counterpartyScore(vendorOf(document), partiesOf(txn));
+}
+
+interface Entry<Txn> {
+  txn: Txn;
+  /** Its place in the given list, which settles equal scores. */
+  place: number;
+  parties?: Name[];
+}
+
+interface LedgerDay<Txn> {
+  date: Date | null;
+  entries: Entry<Txn>[];
+  /** The entries' absolute amounts side by side: most entries are turned down on these alone. */
+  amounts: Float64Array;
+}
+
+function byDay<Txn extends MatchTransaction>(transactions: readonly Txn[]): LedgerDay<Txn>[] {
+  const usable = transactions.flatMap((txn, place) => (txn.id === null ? [] : { txn, place }));
+  return [...Map.groupBy(usable, ({ txn }) => txn.date)].map(([day, entries]) => ({
+    date: parseIso(day),
+    entries,
+    amounts: Float64Array.from(entries, ({ txn }) => Math.abs(txn.amount)),
+  }));
+}
+
+/** The most that a transaction with these two scores can reach. */
+function ceiling(amount: number, date: number): number {
+  return composite({ amount, currency: 1, direction: 1, date, counterparty: 1 });
+}
+
+/**
+ * Gives the same answer as scoring every transaction, but passes over those that could not reach the list even if
+ * all but their amount and date were perfect. A wrong amount alone rules nothing out.
+ */
+function bestOf<Txn extends MatchTransaction>(
+  days: LedgerDay<Txn>[],
+  document: MatchDocument,
+  { minScore = 0.3, limit = 5 }: MatchOptions,
+): MatchCandidate<Txn>[] {
+  const { total } = document;
+  const dates = datesOf(document);
+  const vendor = vendorOf(document);
+  const best: (MatchCandidate<Txn> & { place: number })[] = [];
+  let bar = minScore;
+
+  function consider(entry: Entry<Txn>, amount: number, date: number): void {
+    const { txn, place } = entry;
+    const currency = scoreCurrency(document, txn);
+    if (currency === 0) return;
+    entry.parties ??= partiesOf(txn);
+    const counterparty = counterpartyScore(vendor, entry.parties);
+    const reasons = { amount, currency, direction: scoreDirection(document, txn), date, counterparty };
+    const score = composite(reasons);
+    if (score < bar) return;
+    best.push({ txn, score, reasons, place });
+    best.sort((one, other) => other.score - one.score || one.place - other.place).splice(limit);
+    bar = best[limit - 1]?.score ?? bar;
+  }
+
+  // The nearest days come first, because good candidates raise the bar for the rest.
+  const nearestFirst = days
+    .map((day) => ({ day, date: dateScore(dates, day.date) }))
+    .sort((one, other) => other.date - one.date);
+  const [lowest, highest] = scoringAmounts(total);
+  for (const { day, date } of nearestFirst) {
+    const { amounts, entries } = day;
+    const needsAmount = ceiling(0, date) < bar;
+    for (let index = 0; index < amounts.length; index++) {
+      const paid = amounts[index] ?? 0;
+      if (needsAmount && (paid < lowest || paid > highest)) continue;
+      const amount = amountScore(total, paid);
+      const entry = ceiling(amount, date) >= bar && entries[index];
+      if (entry) consider(entry, amount, date);
+    }
+  }
+  return best.map(({ txn, score, reasons }) => ({ txn, score, reasons }));
+}
+
+/** `findCandidates` for many documents against one list of transactions, which is prepared only once. */
+export function candidateFinder<Txn extends MatchTransaction>(transactions: readonly Txn[]) {
+  const days = byDay(transactions);
+  return (document: MatchDocument, options: MatchOptions = {}) => bestOf(days, document, options);
+}
+
+/** Best first; equal scores keep the order of `transactions`. Another currency is never a candidate. */
+export function findCandidates<Txn extends MatchTransaction>(
+  document: MatchDocument,
+  transactions: readonly Txn[],
+  options?: MatchOptions,
+): MatchCandidate<Txn>[] {
+  return candidateFinder(transactions)(document, options);
+}

@@ -1,0 +1,12 @@
+import { rowToStored, type StoredDocument } from '#core/documents/ingest/stored';
+import { recordFacts } from '#core/documents/lists';
+import type { DocumentRow } from '#core/documents/rows';
+import type { RecordTraits } from '#shared/document-kinds';
+
+export type DocumentToMatch = StoredDocument & Pick<RecordTraits, 'vatDirection'>;
+
+/** The documents with their VAT side, without which a sales invoice would look for money going out. */
+export function documentsToMatch(rows: DocumentRow[]): DocumentToMatch[] {
+  const facts = recordFacts(rows.map((row) => row.id));
+  return rows.map((row) => ({ ...rowToStored(row), vatDirection: facts.get(row.id)?.vatDirection }));
+}

@@ -1,0 +1,173 @@
+import { describe, expect, test } from 'vitest';
+import { enqueueReceiptsVisibly } from '#core/documents/phone-receipts/queue';
+import { denyReason } from '#core/identity/access';
+import { deviceLabel } from '#core/network/installation';
+import { ensureConnectionUid, networkTransferId } from '#core/store/companies/connections';
+import { addNotice } from '#core/store/notices';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { startOfflineCore } from '#testing/core';
+import { addBank, COMPANY_UID } from '#testing/ledger';
+import { outboxRows } from '#testing/outbox';
+import { startSignedIn } from '#testing/sign-in';
+import { startAnnotationSync } from './annotation-sync';
+import { applyEvent, mirrorLogEvents } from './events';
+import type { FeedEvent } from './events/record';
+import { addNote, adoptServerNote, getNoteRow } from './notes';
+
+const AURELIA = DEMO_COMPANIES.aurelia.uid;
+
+describe('notes', () => {
+  test('are written, edited and removed, each time with a log entry', async () => {
+    const { bridge, mcId } = await startSignedIn();
+    await expect(bridge.notesAdd(mcId, 't', '  ')).rejects.toThrow('A note needs some text');
+    const { noteId, body } = await bridge.notesAdd(mcId, 't', 'x'.repeat(5000));
+    expect(body).toHaveLength(4000);
+    await expect(bridge.notesEdit(addBank(), noteId, 'no')).rejects.toThrow('Note not found');
+    expect(await bridge.notesEdit(mcId, noteId, ' fuel ')).toMatchObject({ body: 'fuel', rev: 2, pending: true });
+    expect(await bridge.notesCounts(mcId)).toEqual({ t: { count: 1, unread: 0 } });
+    await bridge.notesDelete(mcId, noteId);
+    expect(await bridge.notesList(mcId, 't')).toEqual([]);
+    expect(getNoteRow(noteId)).toMatchObject({ body: 'fuel', rev: 3 });
+    expect(outboxRows('rec.note').at(-1)?.op).toBe('delete');
+  });
+
+  test('need the right to add documents', async () => {
+    const { bridge, mcId, sandbox } = await startSignedIn({ as: 'accountant' });
+    sandbox.network.directory.membership(DEMO_PEOPLE.accountant, DEMO_COMPANIES.aurelia).abilities = ['txn.read'];
+    await bridge.companiesRefresh();
+    await expect(bridge.notesAdd(mcId, 't', 'no')).rejects.toThrow(denyReason(mcId, 'docs.add') ?? 'a refusal');
+    expect(await bridge.notesList(mcId, 't')).toEqual([]);
+  });
+
+  test('from the network win over a waiting change, but not over a confirmed one', async () => {
+    const { bridge } = await startOfflineCore();
+    const mcId = addBank();
+    const copy = { note_id: 'N1', transfer_id: 't', rev: 2, body: 'theirs' };
+    adoptServerNote(mcId, copy);
+    adoptServerNote(mcId, { ...copy, body: 'again' });
+    expect(getNoteRow('n1')?.body).toBe('theirs');
+    await expect(bridge.notesEdit(mcId, 'n1', 'no')).rejects.toThrow('Only notes written on this device');
+
+    const restored = { ...copy, note_id: 'n2', author_kind: 'quendrill', device_label: deviceLabel() };
+    adoptServerNote(mcId, restored);
+    await bridge.notesEdit(mcId, 'n2', 'mine');
+    adoptServerNote(mcId, restored);
+    expect(getNoteRow('n2')).toMatchObject({ body: 'theirs', rev: 2, own: 1 });
+  });
+});
+
+describe('the inbox', () => {
+  function event(seq: number, fields: Partial<FeedEvent> = {}): FeedEvent {
+    const times = { client_created_at: null, received_at: '2026-06-15 09:00:00', offline: false };
+    const actor = { actor_kind: 'lanternwick', actor_label: 'Ines' };
+    return {
+      seq,
+      kind: 'note.added',
+      transfer_id: null,
+      entity_id: null,
+      payload: null,
+      ...actor,
+      ...times,
+      ...fields,
+    };
+  }
+
+  test('holds each change once, and only what other people did is unread', async () => {
+    const { bridge, host } = await startOfflineCore();
+    const mcId = addBank();
+    applyEvent(mcId, event(1, { entity_id: 'n' }), true, false);
+    const items = [
+      { event: event(2), same: { sql: 'entity_id = ?', args: ['n'] } },
+      { event: event(3, { actor_kind: 'quendrill' }), same: null },
+      { event: event(4, { kind: 'bank.lease.acquired' }), same: null },
+      { event: event(5, { kind: 'budget.updated' }), same: null },
+    ];
+    expect([mirrorLogEvents(mcId, items), mirrorLogEvents(mcId, items)]).toEqual([3, 0]);
+    expect(host.shown.notifications).toMatchObject([{ title: 'Ines changed the budget' }]);
+    expect(await bridge.networkEvents(mcId, { unreadOnly: true })).toMatchObject([{ seq: 5 }]);
+    addNotice('app.error.caught', {});
+    expect((await bridge.networkEvents(mcId, { limit: 3 })).map(({ seq }) => seq)).toEqual([-1, 5, 4]);
+    await bridge.networkEventsMarkRead(mcId, [5]);
+    expect(await bridge.networkStatus(mcId)).toMatchObject({ unread: 0 });
+  });
+
+  test('leads to a transaction of a second bank', async () => {
+    const core = await startOfflineCore();
+    const { bridge } = core;
+    const primary = addBank({ tolvik_uid: COMPANY_UID });
+    const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    ensureConnectionUid(second);
+    const note = { transfer_id: networkTransferId(second, '1234567890'), payload: { body: 'Why?' }, offline: true };
+    applyEvent(primary, event(1), true, false);
+    mirrorLogEvents(primary, [{ event: event(2, note), same: null }]);
+
+    const [shown] = core.host.shown.notifications;
+    expect(shown).toMatchObject({
+      title: 'Ines added a note · #34567890',
+      body: 'Sea Holly Ltd · “Why?” · written offline',
+    });
+    shown?.onClick?.();
+    expect(await bridge.networkEvents(second)).toMatchObject([{ bankMc: second, bankTransferId: '1234567890' }]);
+    expect(core.events('focusTransaction')).toEqual([[second, '1234567890']]);
+    expect(await bridge.notesCounts(primary)).toEqual({});
+    expect(await bridge.notesCounts(second)).toEqual({ 1234567890: { count: 0, unread: 1 } });
+    await bridge.networkEventsMarkRead(second, { transferId: '1234567890' });
+    expect(await bridge.notesCounts(second)).toEqual({});
+  });
+
+  test('says what became of a phone receipt', async () => {
+    const { bridge } = await startOfflineCore();
+    const mcId = addBank();
+    const receipt = event(1, { kind: 'document.added', payload: { kind: 'varnholt.receipt' } });
+    applyEvent(mcId, receipt, false, false);
+    expect(await bridge.networkEvents(mcId)).toMatchObject([{ receipt: null }]);
+    enqueueReceiptsVisibly(mcId, [receipt]);
+    expect(await bridge.networkEvents(mcId)).toMatchObject([
+      { receipt: { status: 'failed', reason: 'the event carries no file URL', retrying: false } },
+    ]);
+  });
+});
+
+describe('with the sync log off', () => {
+  const start = () => startSignedIn({ companies: ['aurelia'], env: { SYNC_LOG: '0' } });
+
+  test('a note is sent once however often it was edited, and an edit made meanwhile follows', async () => {
+    const { bridge, mcId, sandbox, clock } = await start();
+    const { noteId } = await bridge.notesAdd(mcId, 't', 'one');
+    await bridge.notesEdit(mcId, noteId, 'two');
+    const round = bridge.annotationsSyncNow(mcId);
+    await bridge.notesEdit(mcId, noteId, 'three');
+    await round;
+    await clock.advance(1500);
+    expect(sandbox.network.annotations.of(AURELIA).notes.get(noteId)).toMatchObject({ body: 'three', rev: 3 });
+    expect(await bridge.notesList(mcId, 't')).toMatchObject([{ body: 'three', pending: false, own: true }]);
+    expect(await bridge.networkStatus(mcId)).toMatchObject({ pending: 0, lastError: null, unread: 0 });
+  });
+
+  test('a failed request or no connection loses nothing', async () => {
+    const { bridge, mcId, sandbox, host, clock } = await start();
+    for (const index of range(150)) addNote(mcId, 't', `note ${index}`);
+    host.machine.online = false;
+    expect(await bridge.annotationsSyncNow(mcId)).toMatchObject({ pending: 150, lastError: 'offline' });
+    host.machine.online = true;
+    sandbox.failNext(/POST .*\/notes/, { status: 500 });
+    expect((await bridge.annotationsSyncNow(mcId)).lastError).toMatch(/^Notes sync failed: HTTP 500/);
+    expect(await clock.run(bridge.networkSyncNow(mcId))).toMatchObject({ pending: 0, lastError: null, lastSeq: 150 });
+  });
+
+  test('the first poll is quiet, and four later notes give one notification', async () => {
+    const { bridge, mcId, sandbox, host, clock } = await start();
+    const write = (index: number) =>
+      sandbox.network.annotations.putNote(AURELIA, { note_id: `n${index}`, transfer_id: 't', body: 'Hello' });
+    range(250).forEach(write);
+    startAnnotationSync();
+    await clock.advance(MINUTE_MS);
+    expect(host.shown.notifications).toEqual([]);
+    [250, 251, 252, 253].forEach(write);
+    await clock.advance(2 * MINUTE_MS);
+    expect(await bridge.notesCounts(mcId)).toEqual({ t: { count: 254, unread: 4 } });
+    expect(host.shown.notifications).toMatchObject([{ title: expect.stringContaining('4 updates from the network') }]);
+  });
+});

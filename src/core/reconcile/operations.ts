@@ -1,0 +1,111 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/app/host';
+import { documentRow } from '#core/documents/rows';
+import { assertCan } from '#core/identity/access';
+import { syncNow } from '#core/network/pass';
+import { syncLogEnabled } from '#core/network/registry';
+import { scopeIds } from '#core/store/companies';
+import type { StoredTransaction } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
+import { integerOrNull, record, text } from '#shared/values';
+import { type NetworkStatus, status, syncClient } from './annotation-sync';
+import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
+import { findCandidates, type MatchCandidate } from './candidates';
+import { runDocCheck } from './document-check';
+import { documentsToMatch } from './documents';
+import { type EventsToMark, markEventsRead, noteCounts } from './events';
+import { type EventQuery, listEvents } from './events/list';
+import { addNote, deleteNote, editNote, listNotes } from './notes';
+import {
+  type ChainResult,
+  chainQueue,
+  emptyChainResult,
+  pendingChainCheckCount,
+  resolveChainItem,
+  runChainCheck,
+} from './proforma-chain';
+import { pendingStrictCount, resetStrict, runStrictReconcile } from './strict';
+
+const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining'] as const;
+
+/** The managed client, once it is certain that the person may write notes there. */
+function forNoteWriter(id: number): number {
+  assertCan(Number(id), 'docs.add');
+  return Number(id);
+}
+
+function eventQuery(options: unknown): EventQuery {
+  const { transferId, unreadOnly, limit } = record(options);
+  return { transferId: text(transferId), unreadOnly: Boolean(unreadOnly), limit: integerOrNull(limit) };
+}
+
+function eventsToMark(which: unknown): EventsToMark {
+  if (which === 'all') return which;
+  return Array.isArray(which) ? which.map(Number) : { transferId: text(record(which).transferId) };
+}
+
+async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
+  await syncNow(mcId);
+  return syncLogEnabled() ? status(mcId) : syncClient(mcId);
+}
+
+function candidatesAmong(invoiceId: number, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
+  const row = documentRow(invoiceId);
+  if (!row || !Array.isArray(transactions)) return [];
+  return documentsToMatch([row]).flatMap((document) => findCandidates(document, transactions));
+}
+
+/** Checks the company's banks in turn, up to the first that fails. */
+async function verifyCompanyChains(mcId: number): Promise<ChainResult> {
+  const sums = emptyChainResult();
+  for (const bankId of scopeIds(mcId)) {
+    const result = await runChainCheck(bankId);
+    for (const count of CHAIN_COUNTS) sums[count] += result[count];
+    if (!result.ok) return { ...sums, ok: false, error: result.error };
+  }
+  return sums;
+}
+
+function companyChainQueue(mcId: number) {
+  const bankIds = scopeIds(mcId);
+  return { pending: sumBy(bankIds, pendingChainCheckCount), flagged: bankIds.flatMap(chainQueue) };
+}
+
+function openExternal(address: string): Promise<void> {
+  if (!/^(https:\/\/|mailto:)/i.test(address)) throw new Error('only https and mailto links open externally');
+  return host().shell.openExternal(address);
+}
+
+export const reconcileOperations = {
+  notesList: (_sender: Sender, id: number, transferId: string) => listNotes(Number(id), text(transferId)),
+  notesAdd: (_sender: Sender, id: number, transferId: string, body: string) =>
+    addNote(forNoteWriter(id), text(transferId), text(body)),
+  notesEdit: (_sender: Sender, id: number, noteId: string, body: string) =>
+    editNote(forNoteWriter(id), text(noteId), text(body)),
+  notesDelete: (_sender: Sender, id: number, noteId: string) => deleteNote(forNoteWriter(id), text(noteId)),
+  notesCounts: (_sender: Sender, id: number) => noteCounts(Number(id)),
+
+  networkEvents: (_sender: Sender, id: number, options?: EventQuery) => listEvents(Number(id), eventQuery(options)),
+  networkEventsMarkRead: (_sender: Sender, id: number, which: EventsToMark) =>
+    markEventsRead(Number(id), eventsToMark(which)),
+  networkStatus: (_sender: Sender, id: number) => status(Number(id)),
+  annotationsSyncNow: (_sender: Sender, id: number) => syncClient(Number(id)),
+  networkSyncNow: (_sender: Sender, id: number) => syncCompanyNow(Number(id)),
+
+  invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
+    candidatesAmong(Number(invoiceId), transactions),
+  docCheckRun: (_sender: Sender, id: number) => runDocCheck(Number(id)),
+  reconcileAuto: (_sender: Sender, id: number) => autoReconcile(Number(id)),
+  reconcileQueue: (_sender: Sender, id: number) => reconcileQueue(Number(id)),
+  reconcileResolve: (_sender: Sender, invoiceId: number, transferId: string | null, txnMc?: number | null) =>
+    reconcileResolve(Number(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
+  reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(Number(id)) }),
+  reconcileStrictRun: (_sender: Sender, id: number) => runStrictReconcile(Number(id)),
+  reconcileStrictReset: (_sender: Sender, id: number) => resetStrict(Number(id)),
+
+  chainVerifyRun: (_sender: Sender, id: number) => verifyCompanyChains(Number(id)),
+  chainQueue: (_sender: Sender, id: number) => companyChainQueue(Number(id)),
+  chainResolve: (_sender: Sender, linkId: number, action: string) => resolveChainItem(Number(linkId), text(action)),
+
+  openExternal: (_sender: Sender, address: string) => openExternal(text(address)),
+} satisfies Operations;

@@ -1,0 +1,241 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { listLinksForInvoice, listLinksForTransfer } from '#core/documents/links/lists';
+import { type DocumentColumns, documentRow } from '#core/documents/rows';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { invoicePdf } from '#sandbox/model/samples';
+import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
+import { startCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank, COMPANY_UID } from '#testing/ledger';
+import { runDocCheck } from './document-check';
+import { resolveDuplicateLinks } from './duplicate-links';
+
+const VENDOR = SUPPLIERS.chandler.name;
+const PAID = { partnerName: VENDOR, date: '2026-06-01' };
+
+let core: Awaited<ReturnType<typeof startCore>>;
+let mcId: number;
+
+beforeEach(async () => {
+  core = await startCore();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  mcId = addBank({ tolvik_uid: COMPANY_UID });
+});
+
+/** A stored sample: the chandler's invoice over 100 euros of 1 June, unless the facts differ. */
+async function addSample(given: SampleFacts = {}, columns: DocumentColumns = {}): Promise<number> {
+  const facts = { total: 100, ...given };
+  const reading = sampleReading(facts);
+  return addDocument(mcId, {
+    bytes: await invoicePdf(facts),
+    parsed_json: JSON.stringify(reading),
+    vendor_name: reading.vendor.name,
+    invoice_number: reading.invoiceNumber,
+    issue_date: reading.issueDate,
+    total: reading.total,
+    document_type: reading.documentType,
+    ...columns,
+  });
+}
+
+function paymentsOf(documentId: number): string[] {
+  return listLinksForInvoice(documentId).flatMap((link) => (link.status === 'active' ? link.transferId : []));
+}
+
+describe('automatic reconciliation', () => {
+  test('a lone candidate at 0.92 links itself, and a second document finds the payment taken', async () => {
+    addPayment(mcId, 'p', 101, { ...PAID, date: '2026-06-05' });
+    const [first, second] = [await addSample(), await addSample({ number: '2' })];
+    expect((await core.bridge.reconcileQueue(mcId))[0]?.candidates[0]?.score).toBeCloseTo(0.925);
+    expect(await core.bridge.reconcileAuto(mcId)).toEqual({ ok: true, linked: 1, queued: 1 });
+    expect([paymentsOf(first), paymentsOf(second)]).toEqual([['p'], []]);
+  });
+
+  test('0.94 against 0.85 waits for a person, who may dismiss it and still link it', async () => {
+    addPayment(mcId, 'near', 101, PAID);
+    addPayment(mcId, 'stranger', 100, { ...PAID, partnerName: 'Zed' });
+    const id = await addSample();
+    expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0, queued: 1 });
+    await core.bridge.reconcileResolve(id, null);
+    expect(await core.bridge.reconcileQueue(mcId)).toEqual([]);
+    expect(await core.bridge.reconcileResolve(id, 'near', addBank())).toEqual({ ok: false });
+    expect(await core.bridge.reconcileResolve(id, 'near', mcId)).toEqual({ ok: true });
+    expect(documentRow(id)?.linked_by).toBe('manual');
+  });
+
+  test('a sales invoice looks for money coming in', async () => {
+    addPayment(mcId, 'income', -100, PAID);
+    const id = await addSample(
+      {},
+      { parsed_json: JSON.stringify({ ...sampleReading({ total: 100 }), import: { side: 'sale' } }) },
+    );
+    expect(await core.bridge.invoiceFindCandidates(id, allStoredCompany(mcId))).toMatchObject([{ score: 1 }]);
+    expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 1 });
+  });
+});
+
+describe('the document check', () => {
+  test('a wrong total is flagged and keeps a perfect match in the queue', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    await addSample({}, { source: 'dext_csv', total: 10 });
+    await addSample({ number: 'read here', currency: 'USD' });
+    expect(await core.bridge.docCheckRun(mcId)).toEqual({ ok: true, checked: 1, remaining: 0 });
+    expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0, queued: 1 });
+    expect((await core.bridge.reconcileQueue(mcId))[0]?.flags).toMatchObject([{ field: 'total', observed: 100 }]);
+  });
+
+  test('failed calls never count as a check, and stop after two until one is forced', async () => {
+    const id = await addSample({}, { source: 'bank_attachment' });
+    core.sandbox.model.script('document check', () => 'I cannot tell.');
+    for (let run = 0; run < 3; run++) expect(await core.bridge.docCheckRun(mcId)).toMatchObject({ checked: 0 });
+    expect(core.sandbox.model.calls.filter(({ name }) => name === 'document check')).toHaveLength(2);
+    expect(documentRow(id)?.ai_check_status).toBeNull();
+
+    core.sandbox.model.script('document check', () => '```json\n{"confidence": 1.3, "discrepancies": [{}]}\n```');
+    await runDocCheck(mcId, { only: id, force: true });
+    expect(documentRow(id)).toMatchObject({ ai_check_status: 'ok', ai_confidence: 1, ai_discrepancies: '[]' });
+  });
+});
+
+describe('the strict pass', () => {
+  test('links by exact amount and merchant, unlinks what has no payment, and leaves the exempt alone', async () => {
+    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    addPayment(mcId, 'stranger', 100, { partnerName: 'Zed' });
+    addPayment(otherBank, 'right', 100.01, PAID);
+    const paid = await addSample();
+    const [wrong, proforma, split] = [
+      await addSample({ total: 70 }),
+      await addSample({ total: 71, type: 'proforma' }),
+      await addSample({ total: 72 }),
+    ];
+    linkDocument(wrong, 'a');
+    linkDocument(proforma, 'b');
+    linkDocument(split, 'c', { allocatedAmount: 10 });
+    const result = await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(result).toMatchObject({ ok: true, checked: 4, linked: 1, unlinked: 1, remaining: 0 });
+    expect([paid, wrong, proforma, split].map(paymentsOf)).toEqual([['right'], [], ['b'], ['c']]);
+    expect(documentRow(paid)?.linked_transfer_mc).toBe(otherBank);
+  });
+
+  test('the surer of two documents gets the payment, and a reset asks the model again', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    const ids = [await addSample({ number: '0.8' }), await addSample({ number: '0.9' })];
+    const { model } = core.sandbox;
+    model.script('merchant match', ({ files }) => ({ match: 0, confidence: files[0]?.reading?.invoiceNumber }));
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(ids.map(paymentsOf)).toEqual([[], ['p']]);
+
+    model.script('merchant match', () => ({ match: 0, confidence: 0.79 }));
+    await core.bridge.reconcileStrictReset(mcId);
+    expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 2 });
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect(ids.map(paymentsOf)).toEqual([[], []]);
+  });
+
+  test('a forced match asks again about one document, and leaves the others waiting', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    const id = await addSample();
+    core.sandbox.model.script('merchant match', () => ({ match: null, confidence: 0 }));
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    await addSample({ total: 70 });
+
+    core.sandbox.model.script('merchant match', () => ({ match: 0, confidence: 0.8 }));
+    expect(await core.clock.run(core.bridge.aiForce({ task: 'check.strict', invoiceId: id }))).toEqual({ ok: true });
+    expect(paymentsOf(id)).toEqual(['p']);
+    expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 1 });
+  });
+
+  test('a model that keeps failing costs a document none of its links', async () => {
+    const id = await addSample();
+    linkDocument(id, addPayment(mcId, 'p', 100, PAID));
+    core.sandbox.failNext('POST /v1/messages', { status: 400, times: 2 });
+    for (const ok of [false, false, true]) {
+      expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok });
+    }
+    expect(paymentsOf(id)).toEqual(['p']);
+    expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 0 });
+  });
+});
+
+describe('the chain check', () => {
+  async function addChain(final: SampleFacts): Promise<[proforma: number, final: number]> {
+    const ids: [number, number] = [await addSample({ type: 'proforma', total: 200 }), await addSample(final)];
+    for (const id of ids) linkDocument(id, addPayment(mcId, 'balance', 100, PAID));
+    return ids;
+  }
+
+  test('a final invoice of 200.80 takes over every payment of a pro forma of 200.00', async () => {
+    const [proforma, final] = await addChain({ total: 200.8 });
+    const otherBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    linkDocument(proforma, addPayment(otherBank, 'deposit'), { txnMc: otherBank });
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ ok: true, superseded: 1, remaining: 0 });
+    expect(paymentsOf(proforma)).toEqual([]);
+    expect(listLinksForInvoice(final)).toMatchObject([
+      { transferId: 'balance', verifyStatus: 'ok' },
+      { transferId: 'deposit' },
+    ]);
+    expect(listLinksForTransfer(otherBank, 'deposit')[0]).toMatchObject({ invoiceId: final, status: 'active' });
+  });
+
+  test('one of 201.20 is flagged until a person accepts it', async () => {
+    const [proforma] = await addChain({ total: 201.2 });
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ flagged: 1 });
+    const { flagged } = await core.bridge.chainQueue(mcId);
+    expect(flagged).toMatchObject([{ invoiceId: proforma }]);
+    for (const link of flagged) await core.bridge.chainResolve(link.id, 'accept');
+    expect(await core.bridge.chainQueue(mcId)).toEqual({ pending: 0, flagged: [] });
+    expect(paymentsOf(proforma)).toEqual(['balance']);
+  });
+
+  test('a forced check replaces the verdict on a payment', async () => {
+    const [proforma] = await addChain({ total: 200 });
+    core.sandbox.model.script('pro-forma pair', () => ({ coversProforma: true, confidence: 0.79 }));
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ flagged: 1 });
+
+    core.sandbox.model.script('pro-forma pair', () => ({ coversProforma: true, confidence: 0.8 }));
+    expect(await core.bridge.aiForce({ task: 'check.chain', mcId, transferId: 'balance' })).toEqual({ ok: true });
+    expect(paymentsOf(proforma)).toEqual([]);
+    expect(await core.bridge.chainQueue(mcId)).toEqual({ pending: 0, flagged: [] });
+  });
+
+  test('a failed call leaves the pair pending; another supply leaves both linked', async () => {
+    const ids = await addChain({ total: 200, vendor: SUPPLIERS.fuel });
+    core.sandbox.failNext('POST /v1/messages', { status: 400 });
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ ok: true, checked: 1, verified: 0, remaining: 1 });
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ verified: 1, remaining: 0 });
+    expect(ids.map(paymentsOf)).toEqual([['balance'], ['balance']]);
+  });
+
+  test('only a person’s allocations are checked, each against its counterparty', async () => {
+    const id = await addSample({ total: 300 });
+    linkDocument(id, addPayment(mcId, 'right', 100, PAID), { allocatedAmount: 100 });
+    linkDocument(id, addPayment(mcId, 'wrong', 100, { partnerName: 'Zed' }), { allocatedAmount: 100 });
+    linkDocument(id, addPayment(mcId, 'automatic'), { allocatedAmount: 100, by: 'auto' });
+    expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ checked: 2, verified: 1, flagged: 1 });
+    for (const link of (await core.bridge.chainQueue(mcId)).flagged) await core.bridge.chainResolve(link.id, 'remove');
+    expect(paymentsOf(id)).toEqual(['right', 'automatic']);
+  });
+});
+
+test.each<[string, DocumentColumns, 'manual' | 'network', DocumentColumns]>([
+  ['manual link (kept over auto)', {}, 'manual', { ai_confidence: 1 }],
+  ['AI-verified (88%)', { ai_confidence: 0.875, confidence: 0.1 }, 'network', { confidence: 1 }],
+  ['invoice over other documents', {}, 'network', { document_type: 'receipt' }],
+])('of duplicate links one is kept: %s', (reason, keeperColumns, by, loserColumns) => {
+  const [keeper, loser, split] = [addDocument(mcId, keeperColumns), addDocument(mcId, loserColumns), addDocument(mcId)];
+  linkDocument(keeper, addPayment(mcId, 'p'), { by });
+  linkDocument(loser, 'p', { by: 'network' });
+  linkDocument(split, 'p', { allocatedAmount: 10 });
+  const preview = resolveDuplicateLinks(mcId, { apply: false });
+  expect(preview.actions).toMatchObject([{ keptInvoiceId: keeper, unlinkedInvoiceIds: [loser], reason }]);
+  expect(resolveDuplicateLinks(mcId, { apply: true })).toEqual(preview);
+  expect([keeper, loser, split].map(paymentsOf)).toEqual([['p'], [], ['p']]);
+});
+
+test('only https and mailto links leave the app', async () => {
+  await core.bridge.openExternal('HTTPS://example.com');
+  await expect(core.bridge.openExternal('file:///etc/passwd')).rejects.toThrow('only https and mailto');
+  expect(core.host.shown.links).toEqual(['HTTPS://example.com']);
+});

@@ -1,0 +1,61 @@
+/** The company's payments as one strict run sees them: found by amount, and each held by at most one document. */
+
+import type { LinkRow } from '#core/documents/rows';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { CompanyTransaction } from '#shared/bank-records';
+import { txnKey } from '#shared/txn-key';
+import { AMOUNT_EPS, scoreCurrency, scoreDirection } from '../candidates';
+import type { DocumentToMatch } from '../documents';
+
+function cents(amount: number): number {
+  return Math.round(Math.abs(amount) * 100);
+}
+
+/** The document that holds each transaction, by `txnKey`. */
+function loadClaims(mcId: number): Map<string, number> {
+  const scope = scopeSql(mcId);
+  const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id' | 'invoice_id'>>(`
+    SELECT managed_client_id, transfer_id, invoice_id FROM document_links
+    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt') ORDER BY id
+  `).all(...scope.args);
+  return new Map(links.map((link) => [txnKey(link.managed_client_id, link.transfer_id), link.invoice_id]));
+}
+
+export class Payments {
+  readonly #claims: Map<string, number>;
+  readonly #byCents: Map<number, { txn: CompanyTransaction; place: number }[]>;
+
+  constructor(mcId: number) {
+    const placed = allStoredCompany(mcId).map((txn, place) => ({ txn, place }));
+    this.#byCents = Map.groupBy(placed, ({ txn }) => cents(txn.amount));
+    this.#claims = loadClaims(mcId);
+  }
+
+  /** The free transactions of exactly the document's amount, currency and direction, newest first. */
+  exactCandidates(document: DocumentToMatch): CompanyTransaction[] {
+    const total = Math.abs(document.total ?? 0);
+    if (total === 0) return [];
+    return [-1, 0, 1]
+      .flatMap((step) => this.#byCents.get(cents(total) + step) ?? [])
+      .sort((one, other) => one.place - other.place)
+      .map(({ txn }) => txn)
+      .filter((txn) => txn.id !== null && Math.abs(Math.abs(txn.amount) - total) <= AMOUNT_EPS)
+      .filter((txn) => scoreCurrency(document, txn) > 0 && scoreDirection(document, txn) > 0)
+      .filter((txn) => this.isFreeFor(document.id, txn));
+  }
+
+  isFreeFor(documentId: number, txn: CompanyTransaction): boolean {
+    return (this.#claims.get(txnKey(txn.bankMc, txn.id)) ?? documentId) === documentId;
+  }
+
+  moveClaim(documentId: number, txn: CompanyTransaction): void {
+    this.release(documentId);
+    this.#claims.set(txnKey(txn.bankMc, txn.id), documentId);
+  }
+
+  release(documentId: number): void {
+    for (const [key, holder] of this.#claims) if (holder === documentId) this.#claims.delete(key);
+  }
+}

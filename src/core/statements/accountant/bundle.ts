@@ -1,0 +1,179 @@
+/** Everything that the accountant files a period from, in one dated folder. What cannot be made is listed with why. */
+import { join } from 'node:path';
+import { attempt } from '#core/app/background';
+import { ensureDir } from '#core/app/files';
+import { host } from '#core/app/host';
+import { entityMcIds } from '#core/store/companies';
+import * as managed from '#core/store/managed-clients';
+import { freezeVatRun, listVatRuns } from '#core/vat/frozen-runs';
+import { exportVatRun } from '#core/vat/frozen-runs/files';
+import { EU } from '#core/vat/law/countries';
+import { prepareVatRun } from '#core/vat/runs';
+import { errorText } from '#shared/errors';
+import { text, texts } from '#shared/values';
+import { companyStatementRequest } from '../company-statement';
+import { exportToPath, type SavedDocument } from '../export';
+import type { StatementRequest } from '../records';
+import { buildTaxPack } from '../tax-pack';
+import { UNKNOWN } from '../tax-pack/countries';
+import type { TaxPack, TaxPackCountry } from '../tax-pack/records';
+import { coveringMail } from './covering-mail';
+import { getAccountant } from './index';
+
+const LABEL_MAX = 40;
+
+export interface BundleArguments
+  extends Pick<StatementRequest, 'from' | 'to' | 'rangeLabel' | 'clientLabel' | 'accountHolder' | 'accounts'> {
+  /** When there are none: the home country, and every country that has an invoice. */
+  countries?: readonly string[];
+  /** The rows of a one-bank company's statement. */
+  transactions?: StatementRequest['transactions'];
+  /** The folder is opened unless this is false. */
+  reveal?: boolean;
+}
+
+interface BundleItem {
+  kind: 'tax_pack' | 'vat_statement' | 'vat_return' | 'bank_statement' | 'vat_run';
+  country: string | null;
+}
+
+export interface BundleFile extends BundleItem, Omit<SavedDocument, 'savedTo'> {
+  path: string;
+}
+
+export interface SkippedItem extends BundleItem {
+  reason: string;
+}
+
+export interface BundleContents {
+  files: BundleFile[];
+  skipped: SkippedItem[];
+}
+
+export interface AccountantBundle extends BundleContents {
+  folder: string;
+  /** The covering e-mail; null when the accountant has no address. */
+  mailto: string | null;
+}
+
+interface PlannedDocument extends BundleItem {
+  /** How its file's name begins. */
+  name: string;
+  request: StatementRequest;
+}
+
+function safeLabel(rangeLabel: string): string {
+  const words = rangeLabel.replace(/[^\w -]/g, '');
+  return words.replace(/\s+/g, '-').slice(0, LABEL_MAX);
+}
+
+function isWanted({ country, isHome, register, missing }: TaxPackCountry, asked: readonly string[]): boolean {
+  if (country === UNKNOWN && register.length + missing.length === 0) return false;
+  return asked.length > 0 ? asked.includes(country) : isHome || register.length > 0;
+}
+
+function planTaxPacks(base: StatementRequest, pack: TaxPack, asked: readonly string[]): PlannedDocument[] {
+  const { from, to, kbVersion, kbAsOf } = pack;
+  return pack.countries
+    .filter((entry) => isWanted(entry, asked))
+    .map((entry) => ({
+      kind: 'tax_pack',
+      country: entry.country,
+      name: `Tax pack ${entry.country}`,
+      request: { ...base, docType: 'tax_pack', taxPack: { ...entry, from, to, kbVersion, kbAsOf } },
+    }));
+}
+
+function planVatReturn(base: StatementRequest, home: string | null): PlannedDocument | SkippedItem {
+  const item: BundleItem = { kind: 'vat_return', country: home };
+  if (!home) return { ...item, reason: 'Home jurisdiction not set on the account' };
+  if (!EU.has(home)) return { ...item, reason: `No return worksheet for ${home} (EU27 only)` };
+  const request: StatementRequest = { ...base, docType: 'vat_return', vatReturnCountry: home };
+  return { ...item, name: `VAT return worksheet ${home}`, request };
+}
+
+function planStatement(
+  base: StatementRequest,
+  { transactions, accounts }: BundleArguments,
+): PlannedDocument | SkippedItem {
+  const item: BundleItem = { kind: 'bank_statement', country: null };
+  if (entityMcIds(base.managedClientId).length > 1) {
+    const request = companyStatementRequest(base);
+    if (request.transactions.length > 0) return { ...item, name: 'Company statement', request };
+    return { ...item, reason: 'No transactions in this period across the company’s banks' };
+  }
+  if (!transactions?.length) return { ...item, reason: 'The bank statement is issued separately' };
+  return { ...item, name: 'Bank statement', request: { ...base, docType: 'bank', transactions, accounts } };
+}
+
+function planDocuments(mcId: number, pack: TaxPack, args: BundleArguments): (PlannedDocument | SkippedItem)[] {
+  const base: StatementRequest = {
+    managedClientId: mcId,
+    format: 'pdf',
+    transactions: [],
+    accounts: [],
+    from: pack.from,
+    to: pack.to,
+    rangeLabel: pack.rangeLabel,
+    clientLabel: args.clientLabel,
+    accountHolder: args.accountHolder,
+  };
+  return [
+    ...planTaxPacks(base, pack, texts(args.countries)),
+    { kind: 'vat_statement', country: null, name: 'VAT statement', request: { ...base, docType: 'vat' } },
+    planVatReturn(base, pack.homeCountry),
+    planStatement(base, args),
+  ];
+}
+
+async function printDocument(planned: PlannedDocument, path: string): Promise<BundleFile | SkippedItem> {
+  const { kind, country, request } = planned;
+  const outcome = await exportToPath(request, path);
+  if (!outcome.ok) return { kind, country, reason: outcome.error };
+  const { ok: _ok, savedTo, ...seal } = outcome;
+  return { kind, country, path: savedTo, ...seal };
+}
+
+/** A run that was frozen from the same inputs is used again. */
+async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Promise<BundleContents> {
+  const item: BundleItem = { kind: 'vat_run', country: null };
+  try {
+    const prepared = await prepareVatRun(mcId, from, to);
+    const { inputsHash } = prepared.summary;
+    const frozen = listVatRuns(mcId).find((run) => run.from === from && run.to === to && run.inputsHash === inputsHash);
+    const { runId, signature, gaps } = frozen ?? freezeVatRun(mcId, prepared, 'accountant bundle');
+    const paths = exportVatRun(runId, folder);
+    const path = paths.find((each) => each.endsWith('.json')) ?? paths[0] ?? folder;
+    const reason = `${gaps.length} things were not ready and are listed in the run (${gaps[0]})`;
+    return {
+      files: [{ ...item, path, ref: runId, hash: inputsHash, signed: signature !== null }],
+      skipped: gaps.length > 0 ? [{ ...item, reason }] : [],
+    };
+  } catch (error) {
+    return { files: [], skipped: [{ ...item, reason: errorText(error) || 'the VAT run could not be prepared' }] };
+  }
+}
+
+export async function prepareBundle(mcId: number, args: BundleArguments): Promise<AccountantBundle> {
+  const client = managed.get(mcId);
+  if (!client) throw new Error('Unknown client');
+  // The pack refuses anything but two days, so they are safe in the folder's name.
+  const pack = buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
+  const label = safeLabel(pack.rangeLabel);
+  const folder = ensureDir(managed.clientFolder(mcId, 'accountant', `${pack.from}_${pack.to}_${label}`));
+
+  const results: (BundleFile | SkippedItem)[] = [];
+  for (const each of planDocuments(mcId, pack, args)) {
+    results.push('reason' in each ? each : await printDocument(each, join(folder, `${each.name} — ${label}.pdf`)));
+  }
+  const run = await vatRunOf(mcId, pack, join(folder, 'VAT run'));
+  const contents = {
+    files: [...run.files, ...results.filter((result) => 'path' in result)],
+    skipped: [...results.filter((result) => 'reason' in result), ...run.skipped],
+  };
+
+  const labels = { rangeLabel: pack.rangeLabel, clientLabel: args.clientLabel || client.label };
+  const mailto = coveringMail(getAccountant(mcId), labels, contents);
+  if (args.reveal !== false) await attempt('[export] opening the bundle', () => host().shell.openPath(folder));
+  return { folder, ...contents, mailto };
+}

@@ -1,0 +1,70 @@
+/** The documents that a period is closed with, saved in one step. */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { ensureDir } from '#core/app/files';
+import { host } from '#core/app/host';
+import { complianceExceptions } from '#core/documents/compliance/reports';
+import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
+import { collapseSpaces } from '#shared/text';
+import { text } from '#shared/values';
+import { CANCELLED, type Outcome, outcomeOf } from './export/outcome';
+import { buildDocument, writeArtifact } from './export/steps';
+import { archiveIssued, companyFolder } from './issue';
+import type { DocType, StatementRequest } from './records';
+
+const DOCUMENTS: readonly { name: string; docType: DocType }[] = [
+  { name: 'Bank statement', docType: 'bank' },
+  { name: 'VAT report', docType: 'vat' },
+  { name: 'Account certificate', docType: 'account_certificate' },
+];
+
+const EXCEPTIONS_FILE = 'Reconciliation exceptions.csv';
+const EXCEPTION_HEADS = ['Date', 'Counterparty', 'Amount', 'Currency', 'Status', 'Reason'];
+
+export interface ClosePack {
+  /** The pack's folder. */
+  savedTo: string;
+  files: string[];
+}
+
+function folderName(rangeLabel: string): string {
+  return collapseSpaces(`Close pack ${text(rangeLabel).replace(/[^\w .-]/g, '')}`);
+}
+
+function exceptionsCsv({ managedClientId, from, to }: StatementRequest): string {
+  const rows = complianceExceptions(managedClientId, from, to).map(
+    ({ date, counterparty, amount, currency, status, reason }) => [
+      date,
+      counterparty,
+      amount,
+      currency,
+      status,
+      reason,
+    ],
+  );
+  return BYTE_ORDER_MARK + [EXCEPTION_HEADS, ...rows].map((cells) => cells.map(csvEscape).join(',')).join('\r\n');
+}
+
+export function periodCloseBundle(request: StatementRequest): Promise<Outcome<ClosePack>> {
+  return outcomeOf<ClosePack>('Period-close pack failed', async () => {
+    const chosen = await host().dialogs.chooseFolder({
+      parent: host().windows.pages()[0],
+      title: 'Choose where to save the close pack',
+      defaultPath: companyFolder(request.clientLabel),
+    });
+    if (!chosen) return CANCELLED;
+
+    const folder = ensureDir(join(chosen, folderName(request.rangeLabel)));
+    const files: string[] = [];
+    for (const { name, docType } of DOCUMENTS) {
+      const path = join(folder, `${name}.pdf`);
+      const built = await buildDocument({ ...request, docType, format: 'pdf' });
+      await writeArtifact(path, built.artifact);
+      archiveIssued(built, `Close pack ${request.rangeLabel} · ${name}`, [path]);
+      files.push(path);
+    }
+    const exceptions = join(folder, EXCEPTIONS_FILE);
+    await writeFile(exceptions, exceptionsCsv(request));
+    return { ok: true, savedTo: folder, files: [...files, exceptions] };
+  });
+}

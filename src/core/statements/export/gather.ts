@@ -1,0 +1,170 @@
+/** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
+import { log } from '#core/app/log';
+import { complianceStatusByTransfer } from '#core/documents/compliance/reports';
+import { type DocumentLinkDto, listActiveLinksByTransfer } from '#core/documents/links/lists';
+import type { LinkRole } from '#core/documents/rows';
+import type { TransactionLinkRow } from '#core/documents/transaction-links';
+import { cashVatSummary, vatSummary } from '#core/documents/vat-summary';
+import type { VatReport } from '#core/documents/vat-summary/compute';
+import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
+import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
+import { getIssuer } from '#core/identity/statement-keys/issuer';
+import { entityMcIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import type { ComplianceStatus } from '#shared/bank-records';
+import { now } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
+import { errorText } from '#shared/errors';
+import { isoUtc } from '#shared/stamps';
+import { txnKey } from '#shared/txn-key';
+import { text } from '#shared/values';
+import { logoB64 } from '../logo';
+import type { StatementData, StatementDoc, StatementRequest, StatementTransaction } from '../records';
+import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
+import { hostedAddress, isCompany, txnRef } from '../vocabulary';
+
+/** Any other role comes after these. */
+const PRINT_ORDER: readonly LinkRole[] = ['invoice', 'receipt', 'credit_note', 'proforma', 'payment_proof'];
+
+/** Its id is read only when the payload is built, so that a failing key store leaves a document unsigned. */
+const INSTALLATION_SIGNER: StatementSigner = {
+  get kid() {
+    return getStatementKeyId();
+  },
+  sign: (message) => signStatementMessage(message),
+};
+
+function loadOrNull<Value>(what: string, load: () => Value): Value | null {
+  try {
+    return load();
+  } catch (error) {
+    log.warn(`[export] going on without ${what}: ${errorText(error, 200)}`);
+    return null;
+  }
+}
+
+function bankOf(request: StatementRequest, txn: StatementTransaction): number {
+  return (isCompany(request) ? txn.bankMc : null) ?? request.managedClientId;
+}
+
+/** What each of the request's rows has, by its key. A bank is read once, however many rows it has. */
+function byRow<Item>(request: StatementRequest, readBank: (mcId: number) => Map<string, Item[]>): Map<string, Item[]> {
+  const banks = new Map<number, Map<string, Item[]>>();
+  const found = new Map<string, Item[]>();
+  for (const txn of request.transactions) {
+    const mcId = bankOf(request, txn);
+    const items = getOrCreate(banks, mcId, () => readBank(mcId)).get(text(txn.id));
+    const key = txnRef(request, txn);
+    if (key && items) found.set(key, items);
+  }
+  return found;
+}
+
+function printRank({ role }: DocumentLinkDto): number {
+  return PRINT_ORDER.includes(role) ? PRINT_ORDER.indexOf(role) : PRINT_ORDER.length;
+}
+
+function toStatementDoc({ invoiceId, role, allocatedAmount, doc }: DocumentLinkDto): StatementDoc {
+  return {
+    invoiceId,
+    role,
+    vendorName: doc.vendorName,
+    docNumber: doc.invoiceNumber,
+    docDate: doc.issueDate,
+    total: doc.total,
+    currency: doc.currency,
+    capabilityUrl: hostedAddress(doc),
+    allocatedAmount,
+  };
+}
+
+function loadDocsByTransfer(request: StatementRequest): Map<string, StatementDoc[]> {
+  const docs = [...byRow(request, listActiveLinksByTransfer)].map(([key, links]) => {
+    const ordered = links.toSorted((left, right) => printRank(left) - printRank(right) || left.id - right.id);
+    return [key, ordered.map(toStatementDoc)] as const;
+  });
+  return new Map(docs);
+}
+
+function firstHostedAddresses(docsByTransfer: Map<string, StatementDoc[]>): Map<string, string> {
+  const hosted = [...docsByTransfer].flatMap(([key, docs]) => {
+    const address = docs.find((doc) => doc.capabilityUrl)?.capabilityUrl;
+    return address ? [[key, address] as const] : [];
+  });
+  return new Map(hosted);
+}
+
+function linksOfBank(mcId: number): Map<string, TransactionLinkRow[]> {
+  const query =
+    'SELECT * FROM transaction_links WHERE managed_client_id = ? ORDER BY link_type, created_at DESC, id DESC';
+  return Map.groupBy(sql<TransactionLinkRow>(query).all(mcId), (link) => link.transfer_id);
+}
+
+/** The documentation states of all the company's banks, by transaction key. */
+export function companyCompliance(mcId: number): Map<string, ComplianceStatus> {
+  const states = entityMcIds(mcId).flatMap((id) =>
+    Object.entries(complianceStatusByTransfer(id)).map(
+      ([transferId, state]) => [txnKey(id, transferId), state] as const,
+    ),
+  );
+  return new Map(states);
+}
+
+function loadCompliance(request: StatementRequest): Map<string, ComplianceStatus> {
+  const mcId = request.managedClientId;
+  return isCompany(request) ? companyCompliance(mcId) : new Map(Object.entries(complianceStatusByTransfer(mcId)));
+}
+
+function loadVat(request: StatementRequest): VatReport | null {
+  const { managedClientId, from, to, cashBook } = request;
+  if (!from || !to) return null;
+  if (cashBook) {
+    const spent = cashBook.moves.filter((move) => move.kind === 'expense' && move.state === 'posted');
+    const receipts = spent.map(({ id, doc, date }) => ({ move: id, doc: doc ?? null, date }));
+    return cashVatSummary(managedClientId, receipts);
+  }
+  const directions = request.transactions.map((txn) => {
+    const mcId = bankOf(request, txn);
+    return [mcId === managedClientId ? text(txn.id) : txnKey(mcId, txn.id), txn.direction] as const;
+  });
+  return vatSummary(managedClientId, from, to, Object.fromEntries(directions));
+}
+
+function worksheetOf(request: StatementRequest, vat: VatReport | null): VatReturnWorksheet | null {
+  if (request.docType !== 'vat_return' || !vat) return null;
+  const { output, input } = vat.summary;
+  return buildVatReturn(vat.summary, text(request.vatReturnCountry), (output.buckets[0] ?? input.buckets[0])?.currency);
+}
+
+async function signingOf({
+  managedClientId,
+  accountHolder,
+}: StatementRequest): Promise<Pick<StatementData, 'signer' | 'delegation' | 'notCertified'>> {
+  const holder = text(accountHolder?.name).trim();
+  const certified = holder ? await certifiedSigner(managedClientId, holder).catch(() => null) : null;
+  return { signer: INSTALLATION_SIGNER, delegation: null, ...certified };
+}
+
+/** `issuedAt` is the stamp to print: the local time, as in "21/12/2025, 19:16:03", unless given. */
+export async function gatherExportData(request: StatementRequest, issuedAt?: string): Promise<StatementData> {
+  const { managedClientId, from, to } = request;
+  const signing = await signingOf(request);
+  const docsByTransfer = loadOrNull('the documents', () => loadDocsByTransfer(request)) ?? new Map();
+  const vat = loadOrNull('the VAT summary', () => loadVat(request));
+  return {
+    docsByTransfer,
+    capabilityUrlByTransfer: firstHostedAddresses(docsByTransfer),
+    linksByTransfer: loadOrNull('the attachments', () => byRow(request, linksOfBank)) ?? new Map(),
+    complianceByTransfer: loadOrNull('the documentation states', () => loadCompliance(request)) ?? new Map(),
+    vat,
+    vatReturn: worksheetOf(request, vat),
+    issuer: getIssuer(),
+    logoB64: logoB64(),
+    issuedAt: issuedAt ?? new Date(now()).toLocaleString('en-GB'),
+    refClientId: managedClientId,
+    ...(isCompany(request) && { ownTransfers: [...crossBankOwnTransfers(managedClientId, from, to)] }),
+    signedAt: text(isoUtc(now())),
+    ...signing,
+  };
+}

@@ -1,0 +1,64 @@
+/** Writes one statement or official document, where the person says or where the caller does. */
+import { host } from '#core/app/host';
+import { buildStatementArtifacts } from '../artifact';
+import type { StatementRequest } from '../records';
+import { gatherExportData } from './gather';
+import { CANCELLED, type Outcome, outcomeOf } from './outcome';
+import {
+  archiveDocument,
+  askWhereToSave,
+  buildDocument,
+  certificateNotice,
+  isSigned,
+  reportExport,
+  writeArtifact,
+} from './steps';
+
+export const EXPORT_FAILED = 'Export failed';
+
+export interface SavedDocument {
+  savedTo: string;
+  ref: string;
+  hash: string;
+  signed: boolean;
+  /** Why the document went out without the service's certificate. */
+  notCertified?: string;
+}
+
+export type ExportResult = Outcome<Pick<SavedDocument, 'savedTo' | 'notCertified'> & { rowsExported: number }>;
+
+export function exportHistory(request: StatementRequest): Promise<ExportResult> {
+  return outcomeOf(EXPORT_FAILED, async (): Promise<ExportResult> => {
+    const built = await buildDocument(request);
+    const savedTo = await askWhereToSave(built.request, host().app.path('downloads'));
+    if (!savedTo) return CANCELLED;
+    await writeArtifact(savedTo, built.artifact);
+
+    const rows = request.transactions.length;
+    archiveDocument(built);
+    reportExport(built, { rows });
+    return { ok: true, savedTo, rowsExported: rows, ...certificateNotice(built) };
+  });
+}
+
+/** Prints a PDF without asking. The folder must exist. */
+export function exportToPath(request: StatementRequest, filePath: string): Promise<Outcome<SavedDocument>> {
+  return outcomeOf<SavedDocument>(EXPORT_FAILED, async () => {
+    const built = await buildDocument(request);
+    const { kind, ref, hash } = built.artifact;
+    if (kind !== 'pdf-html') throw new Error('exportToPath expects a PDF document type');
+    await writeArtifact(filePath, built.artifact);
+
+    archiveDocument(built);
+    reportExport(built);
+    return { ok: true, savedTo: filePath, ref, hash, signed: isSigned(built), ...certificateNotice(built) };
+  });
+}
+
+/** The page that the request's PDF is printed from. Nothing is written or recorded. */
+export async function renderStatementHtml(asked: StatementRequest, issuedAt?: string): Promise<string> {
+  const request: StatementRequest = { ...asked, format: 'pdf' };
+  const artifact = await buildStatementArtifacts(request, await gatherExportData(request, issuedAt));
+  if (artifact.kind !== 'pdf-html') throw new Error('expected pdf-html artifact');
+  return artifact.html;
+}

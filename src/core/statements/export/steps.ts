@@ -1,0 +1,95 @@
+/** The steps that every way of exporting is made of: build, ask where, write, and only then record. */
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { host } from '#core/app/host';
+import { type IssueDetails, recordExport } from '#core/archive/statements';
+import { recordAccessEvent } from '#core/bank/access-events';
+import { isKeyOf, parseJson, record, text } from '#shared/values';
+import { buildStatementArtifacts } from '../artifact';
+import { suggestedFilename } from '../filename';
+import { printPdf } from '../pdf';
+import type { DocType, StatementArtifact, StatementData, StatementFormat, StatementRequest } from '../records';
+import { gatherExportData } from './gather';
+
+const FORMAT_NAMES: Record<StatementFormat, string> = { pdf: 'PDF document', xlsx: 'Excel workbook', csv: 'CSV file' };
+
+const ARCHIVE_TAGS: Partial<Record<DocType, string>> = {
+  vat: 'vat-pdf',
+  account_certificate: 'certificate-pdf',
+  account_card: 'card-pdf',
+  vat_return: 'vat-return-pdf',
+  payment_confirmation: 'payment-confirmation-pdf',
+  payslip: 'payslip-pdf',
+  tax_pack: 'tax-pack-pdf',
+};
+
+/** A document that is built and signed, with what it was built from. */
+export interface BuiltDocument {
+  request: StatementRequest;
+  data: StatementData;
+  artifact: StatementArtifact;
+}
+
+/** The format in which the document can be had: only statements also come as spreadsheets. It ends a file's name. */
+export function formatFor({ docType }: StatementRequest, wanted: unknown): StatementFormat {
+  if (!isKeyOf(wanted, FORMAT_NAMES)) throw new Error('A document is saved as PDF, XLSX or CSV.');
+  return !docType || docType === 'bank' || docType === 'company_statement' ? wanted : 'pdf';
+}
+
+export function archiveFormat({ docType, format }: StatementRequest): string {
+  if (docType === 'company_statement') return `company-${format}`;
+  return ARCHIVE_TAGS[docType ?? 'bank'] ?? format;
+}
+
+export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
+  const request = { ...asked, format: formatFor(asked, asked.format) };
+  const data = await gatherExportData(request);
+  return { request, data, artifact: await buildStatementArtifacts(request, data) };
+}
+
+/** Null when the person cancels. */
+export function askWhereToSave(request: StatementRequest, folder: string): Promise<string | null> {
+  return host().dialogs.saveFile({
+    parent: host().windows.pages()[0],
+    defaultPath: join(folder, suggestedFilename(request)),
+    filters: [{ name: FORMAT_NAMES[request.format], extensions: [request.format] }],
+  });
+}
+
+export function writeArtifact(path: string, artifact: StatementArtifact): Promise<void> {
+  if (artifact.kind === 'pdf-html') return printPdf(path, artifact);
+  return writeFile(path, artifact.kind === 'csv' ? artifact.text : artifact.bytes);
+}
+
+export function isSigned({ artifact }: BuiltDocument): boolean {
+  return artifact.sig !== null;
+}
+
+export function verifyUrlOf({ artifact }: BuiltDocument): string | null {
+  return artifact.kind === 'pdf-html' ? artifact.verifyUrl : null;
+}
+
+/** The part of an answer that says why the document lacks the service's certificate, when it does. */
+export function certificateNotice({ data: { notCertified } }: BuiltDocument): { notCertified?: string } {
+  return notCertified ? { notCertified } : {};
+}
+
+export function archiveDocument({ request, data, artifact }: BuiltDocument, details: IssueDetails = {}): void {
+  recordExport({
+    hash: artifact.hash,
+    managedClientId: request.managedClientId,
+    ref: artifact.ref,
+    kid: text(record(parseJson(artifact.payload)).kid),
+    signature: text(artifact.sig),
+    payload: text(artifact.payload),
+    format: archiveFormat(request),
+    issuedAt: data.issuedAt,
+    ...details,
+  });
+}
+
+export function reportExport(built: BuiltDocument, counts: { rows?: number } = {}): void {
+  const { request, artifact } = built;
+  const detail = { ref: artifact.ref, format: archiveFormat(request), ...counts, signed: isSigned(built) };
+  recordAccessEvent(request.managedClientId, 'export.created', detail);
+}

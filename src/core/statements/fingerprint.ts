@@ -1,0 +1,208 @@
+/**
+ * The number that names a document, and the digest of what it attests. Whoever holds the same facts must arrive at the
+ * same digest, years later too: the field names and their forms are fixed.
+ */
+import { sha256Hex } from '#core/app/hash';
+import type { VatGroup } from '#core/documents/vat-summary/compute';
+import { compactIban } from '#shared/iban';
+import { isPresent, isRecord, text } from '#shared/values';
+import { taxPackHash } from './print/tax-pack/fingerprint';
+import type {
+  AccountHolder,
+  CashBookSection,
+  StatementData,
+  StatementMeta,
+  StatementRequest,
+  StatementRow,
+} from './records';
+import { compareLabels, type DocumentKind, documentKind, isCompany, sealedAmount, withoutSpaces } from './vocabulary';
+
+const PREFIXES: Record<DocumentKind, string> = {
+  payslip: 'QZY',
+  tax_pack: 'QTP',
+  payroll_settlement: 'QZS',
+  payment_confirmation: 'QZP',
+  account_card: 'QZK',
+  account_certificate: 'QZC',
+  cash_book: 'QCB',
+  vat_return: 'QVR',
+  vat: 'QZV',
+  company_statement: 'QZG',
+  bank: 'QZL',
+};
+
+/** JSON with sorted names. Unlike the sync log's canonical form, it writes a field without a value as null. */
+export function stableStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`;
+  if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
+  const fields = Object.keys(value)
+    .sort()
+    .map((name) => `${JSON.stringify(name)}:${stableStringify(value[name])}`);
+  return `{${fields.join(',')}}`;
+}
+
+export function fingerprintOf(attested: object): string {
+  return sha256Hex(stableStringify(attested));
+}
+
+function attestedRow({ txn }: StatementRow, withBank: boolean) {
+  const row = {
+    d: txn.date,
+    t: txn.time,
+    id: isPresent(txn.id) ? String(txn.id) : null,
+    dir: txn.direction,
+    a: txn.amount,
+    c: txn.currency,
+    n: txn.narrative,
+    b: txn.balanceAfter,
+  };
+  return withBank ? { ...row, bk: txn.ownBankName } : row;
+}
+
+function attestedCashBook(cashBook: CashBookSection) {
+  const uncounted = cashBook.moves.filter((move) => move.state !== 'posted');
+  return {
+    box: cashBook.box,
+    open: cashBook.opening,
+    bo: cashBook.boxOpening,
+    bd: cashBook.boxOpenedAt,
+    n0: cashBook.movesBefore,
+    close: cashBook.closing,
+    other: uncounted.map((move) => ({ id: move.id, d: move.date, s: move.state, a: move.amount })),
+  };
+}
+
+export function statementHash(request: StatementRequest, rows: readonly StatementRow[]): string {
+  const company = isCompany(request);
+  return fingerprintOf({
+    holder: request.accountHolder,
+    accounts: (request.accounts ?? []).toSorted((left, right) => compareLabels(left.number, right.number)),
+    from: request.from,
+    to: request.to,
+    rows: rows.map((row) => attestedRow(row, company)),
+    ...(company && { banks: request.banks ?? [] }),
+    ...(request.cashBook && { cash: attestedCashBook(request.cashBook) }),
+  });
+}
+
+/** The company name, when it says more than the holder's name does. */
+export function distinctCompanyName(holder: AccountHolder | null | undefined): string | null {
+  return holder?.companyName && holder.companyName !== holder.name ? holder.companyName : null;
+}
+
+/** Covers identity and routing, not balances. An identifier that the holder lacks is left out rather than null. */
+export function certificateHash({ accountHolder: holder, accounts }: StatementRequest): string {
+  const identifiers = {
+    company: distinctCompanyName(holder),
+    reg: holder?.registrationNumber,
+    vat: holder?.vatNumber,
+    cid: holder?.customerId,
+    uid: holder?.tolvikUid,
+  };
+  const routing = (accounts ?? []).map((account) => ({
+    n: withoutSpaces(account.number),
+    iban: compactIban(account.iban),
+    bic: text(account.bic).toUpperCase(),
+    c: text(account.currency),
+  }));
+  return fingerprintOf({
+    holder: holder?.name,
+    address: holder?.address,
+    ...Object.fromEntries(Object.entries(identifiers).filter(([, value]) => value)),
+    accounts: routing.sort((left, right) => compareLabels(left.iban || left.n, right.iban || right.n)),
+  });
+}
+
+function amountOrNull(value: number | undefined): number | null {
+  return isPresent(value) ? sealedAmount(value) : null;
+}
+
+function attestedVatGroup(group: VatGroup | undefined) {
+  if (!group) return null;
+  return {
+    taxable: sealedAmount(group.totalTaxable),
+    tax: sealedAmount(group.totalTax),
+    count: group.invoiceCount,
+    claimable: amountOrNull(group.claimable),
+  };
+}
+
+export function vatStatementHash(request: StatementRequest, data: StatementData): string {
+  const summary = data.vat?.summary;
+  const countries = (summary?.byCountry ?? []).map(({ country, output, input }) => ({
+    c: country,
+    o: sealedAmount(output.totalTax),
+    i: sealedAmount(input.totalTax),
+    oc: output.invoiceCount,
+    ic: input.invoiceCount,
+  }));
+  return fingerprintOf({
+    holder: request.accountHolder?.name,
+    from: request.from,
+    to: request.to,
+    output: attestedVatGroup(summary?.output),
+    input: attestedVatGroup(summary?.input),
+    unlinked: attestedVatGroup(summary?.unlinked),
+    claimableTotal: amountOrNull(summary?.claimableTotal),
+    byCountry: countries.sort((left, right) => compareLabels(left.c, right.c)),
+  });
+}
+
+function hashOf(request: StatementRequest, rows: readonly StatementRow[], data: StatementData): string {
+  switch (documentKind(request)) {
+    case 'tax_pack':
+      return taxPackHash(request);
+    // TODO(payroll): the payslip's and the settlement's own fingerprints (payslipHash, settlementHash)
+    case 'account_certificate':
+    case 'account_card':
+      return certificateHash(request);
+    case 'vat':
+      return vatStatementHash(request, data);
+    default:
+      return statementHash(request, rows);
+  }
+}
+
+/** The issue stamp without its time. */
+export function issueDate(issuedAt: string): string {
+  return issuedAt.replace(/,.*/s, '').trim();
+}
+
+function compact(day: string | null | undefined): string {
+  return text(day).replaceAll('-', '');
+}
+
+function spanOf(request: StatementRequest, issuedAt: string): string[] {
+  const { from, to, payslip, settlement, taxPack, cashBook } = request;
+  const period = [compact(from), compact(to)];
+  switch (documentKind(request)) {
+    case 'payment_confirmation': {
+      const [txn] = request.transactions;
+      return [compact(txn?.date || from), text(txn?.id).replace(/\W/g, '') || 'na'];
+    }
+    case 'payslip':
+      return [compact(payslip?.period || from), text(payslip?.id) || 'na'];
+    case 'payroll_settlement':
+      return [compact(settlement?.period || from), text(settlement?.id) || 'na'];
+    case 'tax_pack':
+      return [taxPack?.country || 'XX', ...period];
+    case 'account_certificate':
+    case 'account_card':
+      return [compact(issueDate(issuedAt))];
+    case 'cash_book': {
+      const box = text(cashBook?.box).replace(/[^A-Za-z0-9]/g, '');
+      return [...period, text(cashBook?.currency), box.slice(-6) || 'na'];
+    }
+    default:
+      return period;
+  }
+}
+
+export function buildStatementMeta(
+  request: StatementRequest,
+  rows: readonly StatementRow[],
+  data: StatementData,
+): StatementMeta {
+  const ref = [PREFIXES[documentKind(request)], data.refClientId, ...spanOf(request, data.issuedAt)].join('-');
+  return { issuer: data.issuer, ref, hash: hashOf(request, rows, data), issuedAt: data.issuedAt };
+}

@@ -1,0 +1,254 @@
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import * as managed from '#core/store/managed-clients';
+import { jsonSetting } from '#core/store/settings';
+import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
+import { statementRequest, wordsOf } from '#testing/fixtures/statements';
+import { addBank, column } from '#testing/fixtures/store';
+import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { temporaryFolder } from '#testing/folder';
+import { walletAccount } from '#testing/ledger';
+import { readPdf } from '#testing/pdf';
+import { startSignedIn } from '#testing/sign-in';
+import { coveringMail } from './accountant/covering-mail';
+import { companyStatementRequest } from './company-statement';
+import { exportToPath, renderStatementHtml } from './export';
+import { gatherExportData } from './export/gather';
+import { companyFolder } from './issue';
+
+async function startMay() {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { mcId } = core;
+  fillMay(mcId);
+  const { label, tolvik_uid } = managed.getOrThrow(mcId);
+  const request = statementRequest({
+    ...MAY,
+    managedClientId: mcId,
+    clientLabel: label,
+    accountHolder: { name: label, tolvikUid: tolvik_uid },
+    transactions: allStoredCompany(mcId),
+  });
+  const addSibling = (kind: string) => addBank(`${label} · ${kind}`, { tolvik_uid, bank_kind: kind });
+  return { core, bridge: core.bridge, mcId, request, addSibling, folder: temporaryFolder() };
+}
+
+describe('exporting', () => {
+  test('a cancelled or refused export leaves nothing; a saved one is archived and reported', async () => {
+    const { core, bridge, mcId, request, folder } = await startMay();
+    const csv = { ...request, format: 'csv' } as const;
+    expect(await bridge.exportHistory(csv)).toEqual({ ok: false, error: 'cancelled' });
+    expect(await exportToPath(csv, join(folder, 'x.pdf'))).toEqual({
+      ok: false,
+      error: 'exportToPath expects a PDF document type',
+    });
+    core.host.answers.saveFile.push(join(folder, 'missing', 'may.csv'));
+    expect(await bridge.exportHistory(csv)).toMatchObject({ ok: false, error: expect.stringContaining('ENOENT') });
+    expect([readdirSync(folder), await bridge.statementsIssued(mcId)]).toEqual([[], []]);
+
+    const savedTo = join(folder, 'may.csv');
+    core.host.answers.saveFile.push(savedTo);
+    expect(await bridge.exportHistory(csv)).toEqual({ ok: true, savedTo, rowsExported: 7 });
+    expect(readFileSync(savedTo, 'utf8')).toContain('INV-paint');
+    expect(await bridge.statementsIssued(mcId)).toMatchObject([{ format: 'csv', signed: true, movements: 7 }]);
+    expect(column("SELECT detail ->> 'rows' FROM access_event_outbox WHERE kind = 'export.created'")).toEqual([7]);
+  });
+
+  test('a document for another holder is still written, and the answer says why it is not certified', async () => {
+    const { core, bridge, request, folder } = await startMay();
+    core.host.answers.saveFile.push(join(folder, 'may.csv'));
+    core.sandbox.network.statementCerts.holders.set(request.accountHolder?.tolvikUid ?? '', 'Someone Else');
+    const result = await bridge.exportHistory({ ...request, format: 'csv' });
+    expect(result).toMatchObject({ ok: true, notCertified: expect.any(String) });
+  });
+
+  test('the code on a printed account card can be scanned and verifies', async () => {
+    const { core, request, folder } = await startMay();
+    const accountHolder = { name: request.accountHolder?.name ?? '' };
+    const path = join(folder, 'card.pdf');
+    await exportToPath({ ...request, accountHolder, docType: 'account_card' }, path);
+    const { pages, scanned } = await readPdf(path);
+    expect(pages).toHaveLength(1);
+    expect(core.sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified' });
+  });
+
+  test('a company statement takes the banks that have answered, and keeps their rows apart', async () => {
+    const { bridge, mcId, request, addSibling } = await startMay();
+    const wise = addSibling('wise');
+    addSibling('revolut');
+    addPaidInvoice(wise, 'paint', { reading: { invoiceNumber: 'W-1' } });
+    saveWalletAccounts(wise, [walletAccount({ number: '77', currency: 'USD' })]);
+    const funding = [
+      { currency: 'EUR', iban: 'BE1' },
+      { currency: 'USD', iban: 'BE2', bic: '' },
+    ];
+    jsonSetting(`lanternwick_funding:${wise}`).set({ 77: funding });
+
+    const company = companyStatementRequest({ ...request, managedClientId: wise });
+    expect(company.managedClientId).toBe(mcId);
+    expect(company.banks).toHaveLength(2);
+    expect(company.accounts).toEqual([
+      {
+        number: '77',
+        name: 'Main',
+        currency: 'USD',
+        balance: 25_000,
+        master: true,
+        bank: company.banks?.[1],
+        iban: 'BE2',
+      },
+    ]);
+    const { docsByTransfer, capabilityUrlByTransfer } = await gatherExportData(company);
+    expect([mcId, wise].map((id) => docsByTransfer.get(`${id}:paint`)?.[0]?.docNumber)).toEqual(['INV-paint', 'W-1']);
+    expect([...capabilityUrlByTransfer.keys()].sort()).toEqual([`${mcId}:charter`, `${mcId}:paint`]);
+    expect(await bridge.exportCompanyStatement({ ...request, from: '2020-01-01', to: '2020-01-31' })).toEqual({
+      ok: false,
+      error: 'No transactions in this period across the company’s banks.',
+    });
+  });
+
+  test('money that takes days to reach the company’s other bank is neither income nor spending', async () => {
+    const { mcId, request, addSibling } = await startMay();
+    const partnerName = request.clientLabel;
+    addPayment(mcId, 'move', 5000, { date: '2026-06-01', partnerName });
+    addPayment(addSibling('wise'), 'move', -5000, { date: '2026-06-03', direction: 'in', partnerName });
+    addPayment(mcId, 'fuel', 80, { date: '2026-06-02' });
+    const june = companyStatementRequest({ ...request, format: 'csv', from: '2026-06-01', to: '2026-06-30' });
+    const words = wordsOf(await renderStatementHtml(june));
+    expect(words.match(/OWN TRANSFER −?5,000\.00/g)).toHaveLength(2);
+    expect(words).toContain('Jun 2026 — −80.00 −80.00');
+  });
+});
+
+describe('issuing', () => {
+  test('further formats lie beside the main file, which the list opens for as long as it is there', async () => {
+    const { core, bridge, mcId, request, folder } = await startMay();
+    const files = ['Statement.PDF', 'Statement.xlsx', 'Statement.csv'].map((name) => join(folder, name));
+    const main = join(folder, 'Statement.PDF');
+    core.host.answers.saveFile.push(main);
+    const issued = await bridge.statementsIssue({ req: request, also: ['xlsx', 'pdf', 'csv', 'xlsx'], label: 'May' });
+    if (!issued.ok) throw new Error(issued.error);
+    expect(issued).toMatchObject({ files, signed: true, rows: 7 });
+    expect(readdirSync(folder)).toHaveLength(3);
+    expect(core.sandbox.verifier.check(issued.verifyUrl ?? '')).toMatchObject({ verdict: 'verified' });
+    expect(await bridge.statementsIssued(mcId)).toMatchObject([
+      { label: 'May', files, fileThere: true, issuedBy: expect.any(String) },
+    ]);
+
+    expect(await bridge.statementsReveal(mcId, issued.hash, 'show')).toEqual({ ok: true });
+    expect(core.host.shown.paths).toEqual([{ how: 'reveal', path: main }]);
+    rmSync(main);
+    expect(await bridge.statementsReveal(mcId, issued.hash, 'open')).toEqual({
+      ok: false,
+      error: 'The file is no longer where it was saved.',
+    });
+  });
+
+  test('a format that is none is refused before anything is asked', async () => {
+    const { bridge, request } = await startMay();
+    const refused = await bridge.statementsIssue({ req: request, also: JSON.parse('["csv/../../evil"]') });
+    expect(refused).toEqual({ ok: false, error: 'A document is saved as PDF, XLSX or CSV.' });
+  });
+
+  test('the crew may not issue', async () => {
+    const { bridge, mcId } = await startSignedIn({ as: 'crew' });
+    const refused = await bridge.statementsIssue({ req: statementRequest({ managedClientId: mcId }) });
+    expect(refused).toEqual({ ok: false, error: expect.stringContaining('add or change documents') });
+  });
+
+  test('a label never leads out of the folder', async () => {
+    const { host } = await startOfflineCore();
+    const inside = (name: string) => join(host.app.path('documents'), 'Tolvik', name);
+    expect(['A/B:  C', '  ', '..', '?*'].map(companyFolder)).toEqual(['A-B- C', 'Tolvik', 'Tolvik', '-'].map(inside));
+  });
+});
+
+test('the close pack holds three signed documents and the exceptions', async () => {
+  const { core, bridge, mcId, request, folder } = await startMay();
+  core.host.answers.chooseFolder.push(folder);
+  const savedTo = join(folder, 'Close pack Q22026 May');
+  const names = ['Bank statement.pdf', 'VAT report.pdf', 'Account certificate.pdf', 'Reconciliation exceptions.csv'];
+  expect(await bridge.periodCloseBundle({ ...request, rangeLabel: 'Q2/2026 (May)' })).toEqual({
+    ok: true,
+    savedTo,
+    files: names.map((name) => join(savedTo, name)),
+  });
+  const issued = await bridge.statementsIssued(mcId);
+  expect(issued.map(({ format, verifyUrl }) => [format, core.sandbox.verifier.check(verifyUrl ?? '').verdict])).toEqual(
+    [
+      ['certificate-pdf', 'verified'],
+      ['vat-pdf', 'verified'],
+      ['pdf', 'verified'],
+    ],
+  );
+  const exceptions = readFileSync(join(savedTo, 'Reconciliation exceptions.csv'), 'utf8');
+  expect(exceptions).toMatch(/^\uFEFFDate,Counterparty,Amount,Currency,Status,Reason\r\n/);
+  expect(exceptions).toContain('\r\n2026-05-03,"Marché ""Forville"", Cannes",-86.3,EUR,missing,');
+});
+
+describe('the accountant', () => {
+  test('and the home country are kept for the whole company, once they are valid', async () => {
+    const { bridge, mcId, addSibling } = await startMay();
+    const wise = addSibling('wise');
+    await expect(bridge.taxesAccountantSet(wise, { firm: ' ' })).rejects.toThrow('Accountant firm name is required');
+    await expect(bridge.taxesAccountantSet(wise, { firm: 'Zammit', email: 'a@b' })).rejects.toThrow('looks invalid');
+    expect(await bridge.taxesAccountantGet(mcId)).toBeNull();
+    await bridge.taxesAccountantSet(wise, { firm: ' Zammit ', country: 'uk' });
+    expect(await bridge.taxesAccountantGet(mcId)).toMatchObject({ firm: 'Zammit', country: 'GB', email: null });
+
+    await expect(bridge.taxesSetHomeCountry(wise, 'GRC')).rejects.toThrow('2-letter country code');
+    await bridge.taxesSetHomeCountry(wise, 'el');
+    expect([mcId, wise].map((id) => managed.get(id)?.vat_country)).toEqual(['GR', 'GR']);
+  });
+
+  test('gets one dated folder and a covering mail; an unchanged VAT run is used again', async () => {
+    const { core, bridge, mcId, request, addSibling } = await startMay();
+    addSibling('wise');
+    await bridge.taxesAccountantSet(mcId, { firm: 'Zammit', contact: 'Petra', email: 'petra@zammit.example' });
+    const args = { ...MAY, clientLabel: 'Aurelia', accountHolder: request.accountHolder };
+    const { folder, files, mailto } = await bridge.taxesPrepareBundle(mcId, args);
+    expect(folder).toBe(managed.clientFolder(mcId, 'accountant', '2026-05-01_2026-05-31_May-2026'));
+    const [run, ...documents] = files;
+    expect(dirname(run?.path ?? '')).toBe(join(folder, 'VAT run'));
+    expect(documents.map(({ path }) => basename(path, ' — May-2026.pdf'))).toEqual([
+      'Tax pack MT',
+      'Tax pack HR',
+      'VAT statement',
+      'VAT return worksheet MT',
+      'Company statement',
+    ]);
+    expect(readdirSync(folder)).toHaveLength(6);
+    expect(decodeURIComponent(mailto ?? '')).toMatch(/^mailto:petra@.*Dear Petra,.*Every document is Ed25519-signed/s);
+
+    const again = await bridge.taxesPrepareBundle(mcId, { ...args, countries: ['ZZ'], reveal: false });
+    expect(again.files[0]?.ref).toBe(run?.ref);
+    expect(core.host.shown.paths).toEqual([{ how: 'open', path: folder }]);
+  });
+
+  test('is told what was left out, and a period that is no period makes no folder', async () => {
+    const { bridge, mcId } = await startMay();
+    await bridge.taxesSetHomeCountry(mcId, 'GB');
+    const { skipped, mailto } = await bridge.taxesPrepareBundle(mcId, { ...MAY, countries: ['ZZ'] });
+    expect(mailto).toBeNull();
+    expect(skipped.slice(0, 2)).toMatchObject([
+      { kind: 'vat_return', reason: 'No return worksheet for GB (EU27 only)' },
+      { kind: 'bank_statement' },
+    ]);
+    await expect(bridge.taxesPrepareBundle(mcId, { ...MAY, from: '../..' })).rejects.toThrow('first and a last day');
+    await expect(bridge.taxesPrepareBundle(999, MAY)).rejects.toThrow('Unknown client');
+  });
+
+  test('is never told that an unsigned file is signed', () => {
+    const accountant = { firm: 'Zammit', contact: null, email: 'a@b.example', country: null, notes: null };
+    const file = { kind: 'vat_statement', country: null, path: 'VAT.pdf', ref: 'QZV-1', hash: '' } as const;
+    const files = [true, false].map((signed) => ({ ...file, signed }));
+    const mail = decodeURIComponent(
+      coveringMail(accountant, { ...MAY, clientLabel: 'A' }, { files, skipped: [] }) ?? '',
+    );
+    expect(mail).toContain('• VAT.pdf — ref QZV-1\n• VAT.pdf — ref QZV-1 — not signed');
+    expect(mail).not.toContain('Every document is');
+  });
+});

@@ -1,0 +1,47 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/app/host';
+import { perCompany } from '#core/app/per-company';
+import { issuedPath, listIssued } from '#core/archive/statements';
+import { mayRead } from '#core/identity/access';
+import { primaryOf, scopeIds } from '#core/store/companies';
+import { text } from '#shared/values';
+import { type AccountantInput, getAccountant, setAccountant, setHomeCountry } from './accountant';
+import { type BundleArguments, prepareBundle } from './accountant/bundle';
+import { periodCloseBundle } from './close-pack';
+import type { CompanyStatementInput } from './company-statement';
+import { exportHistory } from './export';
+import { type Outcome, outcomeOf } from './export/outcome';
+import { exportCompanyStatement, type IssueInput, issueStatement } from './issue';
+import type { StatementRequest } from './records';
+import { buildTaxPack } from './tax-pack';
+
+function revealIssued(mcId: number, hash: string, how: unknown): Promise<Outcome> {
+  return outcomeOf('The file could not be opened.', async () => {
+    const path = issuedPath(scopeIds(primaryOf(mcId)), hash);
+    if (!path) return { ok: false, error: 'The file is no longer where it was saved.' };
+    await (how === 'show' ? host().shell.showInFolder(path) : host().shell.openPath(path));
+    return { ok: true };
+  });
+}
+
+export const statementOperations = {
+  exportHistory: (_sender: Sender, request: StatementRequest) => exportHistory(request),
+  exportCompanyStatement: (_sender: Sender, input: CompanyStatementInput) => exportCompanyStatement(input),
+  periodCloseBundle: (_sender: Sender, request: StatementRequest) => periodCloseBundle(request),
+  statementsIssue: (_sender: Sender, input: IssueInput) => issueStatement(input),
+  statementsIssued: (_sender: Sender, id: number) =>
+    mayRead(Number(id), 'txn.read') ? listIssued(scopeIds(primaryOf(Number(id)))) : [],
+  statementsReveal: (_sender: Sender, id: number, hash: string, how?: 'show' | 'open') =>
+    revealIssued(Number(id), text(hash), how),
+
+  taxesBuildPack: (_sender: Sender, id: number, from: string, to: string, label: string) =>
+    buildTaxPack(Number(id), text(from), text(to), text(label)),
+  taxesAccountantGet: perCompany((_sender: Sender, id: number) => getAccountant(Number(id))),
+  taxesAccountantSet: perCompany((_sender: Sender, id: number, accountant: AccountantInput) =>
+    setAccountant(Number(id), accountant),
+  ),
+  taxesSetHomeCountry: perCompany((_sender: Sender, id: number, code: string) =>
+    setHomeCountry(Number(id), text(code)),
+  ),
+  taxesPrepareBundle: (_sender: Sender, id: number, request: BundleArguments) => prepareBundle(Number(id), request),
+} satisfies Operations;

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest';
+import { vatSummary } from '#core/documents/vat-summary';
+import { startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import {
+  cashBook,
+  pageOf,
+  statementData,
+  statementDoc,
+  statementRequest,
+  statementTxn,
+  wordsOf,
+} from '#testing/fixtures/statements';
+import { addBank } from '#testing/ledger';
+import { buildStatementMeta } from '../fingerprint';
+import { buildVerifyPayload } from '../verification';
+import { fmtPct } from './category-sections/categories';
+import { officialFooterTemplate, renderOfficialDoc } from './frame';
+import { Html, toMarkup } from './html';
+import { verifyQrSize } from './qr';
+import { renderVatByMonth, renderVatCountryTables, renderVatHeadline, renderVatNotices } from './vat-sections';
+
+test('a statement without rows has only its accounts and an empty ledger', async () => {
+  const { words } = await pageOf(statementRequest());
+  expect(words).toContain('Business EUR No. 4001 2345');
+  expect(words).toContain('No transactions in this range.');
+  expect(words).not.toMatch(/P&amp;L|Categories|Document register|Documentation|How to add funds/);
+});
+
+test('a transfer between a company’s banks is marked on both rows and left out of the P&L', async () => {
+  const transactions = [
+    statementTxn('1', -1000, { bankMc: 12, ownBankName: 'Tolvik' }),
+    statementTxn('1', 998, { bankMc: 13, ownBankName: 'Wise' }),
+    statementTxn('2', 10_000, { bankMc: 12, ownBankName: 'Tolvik', category: 'Owner funding' }),
+    statementTxn('3', -4000, { bankMc: 13, ownBankName: 'Wise', date: null }),
+  ];
+  const { html, words } = await pageOf(
+    statementRequest({ docType: 'company_statement', banks: ['Tolvik', 'Wise'], transactions, accounts: [] }),
+    statementData({ ownTransfers: ['12:1', '13:1'] }),
+  );
+  expect(html.match(/>OWN TRANSFER</g)).toHaveLength(2);
+  expect(words).toContain('Wise +998.00 −4,000.00 −3,002.00');
+  expect(words).toContain('between its banks +10,000.00 −4,000.00 6,000.00');
+  expect(words).toContain(
+    'Q1 2025 +10,000.00 — 10,000.00 Undated — −4,000.00 −4,000.00 Total +10,000.00 −4,000.00 6,000.00 Excludes movements between own accounts: +998.00 in · −1,000.00 out',
+  );
+  expect(words).toContain('Operating result excluding them: −4,000.00 EUR.');
+});
+
+test('a wallet used in two currencies has a line in each, and its balance only in its own', async () => {
+  const transactions = [statementTxn('a', -100), statementTxn('b', -30, { currency: 'USD' })];
+  const { words } = await pageOf(statementRequest({ transactions }));
+  expect(words).toContain('Subtotal EUR +0.00 −100.00 −100.00 25,000.00');
+  expect(words).toContain('Subtotal USD +0.00 −30.00 −30.00 —');
+});
+
+test('a row shows two codes, and the register lists each document once', async () => {
+  const shared = statementDoc(1, { allocatedAmount: 60 });
+  const { html, words } = await pageOf(
+    statementRequest({
+      transactions: [statementTxn('a', -60, { cardLast4: '4417', merchant: 'POS Marina Bar' }), statementTxn('b', -40)],
+    }),
+    statementData({
+      docsByTransfer: new Map([
+        ['a', [statementDoc(3, { role: 'payment_proof' }), shared, statementDoc(2, { role: 'receipt' })]],
+        ['b', [{ ...shared, allocatedAmount: 40 }]],
+      ]),
+      complianceByTransfer: new Map([['a', 'complete']]),
+    }),
+  );
+  expect(html).toContain('<b>Marina Bar</b>');
+  expect(words).toContain('Documentation 1 transaction documented');
+  expect(words).toContain('INVOICE RECEIPT all 3 documents in the register: №1, №2, №3');
+  expect(words).toContain('−60.00 EUR (60.00 of 100.00) 2025-03-10 · −40.00 EUR (40.00 of 100.00) №3');
+});
+
+test('a running cash book closes on its day of issue and counts only posted entries', async () => {
+  const request = statementRequest({ cashBook: cashBook(), transactions: [statementTxn('m1', -120)] });
+  const { words, footerHtml } = await pageOf(request, statementData({ issuedAt: '12/03/2025, 09:00:00' }));
+  expect(words).toContain('Entries 1 · 1 void · 1 waiting for approval');
+  expect(words).toContain('Taxi Void — entered twice −50.00 —');
+  expect(words).toContain('12 Mar 2025 Balance at issue — −120.00 380.00');
+  expect(words).not.toMatch(/P&amp;L|Transactions/);
+  expect(footerHtml).toContain('Cash book statement');
+});
+
+test('a credit note lowers the month’s VAT as it lowers the headline', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const addPurchase = (documentType: string, subtotal: number, transferId: string | null) => {
+    const reading = { documentType, subtotal, vatAmount: subtotal / 5, vatRate: 20, issueDate: '2025-03-05' };
+    addDocument(mcId, { parsed_json: JSON.stringify(reading), linked_transfer_id: transferId });
+  };
+  addPurchase('invoice', 500, 'p');
+  addPurchase('credit_note', 100, 'p');
+  addPurchase('invoice', 70, null);
+  const { summary, rows } = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+
+  expect(wordsOf(toMarkup(renderVatHeadline(summary)))).toContain('EUR −80.00 Output 0.00 − Input 80.00');
+  expect(wordsOf(toMarkup(renderVatByMonth(rows)))).toContain('Mar 2025 0.00 0.00 400.00 80.00 −80.00');
+  expect(wordsOf(toMarkup(renderVatCountryTables(summary, rows)))).toContain('Input 20.00% EUR 400.00 80.00 2');
+  expect(wordsOf(toMarkup(renderVatNotices(summary)))).toContain('1 invoice in this period is not yet linked');
+});
+
+test('reclaimable VAT in two currencies is never added up', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const addClaim = (currency: string, claim: Parameters<typeof addDocument>[1]) => {
+    const reading = { currency, subtotal: 500, vatAmount: 100, vatRate: 20, issueDate: '2025-03-05' };
+    addDocument(mcId, { parsed_json: JSON.stringify(reading), currency, linked_transfer_id: 'p', ...claim });
+  };
+  const printed = async () => {
+    const vat = vatSummary(mcId, '2025-03-01', '2025-03-31', { p: 'out' });
+    return (await pageOf(statementRequest({ docType: 'vat' }), statementData({ vat }))).words;
+  };
+  addClaim('GBP', { vat_claim_status: 'claimable', vat_claimable: 70 });
+  expect(await printed()).toContain('Reclaimable input VAT 70.00');
+
+  addClaim('EUR', { vat_claim_status: 'claimable', vat_claimable: 40 });
+  addClaim('EUR', { vat_claim_status: 'pending', vat_claimable_eligible: 15 });
+  const words = await printed();
+  expect(words).toMatch(/input VAT · EUR 40\.00 .* 15\.00 pending confirmation Reclaimable input VAT · GBP 70\.00/);
+  expect(words).toContain('Reclaimable input VAT EUR 40.00 Reclaimable input VAT GBP 70.00');
+  expect(words).toContain('Reclaimable input VAT of 15.00 EUR awaits');
+});
+
+test('the official frame escapes each text once, and names an unnamed issuer', async () => {
+  const request = statementRequest();
+  const data = statementData({ logoB64: '', issuer: { ...statementData().issuer, legalName: '' } });
+  const meta = buildStatementMeta(request, [], data);
+  const page = await renderOfficialDoc(meta, data, buildVerifyPayload(request, meta, data), {
+    eyebrow: 'Payslip',
+    title: 'Payslip',
+    htmlTitle: 'Tolvik payslip',
+    holderLabel: 'Employee',
+    holderHtml: 'Ana',
+    detailsLabel: 'Details',
+    coverRows: [['Employer', 'Mast & Sons']],
+    body: null,
+    verifyLead: 'On behalf of Mast & Sons',
+    verifyParas: [],
+    sealedWhat: 'the pay',
+    fingerprintLabel: 'Payslip fingerprint',
+    refLabel: 'Payslip no.',
+  });
+  expect(page.match(/Mast &amp; Sons/g)).toHaveLength(2);
+  expect(page).toContain('<div class="wordmark">Tolvik Ltd</div>');
+  expect(officialFooterTemplate(meta, 'Tax pack')).toContain(`Tolvik Ltd · Official tax pack · ${meta.ref}`);
+});
+
+test('a share never reads as nothing', () => {
+  const percents = [0, 12.4, 9.96, 5.25, 5, 0.5, 0.05, 0.004];
+  expect(percents.map((percent) => fmtPct(percent / 100)).join(' ')).toBe('0% 12% 10% 5.3% 5% 0.50% 0.05% <0.01%');
+});
+
+test('only a certified code grows with its link', () => {
+  const code = (modules: number) => new Html(`<svg viewBox="0 0 ${modules} ${modules}">`);
+  const delegation = { cert: '{}', sig: 'x' };
+  expect([136, 137, 177].map((modules) => verifyQrSize(code(modules), { delegation }))).toEqual([170, 171, 221]);
+  expect(verifyQrSize(code(177), { delegation: null })).toBe(132);
+});

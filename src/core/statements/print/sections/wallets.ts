@@ -1,0 +1,120 @@
+/** The money in and out of each account and card. */
+import type { WalletKind } from '#shared/bank-records';
+import { getOrCreate, maxBy, unique } from '#shared/collections';
+import type { StatementAccount, StatementRow, StatementTransaction } from '../../records';
+import { type Flow, flowOf, ownRows } from '../../rows';
+import { byCurrency, compareLabels, currencyOf, signed } from '../../vocabulary';
+import { block, type Content, type Html, html } from '../html';
+import { balanceCell, flowCells, hasMoney, inOutCells, numCell, table, totalCells, wideRow } from '../tables';
+import { section } from '../vocabulary';
+import { balanceOf, ownBankOf } from './banks';
+
+/** One wallet in one currency: a card that spends in two has two lines, because they cannot be added. */
+export interface WalletLine {
+  kind: WalletKind;
+  label: string;
+  /** Null unless the summary is split by bank. */
+  bank: string | null;
+  currency: string;
+  rows: StatementRow[];
+}
+
+const SECTIONS = {
+  account: {
+    title: 'Accounts',
+    head: 'Account',
+    figures: ['Money in', 'Money out', 'Net', 'Balance'],
+    note: 'Money in and money out are gross totals for the stated period (movements between the holder’s own accounts included, and stated separately beneath each subtotal); Balance is the account balance as at the issue date.',
+  },
+  card: {
+    title: 'Cards',
+    head: 'Card',
+    figures: ['Money in', 'Money out', 'Net'],
+    note: 'Cards (debit / prepaid) draw on the accounts above and carry no running balance, so figures are money in and out for the stated period only.',
+  },
+};
+
+function walletOf(txn: StatementTransaction): Pick<WalletLine, 'kind' | 'label'> {
+  const kind = txn.walletKind ?? (/CARD/i.test(txn.accountType ?? '') ? 'card' : 'account');
+  if (kind !== 'card') return { kind: 'account', label: txn.walletLabel || txn.accountName || 'Account' };
+  return { kind, label: txn.walletLabel || (txn.cardLast4 ? `•• ${txn.cardLast4}` : 'Card') };
+}
+
+/** In the order of their banks, then by label. */
+export function aggregateWallets(
+  rows: readonly StatementRow[],
+  byBank: boolean,
+  bankOrder: readonly string[],
+): WalletLine[] {
+  const lines = new Map<string, WalletLine>();
+  for (const row of rows) {
+    const wallet = { ...walletOf(row.txn), bank: byBank ? ownBankOf(row) : null, currency: currencyOf(row.txn) };
+    getOrCreate(lines, JSON.stringify(wallet), (): WalletLine => ({ ...wallet, rows: [] })).rows.push(row);
+  }
+  const rank = ({ bank }: WalletLine) =>
+    bank !== null && bankOrder.includes(bank) ? bankOrder.indexOf(bank) : bankOrder.length;
+  return [...lines.values()].sort((left, right) => rank(left) - rank(right) || compareLabels(left.label, right.label));
+}
+
+/** The account that a line names. One held in another currency has no balance to show there. */
+function accountFor(line: WalletLine, accounts: readonly StatementAccount[]): StatementAccount | undefined {
+  const { label, bank, currency } = line;
+  const candidates = accounts.filter(
+    (account) => (bank === null || (account.bank ?? '') === bank) && currencyOf(account) === currency,
+  );
+  const digits = /\d{3,}/.exec(label)?.[0];
+  const mentioned = candidates.filter((account) => account.number && label.includes(account.number));
+  return (
+    mentioned.find((account) => account.number === digits) ??
+    maxBy(mentioned, (account) => account.number.length) ??
+    // A bank reached through its API names its accounts without a number.
+    candidates.find((account) => bank !== null && account.name === label)
+  );
+}
+
+function ownMovementsRow(own: Flow, withBalance: boolean): Html {
+  return html`<tr class="aside">
+    <td colspan="2">of which between own accounts</td>
+    ${inOutCells(own)}${numCell(signed(own.in - own.out))}${withBalance && html`<td></td>`}
+  </tr>`;
+}
+
+/** Without `accounts` there is no balance column. */
+function currencyRows(currency: string, lines: WalletLine[], accounts: readonly StatementAccount[] | null): Content {
+  const rows = lines.flatMap((line) => line.rows);
+  const own = flowOf(ownRows(rows));
+  const named = lines.map((line) => accountFor(line, accounts ?? []));
+  // Two labels may name one account, whose balance counts once.
+  const total = balanceOf(unique(named).filter((account) => account !== undefined));
+  return [
+    wideRow('group', accounts ? 6 : 5, currency),
+    lines.map(
+      (line, place) => html`<tr>
+        <td>${line.label}${block('sub', line.bank)}</td><td>${currency}</td>
+        ${flowCells(flowOf(line.rows))}${accounts && balanceCell(named[place]?.balance)}
+      </tr>`,
+    ),
+    html`<tr class="total">
+      <td colspan="2">Subtotal ${currency}</td>${totalCells(flowOf(rows))}${accounts && balanceCell(total)}
+    </tr>`,
+    hasMoney(own) && ownMovementsRow(own, accounts !== null),
+  ];
+}
+
+function renderWalletSection(kind: WalletKind, lines: WalletLine[], accounts: readonly StatementAccount[] | null) {
+  const { title, head, figures, note } = SECTIONS[kind];
+  const ofKind = lines.filter((line) => line.kind === kind);
+  const groups = byCurrency(ofKind, (line) => line.currency);
+  const rows = groups.map(([currency, group]) => currencyRows(currency, group, accounts));
+  return rows.length > 0 && section(title, note, table({ heads: [head, 'Ccy'], figures, rows }));
+}
+
+export function renderSummaryOfAccounts(
+  rows: readonly StatementRow[],
+  accounts: readonly StatementAccount[],
+  byBank: boolean,
+  bankOrder: readonly string[],
+): Content {
+  const lines = aggregateWallets(rows, byBank, bankOrder);
+  return [renderWalletSection('account', lines, accounts), renderWalletSection('card', lines, null)];
+}

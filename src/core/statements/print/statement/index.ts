@@ -1,0 +1,87 @@
+/** The printed bank, company or cash book statement. */
+import { monthOf } from '#shared/days';
+import { joinPresent, plural } from '#shared/text';
+import type { StatementData, StatementMeta, StatementRequest, StatementRow, VerifyLink } from '../../records';
+import { isCompany } from '../../vocabulary';
+import { renderCategoryCharts } from '../category-sections/categories';
+import { groupPnl, renderPnlTables } from '../category-sections/pnl';
+import { block, type Content } from '../html';
+import { footerTemplate, renderMasthead, renderPage } from '../page';
+import { renderAccountsHeld, renderFundingInstructions } from '../sections/accounts';
+import { renderBankTotals } from '../sections/banks';
+import { CASH_CSS, renderCashBook } from '../sections/cash-book';
+import { renderCoverBand } from '../sections/cover';
+import { renderSummaryOfAccounts } from '../sections/wallets';
+import { A4_CSS } from '../styles';
+import { renderVatByMonth } from '../vat-sections';
+import { CASH_VAT_NOTE, monthLabel, quarterKey, quarterLabel, sectionWrap } from '../vocabulary';
+import { renderVerificationPage } from './certification';
+import { renderLedger } from './ledger';
+import { buildRegister, type Register, renderRegister } from './register';
+import { STATEMENT_CSS } from './styles';
+
+/** How well the rows are documented: a line for the cover and a sentence for the closing page. */
+function documentationWords(rows: readonly StatementRow[]): { line: string; sentence: string } {
+  const documented = rows.filter((row) => row.compliance === 'complete').length;
+  const exempt = rows.filter((row) => row.compliance === 'exempt_own_funds' || row.compliance === 'exempt_fee').length;
+  const exemption =
+    exempt > 0
+      ? `, and ${exempt} are internal, owner-funded or bank-fee movements exempt from third-party documentation`
+      : '';
+  return {
+    line: joinPresent([
+      documented > 0 && `${plural(documented, 'transaction')} documented`,
+      exempt > 0 && `${exempt} exempt (own funds / fees)`,
+    ]),
+    sentence: `Of the transactions in this statement, ${documented} are supported by source documents reproduced in the Document register${exemption}.`,
+  };
+}
+
+function bankSections(
+  rows: readonly StatementRow[],
+  request: StatementRequest,
+  data: StatementData,
+  register: Register,
+): Content {
+  const company = isCompany(request);
+  return [
+    company && renderBankTotals(rows, request),
+    renderSummaryOfAccounts(rows, request.accounts ?? [], company, request.banks ?? []),
+    sectionWrap('Quarterly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, quarterKey), quarterLabel)),
+    renderVatByMonth(data.vat?.rows ?? []),
+    sectionWrap('Monthly P&L', 'sum-grid', renderPnlTables(groupPnl(rows, monthOf), monthLabel)),
+    block('new-page', renderCategoryCharts(rows)),
+    block('new-page', renderLedger(rows, register, company)),
+  ];
+}
+
+/** The rows come newest first. */
+export async function buildPdfHtml(
+  rows: readonly StatementRow[],
+  request: StatementRequest,
+  meta: StatementMeta,
+  data: StatementData,
+  verify: VerifyLink,
+): Promise<string> {
+  const { cashBook } = request;
+  const register = await buildRegister(rows);
+  const documentation = documentationWords(rows);
+  const docSentence = register.entries.size > 0 ? documentation.sentence : null;
+  const money = cashBook
+    ? [renderCashBook(cashBook, request, meta), block('keep', renderVatByMonth(data.vat?.rows ?? [], CASH_VAT_NOTE))]
+    : bankSections(rows, request, data, register);
+
+  return renderPage('Tolvik statement', A4_CSS + STATEMENT_CSS + (cashBook ? CASH_CSS : ''), [
+    renderMasthead(meta, data.logoB64, isCompany(request) ? 'Company statement' : request.title || undefined),
+    renderCoverBand(request, meta, documentation.line),
+    renderAccountsHeld(request),
+    money,
+    block('new-page', renderRegister(register)),
+    renderFundingInstructions(request),
+    await renderVerificationPage(meta, request, data, verify, docSentence),
+  ]);
+}
+
+export function pdfFooterTemplate(meta: StatementMeta, title = 'Official account statement'): string {
+  return footerTemplate(meta, title);
+}

@@ -1,0 +1,89 @@
+/** The hosted documents that support a statement, each listed once with the payments it settles. */
+import type { LinkRole } from '#core/documents/rows';
+import { getOrCreate, unique } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import type { StatementDoc, StatementRow } from '../../records';
+import { DASH, directedAmount, signed } from '../../vocabulary';
+import { block, type Html, html } from '../html';
+import { makeDocumentQrSvg } from '../qr';
+import { numCell } from '../tables';
+import { money2, section } from '../vocabulary';
+
+export const ROLE_CAPTION: Record<LinkRole, string> = {
+  proforma: 'PRO-FORMA',
+  invoice: 'INVOICE',
+  receipt: 'RECEIPT',
+  credit_note: 'CREDIT NOTE',
+  payment_proof: 'PAYMENT PROOF',
+  payslip: 'PAYSLIP',
+  other: 'DOC',
+};
+
+const LEGEND = [
+  '● documented',
+  'scan any QR to view the original document',
+  'OWN FUNDS marks owner-funded movements',
+  'OWN TRANSFER marks movements between the holder’s own accounts (excluded from categories and P&L)',
+].join(' \u00a0·\u00a0 ');
+
+type HostedDoc = StatementDoc & { capabilityUrl: string };
+
+interface Entry {
+  number: number;
+  doc: HostedDoc;
+  payments: string[];
+}
+
+export interface Register {
+  /** By document id, in the order in which the ledger first meets them. */
+  entries: ReadonlyMap<number, Entry>;
+  /** By link. A code is drawn once, however often it is printed. */
+  codes: ReadonlyMap<string, Html | null>;
+}
+
+export function hostedDocs({ docs }: StatementRow): HostedDoc[] {
+  return docs.filter((doc): doc is HostedDoc => Boolean(doc.capabilityUrl));
+}
+
+function paymentWords({ txn }: StatementRow, { allocatedAmount, total }: StatementDoc): string {
+  const share = allocatedAmount !== null && total !== null ? ` (${money2(allocatedAmount)} of ${money2(total)})` : '';
+  return joinPresent([txn.date, `${signed(directedAmount(txn))} ${txn.currency}${share}`]);
+}
+
+export async function buildRegister(rows: readonly StatementRow[]): Promise<Register> {
+  const entries = new Map<number, Entry>();
+  for (const row of rows) {
+    for (const doc of hostedDocs(row)) {
+      const entry = getOrCreate(entries, doc.invoiceId, (): Entry => ({ number: entries.size + 1, doc, payments: [] }));
+      entry.payments.push(paymentWords(row, doc));
+    }
+  }
+  const links = unique(rows.flatMap((row) => [row, ...row.docs]).flatMap((item) => item.capabilityUrl || []));
+  const codes = await Promise.all(links.map(async (link) => [link, await makeDocumentQrSvg(link)] as const));
+  return { entries, codes: new Map(codes) };
+}
+
+function entryRow({ number, doc, payments }: Entry, codes: Register['codes']): Html {
+  return html`<tr>
+    <td class="nowrap">№${number}</td>
+    <td class="small nowrap">${ROLE_CAPTION[doc.role] ?? ROLE_CAPTION.other}</td>
+    <td>${doc.vendorName || DASH}</td>
+    <td>${doc.docNumber || DASH}</td>
+    <td class="nowrap">${doc.docDate || DASH}</td>
+    ${numCell(doc.total === null ? DASH : [money2(doc.total), block('sub', doc.currency)])}
+    <td>${payments.map((payment) => block('small', payment))}</td>
+    <td>${block('row-qr', codes.get(doc.capabilityUrl))}</td>
+  </tr>`;
+}
+
+export function renderRegister({ entries, codes }: Register): Html | null {
+  if (entries.size === 0) return null;
+  const listing = html`<table class="register">
+    <thead><tr>
+      <th>№</th><th>Role</th><th>Supplier</th><th>Doc №</th><th>Date</th>
+      <th class="num">Amount</th><th>Transaction(s)</th><th>QR</th>
+    </tr></thead>
+    <tbody>${[...entries.values()].map((entry) => entryRow(entry, codes))}</tbody>
+  </table>`;
+  return section('Document register', null, [listing, block('note legend', LEGEND)]);
+}

@@ -1,0 +1,84 @@
+/** The cells and rows that the money tables share. */
+import { round2 } from '#shared/money';
+import type { Flow } from '../rows';
+import { DASH, fmtNum, MINUS, signed } from '../vocabulary';
+import { type Content, type Html, html } from './html';
+
+export interface TableSpec {
+  /** The heads of the columns of words, which come first. */
+  heads: readonly string[];
+  /** The heads of the columns of figures, which align right. */
+  figures?: readonly string[];
+  /** The heads of the columns of words that follow the figures. */
+  lastHeads?: readonly string[];
+  caption?: string;
+  className?: string;
+  rows: Content;
+}
+
+export function table({ heads, figures = [], lastHeads = [], caption, className, rows }: TableSpec): Html {
+  const headCells = [
+    heads.map((head) => html`<th>${head}</th>`),
+    figures.map((head) => html`<th class="num">${head}</th>`),
+    lastHeads.map((head) => html`<th>${head}</th>`),
+  ];
+  return html`<table class="${className}">
+    ${caption && html`<caption>${caption}</caption>`}
+    <thead><tr>${headCells}</tr></thead>
+    <tbody>${rows}</tbody>
+  </table>`;
+}
+
+/** A row of one cell across the table. The class "group" heads the rows that follow it. */
+export function wideRow(className: string, columns: number, content: Content): Html {
+  return html`<tr class="${className}"><td colspan="${columns}">${content}</td></tr>`;
+}
+
+export function numCell(content: Content, tone = ''): Html {
+  return html`<td class="num ${tone}">${content}</td>`;
+}
+
+export function moneyIn(amount: number): string {
+  return amount ? `+${fmtNum(amount)}` : DASH;
+}
+
+export function moneyOut(amount: number): string {
+  return amount ? `${MINUS}${fmtNum(amount)}` : DASH;
+}
+
+/** Judged in cents, so that what a sum leaves over does not turn a zero red. */
+export function netTone(net: number): 'good' | 'bad' {
+  return round2(net) < 0 ? 'bad' : 'good';
+}
+
+export function netCell(net: number): Html {
+  return numCell(signed(net), netTone(net));
+}
+
+export function balanceCell(balance: number | null | undefined): Html {
+  return typeof balance === 'number' && Number.isFinite(balance) ? numCell(signed(balance)) : numCell(DASH, 'dim');
+}
+
+/** Money in and money out, each a dash when it is nothing. */
+export function inOutCells(flow: Flow): Html[] {
+  return [numCell(moneyIn(flow.in), flow.in ? '' : 'dim'), numCell(moneyOut(flow.out), flow.out ? '' : 'dim')];
+}
+
+/** Money in, money out and their net. */
+export function flowCells(flow: Flow): Html[] {
+  return [...inOutCells(flow), netCell(flow.in - flow.out)];
+}
+
+/** As `flowCells`, but a total shows its figures even when they are zero. */
+export function totalCells(flow: Flow): Html[] {
+  return [numCell(`+${fmtNum(flow.in)}`), numCell(`${MINUS}${fmtNum(flow.out)}`), netCell(flow.in - flow.out)];
+}
+
+/** "+1,000.00 in · — out" */
+export function flowWords(flow: Flow): string {
+  return `${moneyIn(flow.in)} in · ${moneyOut(flow.out)} out`;
+}
+
+export function hasMoney(flow: Flow): boolean {
+  return flow.in !== 0 || flow.out !== 0;
+}

@@ -1,0 +1,82 @@
+/** The VAT section of a tax pack. Each currency has its own position and its own totals. */
+import { sumBy } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { UNKNOWN } from '../../tax-pack/countries';
+import type { TaxPackCountry, TaxPackVatSide, VatPosition } from '../../tax-pack/records';
+import type { VatReturnWorksheet } from '../../vat-return';
+import { signed } from '../../vocabulary';
+import { block, type Content, type Html, html } from '../html';
+import { numCell, table, wideRow } from '../tables';
+import { countryFlag, section } from '../vocabulary';
+
+const VAT_NOTE =
+  'Output VAT is assigned to this jurisdiction by place of supply (falling back to the company’s home country); input VAT by the supplier’s country. Reclaimable input VAT counts only fiscally verified invoices that pass the recoverability gates; amounts awaiting fiscal confirmation are shown separately and are not counted.';
+
+function heroCell(label: string, amount: number, tone = ''): Html {
+  return html`<div>${block('label', label)}<b class="${tone}">${signed(amount)}</b></div>`;
+}
+
+function hero({ currency, output, input, claimable, claimablePending }: VatPosition): Html {
+  return html`<div class="hero">
+    <div>
+      ${block('label', 'Net VAT position')}
+      <div class="hero-figure">${signed(output - claimable)} <span class="unit">${currency}</span></div>
+    </div>
+    <div class="hero-cells">
+      ${heroCell('Output VAT', output)}${heroCell('Input VAT', input)}${heroCell('Reclaimable', claimable, 'good')}
+      ${heroCell('Pending check', claimablePending, claimablePending ? 'bad' : 'dim')}
+    </div>
+  </div>`;
+}
+
+function rateRows({ byRate, count }: TaxPackVatSide): Content {
+  if (byRate.length === 0) return wideRow('empty', 6, 'None in the period.');
+  const rates = byRate.map((bucket) => {
+    const money = [
+      `${bucket.rate}%`,
+      html`<span class="dim">${bucket.currency}</span>`,
+      signed(bucket.taxable),
+      signed(bucket.tax),
+    ];
+    return html`<tr><td></td>${money.map((cell) => numCell(cell))}${numCell(bucket.count, 'dim')}</tr>`;
+  });
+  const currencies = Map.groupBy(byRate, (bucket) => bucket.currency);
+  const totals = [...currencies].map(([currency, buckets]) => {
+    const figures = [
+      currency,
+      signed(sumBy(buckets, (bucket) => bucket.taxable)),
+      signed(sumBy(buckets, (bucket) => bucket.tax)),
+      currencies.size === 1 ? count : sumBy(buckets, (bucket) => bucket.count),
+    ];
+    return html`<tr class="total"><td colspan="2">Total</td>${figures.map((figure) => numCell(figure))}</tr>`;
+  });
+  return [rates, totals];
+}
+
+function rateTable(title: string, side: TaxPackVatSide): Html {
+  return table({ heads: [title], figures: ['Rate', 'Ccy', 'Taxable', 'VAT', 'Inv.'], rows: rateRows(side) });
+}
+
+function worksheet({ authority, currency, lines, note }: VatReturnWorksheet): Html {
+  const rows = lines.map(
+    ({ box, label, amount }) =>
+      html`<tr><td class="mono dim" style="width: 96px">${box}</td><td>${label}</td>${numCell(`${signed(amount)} ${currency}`)}</tr>`,
+  );
+  return html`<div class="keep">
+    <table><thead><tr><th colspan="3">Return worksheet · ${authority}</th></tr></thead><tbody>${rows}</tbody></table>
+    ${block('note', note)}
+  </div>`;
+}
+
+export function vatSection({ country, countryName, vat, payroll, vatReturn }: TaxPackCountry): Html {
+  const nothing = { currency: payroll.currency ?? '', output: 0, input: 0, claimable: 0, claimablePending: 0 };
+  const warning =
+    vat.currencies.length > 1 &&
+    `⚠ This jurisdiction’s invoices span ${vat.currencies.join(', ')} — figures are per currency and never summed across currencies.`;
+  return section(joinPresent([country !== UNKNOWN && countryFlag(country), `VAT · ${countryName}`], ' '), null, [
+    (vat.positions.length > 0 ? vat.positions : [nothing]).map(hero),
+    block('sum-grid', [rateTable('Output VAT (sales)', vat.output), rateTable('Input VAT (purchases)', vat.input)]),
+    block('note', joinPresent([VAT_NOTE, warning], ' ')),
+    vatReturn && worksheet(vatReturn),
+  ]);
+}

@@ -1,0 +1,229 @@
+/** The sections of the VAT statement. Its tables by month also appear on bank and cash book statements. */
+import {
+  type CountryVatGroup,
+  supplierVatCountry,
+  UNKNOWN_COUNTRY,
+  type VatBucket,
+  type VatRow,
+  type VatSummary,
+} from '#core/documents/vat-summary/compute';
+import { VAT_KB_AS_OF } from '#core/vat/law/countries';
+import { sumBy } from '#shared/collections';
+import { monthOf } from '#shared/days';
+import { compareText, joinPresent, plural, pluralWord } from '#shared/text';
+import { text } from '#shared/values';
+import { issueDate } from '../fingerprint';
+import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';
+import { vatInvoiceCount } from '../verification/payload';
+import { byCurrency, fmtNum, issuerName, signed } from '../vocabulary';
+import { renderClosingPage } from './closing-page';
+import { block, type Content, type Html, html } from './html';
+import { footerTemplate, renderCover, renderHolder, renderMasthead } from './page';
+import { netCell, netTone, numCell, table, wideRow } from './tables';
+import { countryFlag, monthLabel, periodWords, section } from './vocabulary';
+
+const BY_MONTH_NOTE =
+  'From parsed invoices linked to transactions in this period. Output = VAT charged on sales; Input = VAT paid on purchases; Net VAT due = output − input.';
+const BY_COUNTRY_NOTE =
+  "Invoice-backed only — estimates are never included. Input VAT is grouped by the supplier's country; output VAT by the place of supply (falling back to the home VAT country).";
+
+const FLOWS = { output: { name: 'Output', tone: 'good' }, input: { name: 'Input', tone: 'bad' } };
+
+type Side = keyof typeof FLOWS;
+
+const vatCurrency = (item: { currency: string | null }) => item.currency || 'EUR';
+const taxOf = (buckets: readonly VatBucket[]) => sumBy(buckets, (bucket) => bucket.tax);
+
+/** A credit note lowers the sums, whether or not its supplier printed it with a minus. */
+function amountsOf({ documentType, vatAmount, subtotal, total }: VatRow): { net: number; tax: number } {
+  const counted = (amount: number) => (documentType === 'credit_note' ? -Math.abs(amount) : amount);
+  const tax = counted(vatAmount ?? 0);
+  if (subtotal !== null) return { net: counted(subtotal), tax };
+  return { net: total === null ? 0 : counted(total) - tax, tax };
+}
+
+function sideTotals(rows: readonly VatRow[], side: Side): { net: number; tax: number } {
+  const amounts = rows.filter((row) => row.bucket === side).map(amountsOf);
+  return { net: sumBy(amounts, ({ net }) => net), tax: sumBy(amounts, ({ tax }) => tax) };
+}
+
+function monthCells(rows: readonly VatRow[], { withNets }: { withNets: boolean }): Content {
+  const [sales, purchases] = [sideTotals(rows, 'output'), sideTotals(rows, 'input')];
+  return [
+    numCell(withNets && signed(sales.net)),
+    numCell(signed(sales.tax), FLOWS.output.tone),
+    numCell(withNets && signed(purchases.net)),
+    numCell(signed(purchases.tax), FLOWS.input.tone),
+    netCell(sales.tax - purchases.tax),
+  ];
+}
+
+function monthTable(currency: string, rows: readonly VatRow[]): Html {
+  const months = [...Map.groupBy(rows, (row) => monthOf(text(row.issueDate)))]
+    .sort(([left], [right]) => compareText(right, left))
+    .map(([month, held]) => html`<tr><td>${monthLabel(month)}</td>${monthCells(held, { withNets: true })}</tr>`);
+  return table({
+    caption: currency,
+    heads: ['Month'],
+    figures: ['Sales net', 'Output VAT', 'Purchases net', 'Input VAT', 'Net VAT due'],
+    rows: [months, html`<tr class="total"><td>Total</td>${monthCells(rows, { withNets: false })}</tr>`],
+  });
+}
+
+export function renderVatByMonth(rows: readonly VatRow[], note = BY_MONTH_NOTE): Html | null {
+  const placed = rows.filter((row) => row.issueDate && row.bucket !== 'unlinked');
+  const tables = byCurrency(placed, vatCurrency).map(([currency, held]) => monthTable(currency, held));
+  return tables.length > 0 ? section('VAT by month', note, block('sum-grid', tables)) : null;
+}
+
+function vatTotalsByCurrency({ output, input }: VatSummary): { currency: string; out: number; in: number }[] {
+  const taxIn = (buckets: VatBucket[], currency: string) =>
+    taxOf(buckets.filter((bucket) => vatCurrency(bucket) === currency));
+  return byCurrency([...output.buckets, ...input.buckets], vatCurrency).map(([currency]) => ({
+    currency,
+    out: taxIn(output.buckets, currency),
+    in: taxIn(input.buckets, currency),
+  }));
+}
+
+function headlineCard(label: string, figure: string, tone: string, line = ''): Html {
+  return html`<div class="card">${block('label', label)}${block(`figure ${tone}`, figure)}${block('sub', line)}</div>`;
+}
+
+/** The input VAT to reclaim. Claims in several currencies cannot be added, so each then stands under its `code`. */
+function claimsOf(summary: VatSummary): { code: string | null; claimable: number; pending: number }[] {
+  const claims = Object.entries(summary.claimableByCurrency)
+    .map(([code, { deductible, refund, pending }]) => ({ code, claimable: deductible + refund, pending }))
+    .filter(({ claimable, pending }) => claimable !== 0 || pending !== 0);
+  if (claims.length > 1) return claims.sort((left, right) => compareText(left.code, right.code));
+  return [{ code: null, claimable: summary.claimableTotal, pending: summary.claimablePending }];
+}
+
+export function renderVatHeadline(summary: VatSummary): Html {
+  const cards = vatTotalsByCurrency(summary).map((totals) => {
+    const net = totals.out - totals.in;
+    const line = `Output ${signed(totals.out)} − Input ${signed(totals.in)}`;
+    return headlineCard(`Net VAT due · ${totals.currency}`, signed(net), netTone(net), line);
+  });
+  if (cards.length === 0) cards.push(headlineCard('Net VAT', 'No VAT recorded', 'dim'));
+
+  for (const { code, claimable, pending } of claimsOf(summary).filter((claim) => claim.claimable > 0)) {
+    const waiting = pending !== 0 && `${signed(pending)} pending confirmation`;
+    const line = joinPresent(['Conservative · fiscal-invoice backed', waiting]);
+    cards.push(headlineCard(joinPresent(['Reclaimable input VAT', code]), fmtNum(claimable), 'good', line));
+  }
+  return html`<section class="cards">${cards}</section>`;
+}
+
+function bucketCells(buckets: readonly VatBucket[], side: Side): Html[] {
+  return [
+    numCell(signed(sumBy(buckets, (bucket) => bucket.taxable))),
+    numCell(signed(taxOf(buckets)), FLOWS[side].tone),
+    numCell(sumBy(buckets, (bucket) => bucket.count)),
+  ];
+}
+
+function flowRows(group: CountryVatGroup, side: Side): Html[] {
+  const { name } = FLOWS[side];
+  return byCurrency(group[side].buckets, vatCurrency).flatMap(([currency, buckets]) => [
+    ...buckets
+      .sort((left, right) => left.rate - right.rate)
+      .map(
+        (bucket) => html`<tr>
+          <td>${name}</td><td>${fmtNum(bucket.rate)}%</td><td>${currency}</td>${bucketCells([bucket], side)}
+        </tr>`,
+      ),
+    html`<tr class="total"><td colspan="2">${name} total</td><td>${currency}</td>${bucketCells(buckets, side)}</tr>`,
+  ]);
+}
+
+function reclaimableRows(purchases: readonly VatRow[]): Html[] {
+  return byCurrency(purchases, vatCurrency).flatMap(([currency, held]) => {
+    const claimable = sumBy(held, (row) => row.vatClaimable ?? 0);
+    if (claimable === 0) return [];
+    return html`<tr class="reclaimable">
+      <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable))}<td></td>
+    </tr>`;
+  });
+}
+
+function countryTable(group: CountryVatGroup, documents: readonly VatRow[]): Html {
+  const { country, name } = group;
+  const purchases = documents.filter(
+    (row) => row.bucket === 'input' && (supplierVatCountry(row.vendor) ?? UNKNOWN_COUNTRY) === country,
+  );
+  const rows = [...flowRows(group, 'output'), ...flowRows(group, 'input'), ...reclaimableRows(purchases)];
+  return table({
+    caption: joinPresent([countryFlag(country), name, country !== UNKNOWN_COUNTRY && `· ${country}`], ' '),
+    heads: ['Flow', 'Rate', 'Ccy'],
+    figures: ['Taxable', 'VAT', 'Inv.'],
+    rows: rows.length > 0 ? rows : wideRow('empty', 6, 'No VAT'),
+  });
+}
+
+export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly VatRow[]): Html {
+  if (byCountry.length === 0) return section('By country', 'No invoice-backed VAT in this period.');
+  const tables = byCountry.map((group) => countryTable(group, rows));
+  return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid', tables));
+}
+
+export function renderVatNotices(summary: VatSummary): Html | null {
+  const { unlinked, needsDate } = summary;
+  const waiting = claimsOf(summary).filter(({ pending }) => pending !== 0);
+  const open = unlinked.invoiceCount;
+  const notices = [
+    open > 0 &&
+      `${plural(open, 'invoice')} in this period ${pluralWord(open, 'is', 'are')} not yet linked to a transaction, so direction can't be determined — excluded from this return until linked.`,
+    needsDate > 0 &&
+      `${plural(needsDate, 'parsed invoice has', 'parsed invoices have')} no issue date and cannot be placed in any VAT period.`,
+    ...waiting.map(
+      ({ code, pending }) =>
+        `Reclaimable input VAT of ${joinPresent([signed(pending), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
+    ),
+  ];
+  const lines = notices.filter(Boolean).map((notice) => html`<div>• ${notice}</div>`);
+  return lines.length > 0 ? section('Notices', null, lines) : null;
+}
+
+export function renderVatMasthead(meta: StatementMeta, logo: string): Html {
+  return renderMasthead(meta, logo, 'VAT statement');
+}
+
+export function renderVatCoverBand(request: StatementRequest, meta: StatementMeta, data: StatementData): Html {
+  const holder = request.accountHolder ?? { name: request.clientLabel || 'Tolvik' };
+  return renderCover({
+    holderLabel: 'Taxable person',
+    holderHtml: renderHolder(holder, ['registrationNumber', 'vatNumber', 'tolvikUid']),
+    detailsLabel: 'Return details',
+    coverRows: [
+      ['Period', periodWords(request)],
+      ['Issued', issueDate(meta.issuedAt)],
+      ['Invoices', vatInvoiceCount(data)],
+      ['Countries', data.vat?.summary.byCountry.length ?? 0],
+    ],
+  });
+}
+
+export function renderVatVerificationPage(
+  meta: StatementMeta,
+  request: StatementRequest,
+  data: StatementData,
+  verify: VerifyLink,
+): Promise<Html> {
+  const issuer = issuerName(meta.issuer);
+  const holder = request.accountHolder?.name || 'the taxable person';
+  return renderClosingPage(meta, data, verify, {
+    title: 'VAT statement certification',
+    lead: `Official VAT statement issued by ${issuer}`,
+    paragraphs: [
+      `This VAT statement was generated on ${meta.issuedAt} from ${issuer}’s system of record for ${holder}, covering ${periodWords(request)}. It summarises the value-added tax on parsed, transaction-linked invoices for that period. VAT rates recognised as of ${VAT_KB_AS_OF}.`,
+      verify.signed
+        ? `This VAT statement is digitally signed with ${issuer}’s Ed25519 key (id ${verify.keyId}). Scanning the code verifies the signature against ${issuer}’s published public key and shows the sealed summary — issuer, taxable person, period, reference and the per-country output/input VAT and net VAT below — for you to confirm against this statement. The fingerprint below is a digest of the full VAT return that ${issuer} can confirm on request, quoting the reference.`
+        : `A digital signature could not be generated for this VAT statement, so verification is limited to the fingerprint below — a digest of the VAT data that ${issuer} can confirm on request, quoting the reference. This is not a cryptographic signature.`,
+    ],
+  });
+}
+
+export function vatFooterTemplate(meta: StatementMeta): string {
+  return footerTemplate(meta, 'Official VAT statement');
+}

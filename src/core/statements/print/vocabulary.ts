@@ -1,0 +1,142 @@
+/** The words, labels and colours that printed pages share. */
+import { INCOME_SLOTS, type Slot, SPEND_SLOTS } from '#shared/chart-series/categories';
+import { makeDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { isKeyOf, text } from '#shared/values';
+import type { StatementMeta, StatementRequest } from '../records';
+import { DASH, fmtNum, withoutSpaces } from '../vocabulary';
+import { block, type Content, Html, html } from './html';
+
+/** The period key of rows without a date. */
+export const UNDATED = '~undated';
+
+export const ACCENT = '#7B2342';
+
+const PRINT_SLOT = {
+  1: '#a8436a',
+  2: '#2a78d6',
+  3: '#c4501f',
+  4: '#138a5f',
+  5: '#a56b00',
+  6: '#6250d6',
+  7: '#008300',
+  other: '#767676',
+};
+
+export const CASH_VAT_NOTE =
+  'From the receipts kept with the cash spent from this box in this period — nothing else of the company. Input = VAT paid on purchases; Output = VAT charged on sales; Net VAT due = output − input.';
+
+export const SEAL_SVG = new Html(
+  `<svg width="58" height="58" viewBox="0 0 60 60" fill="none" stroke="${ACCENT}" aria-hidden="true">
+    <circle cx="30" cy="30" r="27" stroke-width="2"/>
+    <circle cx="30" cy="30" r="22" stroke-width="0.75" opacity="0.45"/>
+    <path d="M20.5 30.5 26.7 36.7 39.5 22.7" stroke-width="3" stroke-linecap="round" stroke-linejoin="round"/>
+  </svg>`,
+);
+
+/** What can be wrong with an entry of a tax pack. A `bad` one is printed as a problem. */
+export const ISSUE_LABEL = {
+  no_invoice_number: { label: 'no invoice no.', bad: false },
+  no_supplier_vat_id: { label: 'no supplier VAT id', bad: false },
+  fiscal_pending: { label: 'fiscal check pending', bad: false },
+  fiscal_invalid: { label: 'not a valid VAT invoice', bad: true },
+  fiscal_review: { label: 'VAT invoice to check', bad: true },
+  not_read: { label: 'not read from its file yet', bad: false },
+  not_hosted: { label: 'document not hosted', bad: false },
+  unlinked: { label: 'not linked to a transaction', bad: false },
+  no_date: { label: 'no date', bad: true },
+  no_vat_breakdown: { label: 'no VAT breakdown', bad: false },
+  proforma_only: { label: 'pro-forma', bad: true },
+  missing_document: { label: 'no document', bad: true },
+  partial_document: { label: 'partially documented', bad: false },
+  unverified_document: { label: 'unverified document', bad: false },
+  country_inferred: { label: 'country inferred from card narrative — confirm', bad: false },
+};
+
+export function issueChips(codes: readonly string[]): Html {
+  const issues = codes.map((code) => (isKeyOf(code, ISSUE_LABEL) ? ISSUE_LABEL[code] : { label: code, bad: false }));
+  return html`${issues.map(({ label, bad }) => html`<span class="${bad ? 'chip bad' : 'chip'}">${label}</span>`)}`;
+}
+
+/** "2025-Q2" */
+export function quarterKey(day: string): string {
+  return `${day.slice(0, 4)}-Q${Math.ceil(Number(day.slice(5, 7)) / 3)}`;
+}
+
+/** "Q2 2025" */
+export function quarterLabel(key: string): string {
+  return `${key.slice(5)} ${key.slice(0, 4)}`;
+}
+
+/** "Mar 2025", from "2025-03". */
+export function monthLabel(key: string): string {
+  const month = key.slice(5);
+  return `${SHORT_MONTH_NAMES[Number(month) - 1] ?? month} ${key.slice(0, 4)}`;
+}
+
+/** "7 Mar 2025". A text that does not begin with a day is answered as it is. */
+export function longDate(day: string | null | undefined): string {
+  const [, month, date] = /^(\d{4}-\d{2})-(\d{2})/.exec(text(day)) ?? [];
+  return month ? `${Number(date)} ${monthLabel(month)}` : text(day);
+}
+
+/** "1 Mar 2025 – 31 Mar 2025" */
+export function periodWords({ from, to }: StatementRequest): string {
+  return `${longDate(from)} – ${longDate(to)}`;
+}
+
+/** A cash book of the running month closes on the day it is issued. */
+export function cashClosing(request: StatementRequest, meta: StatementMeta): { label: string; day: string } {
+  const [, date, month, year] = /^(\d{1,2})\/(\d{1,2})\/(\d{4})/.exec(meta.issuedAt) ?? [];
+  const issueDay = year && makeDay(Number(year), Number(month), Number(date));
+  if (issueDay && issueDay < request.to) return { label: 'Balance at issue', day: issueDay };
+  return { label: 'Closing balance', day: request.to };
+}
+
+/** The amount without its sign. With it, see `signed`. */
+export function money2(amount: number): string {
+  return fmtNum(Math.abs(amount));
+}
+
+/** Some banks put the holder's name before the product's. The page names the holder already. */
+export function accountProductLabel(name: string | null | undefined, holder: string | null | undefined): string {
+  const label = text(name).trim();
+  const prefix = text(holder).trim();
+  const product = label.toLowerCase().startsWith(prefix.toLowerCase()) ? label.slice(prefix.length).trim() : '';
+  return product || label || DASH;
+}
+
+export function groupDigits(number: string | null | undefined): string {
+  return withoutSpaces(number).replace(/(.{4})(?=.)/g, '$1 ');
+}
+
+export function slotPrintColor(slot: Slot | undefined): string {
+  return isKeyOf(slot, PRINT_SLOT) ? PRINT_SLOT[slot] : PRINT_SLOT.other;
+}
+
+export function categoryColor(category: string): string {
+  return slotPrintColor(SPEND_SLOTS[category] ?? INCOME_SLOTS[category]);
+}
+
+export function countryFlag(code: string | null | undefined): string {
+  const letters = text(code).toUpperCase();
+  if (!/^[A-Z]{2}$/.test(letters) || letters === 'UN') return '';
+  const offset = 0x1f1e6 - 'A'.charCodeAt(0);
+  return String.fromCodePoint(...[...letters].map((letter) => letter.charCodeAt(0) + offset));
+}
+
+/** A titled section. Its note may be empty, and so may its body. */
+export function section(title: string, note: Content, body: Content = null): Html {
+  return html`<section><h2>${title}</h2>${block('note', note)}${body}</section>`;
+}
+
+/** A titled section around a container of that class, or nothing when the body is empty. */
+export function sectionWrap(title: string, innerClass: string, body: Content): Html | null {
+  const inner = block(innerClass, body);
+  return inner && section(title, null, inner);
+}
+
+/** One labelled line of a party's identifiers, or nothing when the value is blank. */
+export function partyKv(key: string, value: string | number | null | undefined): Html | null {
+  const shown = text(value).trim();
+  return shown ? html`<div class="party-kv"><span>${key}</span> ${shown}</div>` : null;
+}

@@ -1,0 +1,121 @@
+/** Transactions become statement rows: joined with their documents, marked, and put in order. */
+import { getOrCreate, minBy } from '#shared/collections';
+import { DAY_MS, dayStart } from '#shared/days';
+import { toCents } from '#shared/money';
+import { compareText, joinPresent } from '#shared/text';
+import { text } from '#shared/values';
+import type { StatementData, StatementRequest, StatementRow, StatementTransaction } from './records';
+import { absoluteAmount, byCurrency, currencyOf, isCompany, OWN_FUNDS_RE, txnRef } from './vocabulary';
+
+/** Money in and money out, both without sign. */
+export interface Flow {
+  in: number;
+  out: number;
+}
+
+export interface OwnMovements extends Flow {
+  /** How many rows, neutral ones included. */
+  n: number;
+}
+
+export function enrichRow(data: StatementData, txn: StatementTransaction, key: string): StatementRow {
+  const lookUp = <Value>(map: ReadonlyMap<string, Value>) => (key ? map.get(key) : undefined);
+  const links = lookUp(data.linksByTransfer) ?? [];
+  const attached = links.filter((link) => link.link_type !== 'crm_invoice');
+  return {
+    txn,
+    links,
+    invoiceNumber: links.find((link) => link.link_type === 'crm_invoice')?.crm_invoice_number ?? null,
+    attachments: joinPresent(attached.map((link) => link.display_name)),
+    capabilityUrl: lookUp(data.capabilityUrlByTransfer) ?? null,
+    docs: lookUp(data.docsByTransfer) ?? [],
+    internal: false,
+    compliance: lookUp(data.complianceByTransfer) ?? null,
+  };
+}
+
+/** Whether the transaction's own facts say that the money stayed with the holder. */
+export function isOwnMovementRow(txn: StatementTransaction): boolean {
+  if (txn.sameProfile || txn.category === 'Internal transfer') return true;
+  if (/TOP_?UP/i.test(text(txn.type)) || /top[ -]up/i.test(text(txn.typeLabel))) return true;
+  if (!/INTERNAL/i.test(text(txn.type)) || text(txn.partnerName).trim()) return false;
+  return OWN_FUNDS_RE.test([txn.narrative, txn.reference, txn.typeLabel].map(text).join(' '));
+}
+
+interface Leg {
+  row: StatementRow;
+  place: number;
+  day: number;
+  wallet: string;
+  money: string;
+}
+
+function unmarkedLegs(rows: readonly StatementRow[], acrossBanks: boolean): Leg[] {
+  return rows.flatMap((row, place) => {
+    const { txn } = row;
+    const day = dayStart(text(txn.date)) / DAY_MS;
+    if (row.internal || Number.isNaN(day)) return [];
+    const wallet = [acrossBanks ? txn.bankMc : '', txn.walletKind, txn.walletLabel || txn.accountName].join('|');
+    return { row, place, day, wallet, money: `${text(txn.currency)}|${toCents(absoluteAmount(txn))}` };
+  });
+}
+
+/** Money that leaves one wallet and reaches another within a day. Each payment out takes the first arrival that fits. */
+function markPairs(legs: readonly Leg[]): void {
+  const arrivals = new Map<string, Leg[]>();
+  for (const leg of legs) {
+    if (leg.row.txn.direction === 'in') getOrCreate(arrivals, `${leg.money}|${leg.day}`, () => []).push(leg);
+  }
+  for (const out of legs) {
+    if (out.row.txn.direction !== 'out') continue;
+    const fits = (leg: Leg) => !leg.row.internal && leg.wallet !== out.wallet;
+    const nearby = [-1, 0, 1].flatMap((days) => arrivals.get(`${out.money}|${out.day + days}`)?.find(fits) ?? []);
+    const arrival = minBy(nearby, (leg) => leg.place);
+    if (!arrival) continue;
+    arrival.row.internal = true;
+    out.row.internal = true;
+  }
+}
+
+export function markInternalMovements(
+  rows: readonly StatementRow[],
+  ownBankKeys: readonly string[] | undefined,
+  request: StatementRequest,
+): void {
+  const betweenBanks = new Set(ownBankKeys);
+  for (const row of rows) row.internal = isOwnMovementRow(row.txn) || betweenBanks.has(txnRef(request, row.txn));
+  markPairs(unmarkedLegs(rows, isCompany(request)));
+}
+
+function newestFirst({ txn: left }: StatementRow, { txn: right }: StatementRow): number {
+  return compareText(right.date ?? '', left.date ?? '') || compareText(right.time ?? '', left.time ?? '');
+}
+
+/** Rows of the same minute keep the request's order, so that one request always gives one fingerprint. */
+export function statementRows(request: StatementRequest, data: StatementData): StatementRow[] {
+  const rows = request.transactions.map((txn) => enrichRow(data, txn, txnRef(request, txn)));
+  markInternalMovements(rows, isCompany(request) ? data.ownTransfers : undefined, request);
+  return rows.sort(newestFirst);
+}
+
+/** The rows must be of one currency. */
+export function flowOf(rows: readonly { txn: StatementTransaction }[]): Flow {
+  const flow = { in: 0, out: 0 };
+  for (const { txn } of rows) {
+    if (txn.direction === 'in' || txn.direction === 'out') flow[txn.direction] += absoluteAmount(txn);
+  }
+  return flow;
+}
+
+export function ownRows(rows: readonly StatementRow[]): StatementRow[] {
+  return rows.filter((row) => row.internal);
+}
+
+export function externalRows(rows: readonly StatementRow[]): StatementRow[] {
+  return rows.filter((row) => !row.internal);
+}
+
+export function internalTotals(rows: readonly StatementRow[]): Map<string, OwnMovements> {
+  const groups = byCurrency(ownRows(rows), (row) => currencyOf(row.txn));
+  return new Map(groups.map(([currency, own]) => [currency, { ...flowOf(own), n: own.length }]));
+}

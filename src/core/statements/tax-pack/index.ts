@@ -1,0 +1,131 @@
+/** Sorts a period's documents, payments and payslips into the jurisdictions they belong to, and counts the gaps. */
+import { listActiveLinksByTransfer } from '#core/documents/links/lists';
+import { vatSummary } from '#core/documents/vat-summary';
+import type { CountryVatGroup, VatRow } from '#core/documents/vat-summary/compute';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { entityMcIds, primaryOf } from '#core/store/companies';
+import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
+import type { Category } from '#shared/categories';
+import { nowIso } from '#shared/clock';
+import { countBy, indexBy, unique } from '#shared/collections';
+import { isDay } from '#shared/days';
+import { compareText } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import { isPresent, text } from '#shared/values';
+import { homeCountryOf } from '../accountant';
+import { companyCompliance } from '../export/gather';
+import { countryName, inferTxnCountry, invoiceCountry, isoOrUnknown, UNKNOWN } from './countries';
+import { lacksDocuments, type Movement, type PlacedDocument, registerEntry, txnRow } from './entries';
+import { type Payslip, payrollFor, payslipsOf } from './payroll';
+import type { MovementRow, RegisterEntry, TaxPack, TaxPackCountry, TaxPackQuality } from './records';
+import { returnOf, vatOf } from './vat';
+
+const TAX_CATEGORY: Category = 'Taxes & duties';
+
+/** All that the period holds, read once. */
+interface Period {
+  from: string;
+  to: string;
+  home: string | null;
+  vatGroups: CountryVatGroup[];
+  documents: PlacedDocument[];
+  movements: Movement[];
+  payslips: Payslip[];
+}
+
+function readMovements(primaryId: number, from: string, to: string): Movement[] {
+  const states = companyCompliance(primaryId);
+  const linksByBank = new Map(entityMcIds(primaryId).map((id) => [id, listActiveLinksByTransfer(id)]));
+  return allStoredCompany(primaryId, { dateFrom: from, dateTo: to }).map((txn) => {
+    const key = txnKey(txn.bankMc, txn.id);
+    const { country, confidence } = inferTxnCountry(txn);
+    return {
+      key,
+      txn,
+      country: isoOrUnknown(country),
+      inferred: country !== null && confidence === 'inferred',
+      state: states.get(key) ?? null,
+      links: linksByBank.get(txn.bankMc)?.get(text(txn.id)) ?? [],
+    };
+  });
+}
+
+function placeDocument(row: VatRow, home: string | null, movements: Map<string, Movement>): PlacedDocument {
+  const paymentKey = row.linkedTransferId && txnKey(row.linkedTransferMc ?? row.managedClientId, row.linkedTransferId);
+  const payment = paymentKey ? movements.get(paymentKey) : undefined;
+  const own = invoiceCountry(row, home);
+  const country = own === UNKNOWN ? (payment?.country ?? UNKNOWN) : own;
+  return { row, country, inferred: country !== own, paymentKey, payment };
+}
+
+function readPeriod(primaryId: number, from: string, to: string): Period {
+  const home = homeCountryOf(primaryId);
+  const { summary, rows } = vatSummary(primaryId, from, to);
+  const movements = readMovements(primaryId, from, to);
+  const byKey = indexBy(movements, (movement) => movement.key);
+  const documents = rows.map((row) => placeDocument(row, home, byKey));
+  const payslips = payslipsOf(primaryId, from, to);
+  return { from, to, home, vatGroups: summary.byCountry, documents, movements, payslips };
+}
+
+function isTaxPayment({ txn }: Movement): boolean {
+  return txn.category === TAX_CATEGORY;
+}
+
+/** The home country, and every other for which there is something to show. */
+function countriesOf({ home, vatGroups, documents, movements, payslips }: Period): string[] {
+  const listed = movements.filter((movement) => lacksDocuments(movement) || isTaxPayment(movement));
+  const codes = [...vatGroups, ...documents, ...listed, ...payslips].map(({ country }) => isoOrUnknown(country));
+  const lastWhenUnknown = (left: string, right: string) => Number(left === UNKNOWN) - Number(right === UNKNOWN);
+  return unique([home, ...codes.sort(compareText).sort(lastWhenUnknown)]).filter(isPresent);
+}
+
+function qualityOf(register: readonly RegisterEntry[], missing: readonly MovementRow[]): TaxPackQuality {
+  const withIssues = register.filter((entry) => entry.issues.length > 0).length;
+  return {
+    invoices: register.length,
+    clean: register.length - withIssues,
+    withIssues,
+    issuesByKind: Object.fromEntries(countBy([...register, ...missing].flatMap((entry) => entry.issues))),
+    missingTransactions: missing.length,
+  };
+}
+
+function countryEntry(period: Period, country: string): TaxPackCountry {
+  const vatGroups = period.vatGroups.filter((group) => isoOrUnknown(group.country) === country);
+  const documents = period.documents.filter((document) => document.country === country);
+  const movements = period.movements.filter((movement) => movement.country === country);
+  const register = documents.map(registerEntry);
+  const missing = movements.filter(lacksDocuments).map(txnRow);
+  return {
+    country,
+    countryName: countryName(country),
+    isHome: country === period.home,
+    euMember: EU.has(country),
+    vat: vatOf(vatGroups, documents),
+    register,
+    missing,
+    payroll: payrollFor(period.payslips, country),
+    otherTaxes: movements.filter(isTaxPayment).map(txnRow),
+    vatReturn: returnOf(country, documents, period),
+    quality: qualityOf(register, missing),
+  };
+}
+
+/** `mcId` may be any of the company's banks. Both days belong to the period. */
+export function buildTaxPack(mcId: number, from: string, to: string, rangeLabel: string): TaxPack {
+  if (!isDay(from) || !isDay(to)) throw new Error('The period needs a first and a last day, each as YYYY-MM-DD.');
+  const primaryId = primaryOf(mcId);
+  const period = readPeriod(primaryId, from, to);
+  return {
+    managedClientId: primaryId,
+    from,
+    to,
+    rangeLabel,
+    homeCountry: period.home,
+    generatedAt: nowIso(),
+    kbVersion: VAT_KB_VERSION,
+    kbAsOf: VAT_KB_AS_OF,
+    countries: countriesOf(period).map((country) => countryEntry(period, country)),
+  };
+}

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import { startOfflineCore } from '#testing/core';
+import { pageOf, statementRequest } from '#testing/fixtures/statements';
+import { addBank } from '#testing/fixtures/store';
+import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { bankTransaction } from '#testing/ledger';
+import { inferTxnCountry } from './countries';
+import { buildTaxPack } from './index';
+import type { PrintedTaxPack } from './records';
+
+function packOf(mcId: number, code: string): PrintedTaxPack {
+  const { countries, from, to, kbVersion, kbAsOf } = buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
+  const entry = countries.find(({ country }) => country === code);
+  if (!entry) throw new Error(`The pack has no ${code}.`);
+  return { ...entry, from, to, kbVersion, kbAsOf };
+}
+
+const printed = (taxPack: PrintedTaxPack | null) => pageOf(statementRequest({ ...MAY, docType: 'tax_pack', taxPack }));
+
+async function startMay(): Promise<number> {
+  await startOfflineCore();
+  const mcId = addBank();
+  fillMay(mcId);
+  return mcId;
+}
+
+test.each([
+  [{ merchantCountry: 'el', narrative: 'NICE FRA' }, 'GR', 'stated'],
+  [{ partnerAccount: 'de89 3704 0044' }, 'DE', 'stated'],
+  [{ merchant: 'Francis', narrative: 'split/hrv*fra' }, 'HR', 'inferred'],
+  [{ narrative: 'to IT60X0542811101' }, 'IT', 'inferred'],
+  [{ narrative: 'ZZ60X0542811101 IT60X0542811101' }, null, 'inferred'],
+])('the country of a movement with %j', (fields, country, confidence) => {
+  expect(inferTxnCountry(bankTransaction(fields))).toEqual({ country, confidence });
+});
+
+test('a period is sorted into its jurisdictions, home first and the unknown last', async () => {
+  const mcId = await startMay();
+  const { countries } = buildTaxPack(mcId, MAY.from, MAY.to, MAY.rangeLabel);
+  expect(countries.map(({ country }) => country)).toEqual(['MT', 'FR', 'HR', 'XX']);
+
+  const [malta, france, croatia, unknown] = countries;
+  expect(malta).toMatchObject({
+    vat: { output: { tax: 7560 }, input: { tax: 450 }, claimable: 450 },
+    vatReturn: { netDue: 7110 },
+    otherTaxes: [{ transferId: 'tonnage', amount: -1095 }],
+    quality: { invoices: 2, clean: 2 },
+  });
+  expect(malta?.payroll.lines.map(({ code, amount, currency }) => [code, amount, currency])).toEqual([
+    ['FSS', 825, 'EUR'],
+    ['SSC_ER', 471.2, 'EUR'],
+    ['FSS', 412.5, 'USD'],
+    ['SSC_ER', 235.6, 'USD'],
+  ]);
+  expect(france?.quality.issuesByKind).toEqual({ missing_document: 1, country_inferred: 1 });
+  expect(croatia?.register).toMatchObject([{ capabilityUrl: null, issues: ['not_hosted'], transactionAmount: -1250 }]);
+  expect(unknown).toMatchObject({ countryName: 'Country not identified', vatReturn: null });
+});
+
+test('a document without a country takes that of its payment, at whichever bank', async () => {
+  const mcId = await startMay();
+  const second = addBank('Aurora · Wise', { bank_kind: 'wise' });
+  addPaidInvoice(second, 'paint', { reading: { vendor: { name: 'Bar Porto' } }, payment: { merchantCountry: 'IT' } });
+  expect(packOf(mcId, 'IT').register).toMatchObject([
+    { issues: ['no_supplier_vat_id', 'not_hosted', 'country_inferred'], transactionAmount: -1250 },
+  ]);
+});
+
+test('a document that is paid after the period counts in the return as it does in the register', async () => {
+  const mcId = await startMay();
+  addPaidInvoice(mcId, 'late', { reading: { net: 400 }, payment: { date: '2026-06-03' } });
+  expect(packOf(mcId, 'HR').vatReturn?.lines[2]?.amount).toBe(1400);
+});
+
+test('the printed pack keeps currencies apart, and a credit note negative', async () => {
+  const mcId = await startMay();
+  addPaidInvoice(mcId, 'credit', { reading: { currency: 'USD', net: 200, documentType: 'credit_note' } });
+  const croatia = packOf(mcId, 'HR');
+  expect(croatia.vatReturn).toBeNull();
+
+  const { words, ref } = await printed(croatia);
+  expect(ref).toBe('QTP-12-HR-20260501-20260531');
+  expect(words).toContain('Total EUR 1,000.00 250.00 1 Total USD −200.00 −50.00 1');
+  expect(words).toContain('USD Output VAT 0.00 Input VAT −50.00');
+  expect(words).toContain('invoices span EUR, USD');
+  expect((await printed(packOf(mcId, 'MT'))).words).toContain('Gross pay 6,000.00 EUR 3,000.00 USD');
+});
+
+test('the fingerprint follows the gaps but not the names, and there is no page without a pack', async () => {
+  const pack = packOf(await startMay(), 'HR');
+  const hashWith = async (change: object) =>
+    (await printed({ ...pack, register: pack.register.map((entry) => ({ ...entry, ...change })) })).hash;
+  expect(await hashWith({ vendorName: 'Another' })).toBe(await hashWith({}));
+  expect(await hashWith({ issues: [] })).not.toBe(await hashWith({}));
+  await expect(printed(null)).rejects.toThrow('tax_pack export requires req.taxPack');
+});

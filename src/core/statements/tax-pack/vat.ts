@@ -1,0 +1,73 @@
+/** One jurisdiction's VAT: its figures, and the worksheet of its return. */
+import {
+  type CountryVatGroup,
+  computeVatSummary,
+  type VatBucket,
+  type VatGroup,
+  type VatRow,
+} from '#core/documents/vat-summary/compute';
+import { EU, lookupVatCountry } from '#core/vat/law/countries';
+import { sumBy, unique } from '#shared/collections';
+import { round2 } from '#shared/money';
+import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
+import type { PlacedDocument } from './entries';
+import type { TaxPackVat, TaxPackVatSide, VatPosition } from './records';
+
+const DIRECTION_OF_SIDE = { output: 'in', input: 'out', unlinked: null };
+
+function currencyOfClaim(row: VatRow): string {
+  return row.currency || 'EUR';
+}
+
+function sideOf(groups: readonly VatGroup[]): TaxPackVatSide {
+  return {
+    taxable: sumBy(groups, (group) => group.totalTaxable),
+    tax: sumBy(groups, (group) => group.totalTax),
+    count: sumBy(groups, (group) => group.invoiceCount),
+    byRate: groups.flatMap((group) => group.buckets),
+  };
+}
+
+function claimsOf(purchases: readonly VatRow[]): Pick<VatPosition, 'claimable' | 'claimablePending'> {
+  const inState = (state: string) => purchases.filter((row) => row.vatClaimStatus === state);
+  return {
+    claimable: round2(sumBy(inState('claimable'), (row) => row.vatClaimable ?? 0)),
+    claimablePending: round2(sumBy(inState('pending'), (row) => row.vatClaimableEligible ?? row.vatClaimable ?? 0)),
+  };
+}
+
+function taxIn(buckets: readonly VatBucket[], currency: string): number {
+  return round2(sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)));
+}
+
+/** `groups` are the summary's groups of the country: one, or several when the country is not known. */
+export function vatOf(groups: readonly CountryVatGroup[], documents: readonly PlacedDocument[]): TaxPackVat {
+  const output = sideOf(groups.map((group) => group.output));
+  const input = sideOf(groups.map((group) => group.input));
+  const purchases = documents.map(({ row }) => row).filter((row) => row.bucket === 'input');
+  const claimed = purchases.filter((row) => row.vatClaimable || row.vatClaimableEligible);
+  const currencies = unique([...output.byRate, ...input.byRate].map((bucket) => bucket.currency));
+  const positions = unique([...currencies, ...claimed.map(currencyOfClaim)]).map((currency) => ({
+    currency,
+    output: taxIn(output.byRate, currency),
+    input: taxIn(input.byRate, currency),
+    ...claimsOf(claimed.filter((row) => currencyOfClaim(row) === currency)),
+  }));
+  return { output, input, ...claimsOf(purchases), currencies, positions };
+}
+
+/** Only for a member state whose documents are all in one currency. */
+export function returnOf(
+  country: string,
+  documents: readonly PlacedDocument[],
+  { from, to, home }: { from: string; to: string; home: string | null },
+): VatReturnWorksheet | null {
+  if (!EU.has(country)) return null;
+  const keyed = documents.map(({ row, paymentKey }) => ({ ...row, linkedTransferId: paymentKey }));
+  // Each document stays on the side that the register shows, even when it was paid after the period.
+  const directions = Object.fromEntries(keyed.map((row) => [row.linkedTransferId, DIRECTION_OF_SIDE[row.bucket]]));
+  const { summary } = computeVatSummary(keyed, from, to, directions, home);
+  const currencies = bucketCurrencies(summary);
+  if (currencies.length > 1) return null;
+  return buildVatReturn(summary, country, currencies[0] ?? lookupVatCountry(country)?.currency);
+}

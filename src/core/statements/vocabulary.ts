@@ -1,0 +1,93 @@
+/** The small rules and words that every form of a statement shares. */
+import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
+import { formatNumber, round2 } from '#shared/money';
+import { compareText } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
+import { numberOr, text } from '#shared/values';
+import type { DocType, StatementRequest, StatementTransaction } from './records';
+
+export const MINUS = '−';
+/** Stands for an empty figure, and for the currency of an amount that has none. */
+export const DASH = '—';
+
+export const OWN_FUNDS_RE =
+  /\b(own funds|own transfer|between (own |my )?accounts|internal transfer|to (my )?own account|card top[- ]?up|top[- ]?up card)\b/i;
+
+export type DocumentKind = DocType | 'cash_book';
+
+const NEVER_CASH_BOOKS: readonly DocType[] = [
+  'payslip',
+  'tax_pack',
+  'payroll_settlement',
+  'payment_confirmation',
+  'account_card',
+  'account_certificate',
+];
+
+export function documentKind({ docType, cashBook }: StatementRequest): DocumentKind {
+  const type = docType ?? 'bank';
+  return cashBook && !NEVER_CASH_BOOKS.includes(type) ? 'cash_book' : type;
+}
+
+export function isCompany(request: StatementRequest): boolean {
+  return request.docType === 'company_statement';
+}
+
+/** The key of a row in the gathered data. Ids repeat across banks, so a company statement puts the bank in front. */
+export function txnRef(request: StatementRequest, txn: StatementTransaction): string {
+  const id = text(txn.id);
+  return id && isCompany(request) ? txnKey(txn.bankMc ?? request.managedClientId, id) : id;
+}
+
+export function issuerName(issuer: IssuerDetails): string {
+  return issuer.legalName || ISSUER_DEFAULTS.legalName;
+}
+
+export function absoluteAmount(txn: StatementTransaction): number {
+  return Math.abs(numberOr(txn.amount, 0));
+}
+
+/** Negative for money out, whichever sign the bank gave it. */
+export function directedAmount(txn: StatementTransaction): number {
+  return txn.direction === 'out' ? 0 - absoluteAmount(txn) : absoluteAmount(txn);
+}
+
+export function currencyOf(item: { currency?: string | null }): string {
+  return item.currency || DASH;
+}
+
+/** Null until the upload has succeeded: a printed code must never point at a document that is not there. */
+export function hostedAddress(doc: { capabilityUrl: string | null; hostStatus: string | null }): string | null {
+  return doc.hostStatus === 'uploaded' ? doc.capabilityUrl : null;
+}
+
+/** The items of each currency, in code order. */
+export function byCurrency<Item>(items: Iterable<Item>, codeOf: (item: Item) => string): [string, Item[]][] {
+  return [...Map.groupBy(items, codeOf)].sort(([left], [right]) => compareText(left, right));
+}
+
+/** A figure as it is fingerprinted and signed: two decimals, and 0 for what is no number. */
+export function sealedAmount(value: unknown): number {
+  return round2(numberOr(value, 0));
+}
+
+export function withoutSpaces(value: string | null | undefined): string {
+  return text(value).replace(/\s+/g, '');
+}
+
+const ENGLISH = new Intl.Collator('en');
+
+/** The order that a reader expects. The language is fixed because fingerprints depend on it. */
+export function compareLabels(left: string, right: string): number {
+  return ENGLISH.compare(left, right);
+}
+
+/** "1,234.50" */
+export function fmtNum(value: number): string {
+  return formatNumber(value);
+}
+
+/** "−1,234.50" or "1,234.50". What a sum leaves below half a cent has no sign. */
+export function signed(value: number): string {
+  return fmtNum(value).replace('-', MINUS);
+}

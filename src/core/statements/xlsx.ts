@@ -1,0 +1,61 @@
+import { joinPresent } from '#shared/text';
+import { type Cell, columnsOf, rowToColumns } from './columns';
+import type { StatementData, StatementRequest, StatementRow } from './records';
+import { isCompany, issuerName } from './vocabulary';
+
+const MONEY_FORMAT = '#,##0.00;[Red]-#,##0.00';
+
+function knownFacts(facts: Record<string, Cell>): Cell[][] {
+  return Object.entries(facts).filter(([, value]) => value);
+}
+
+function headerBlock(request: StatementRequest, { issuer, issuedAt }: StatementData): Cell[][] {
+  const holder = request.accountHolder;
+  const company = isCompany(request);
+  const title = company ? 'Company statement compiled from the banks’ records' : 'Official account statement';
+  return [
+    [`${issuerName(issuer)} — ${title}`],
+    ...knownFacts({
+      'Issuer reg. no.': issuer.registrationNumber,
+      'Issuer BIC': issuer.bic,
+      Regulator: issuer.regulator,
+    }),
+    ['Account holder', holder?.name || request.clientLabel || ''],
+    ...knownFacts({
+      'Registration no.': holder?.registrationNumber,
+      'VAT no.': holder?.vatNumber,
+      'Customer ID': holder?.customerId,
+      'Tolvik UID': holder?.tolvikUid,
+    }),
+    company ? ['Banks', joinPresent(request.banks ?? [])] : ['Wallet(s)', request.walletLabel ?? ''],
+    ['Period', request.rangeLabel],
+    ['From', request.from, 'To', request.to],
+    ['Generated', issuedAt],
+    [],
+  ];
+}
+
+export async function buildXlsx(
+  rows: readonly StatementRow[],
+  request: StatementRequest,
+  data: StatementData,
+): Promise<Uint8Array> {
+  const { default: excel } = await import('exceljs');
+  const columns = columnsOf(isCompany(request));
+  const header = [...headerBlock(request, data), columns.map((column) => column.head)];
+
+  const workbook = new excel.Workbook();
+  const sheet = workbook.addWorksheet('Transactions', {
+    views: [{ state: 'frozen', xSplit: 0, ySplit: header.length }],
+  });
+  sheet.columns = columns.map(({ width }) => ({ width }));
+  sheet.addRows(header);
+  for (const row of rows) {
+    const cells = rowToColumns(row, columns).map((cell) => (cell === '' ? null : cell));
+    // The amount and the fee are the only numbers in a row.
+    sheet.addRow(cells).eachCell((cell) => {
+      if (typeof cell.value === 'number') cell.numFmt = MONEY_FORMAT;
+    });
+  }
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}

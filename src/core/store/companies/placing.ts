@@ -1,0 +1,110 @@
+/** Finds the managed client that holds a bank connection reported by the network service or a vault. */
+import { log } from '#core/app/log';
+import { isBankKindShape } from '#shared/bank-kinds';
+import { isConnectionUid } from '#shared/connection-uid';
+import { compactIban } from '#shared/iban';
+import { parseJson, records, text } from '#shared/values';
+import { sql, transaction } from '../db';
+import { get, setConnectionUid } from '../managed-clients';
+import { canonicalUid, recordAlias } from './aliases';
+import { addBankConnection, reportedKind } from './connections';
+import { type CompanyEntity, entityOf } from './index';
+import { networkOriginalBank } from './network-banks';
+
+export interface NetworkConnection {
+  connection_uid?: string | null;
+  bank_kind?: string | null;
+  is_legacy_alias?: boolean | number | null;
+  label?: string | null;
+}
+
+/** What was seen under a network connection: account numbers or IBANs, and transfer ids. */
+export interface SameBankEvidence {
+  accounts?: readonly (string | null | undefined)[];
+  transferIds?: readonly (string | number)[];
+}
+
+const MIN_ACCOUNT_LENGTH = 6;
+const MIN_SHARED_TRANSFERS = 3;
+const SAME_BANK_REASON = 'same bank: the same account numbers or transactions';
+
+function accountNumbers(values: readonly unknown[]): Set<string> {
+  const compact = values.map((value) => compactIban(text(value)));
+  return new Set(compact.filter((number) => number.length >= MIN_ACCOUNT_LENGTH));
+}
+
+function sharesAnAccount(mcId: number, seen: Set<string>): boolean {
+  const json = sql<string | null>('SELECT accounts FROM bank_wallets WHERE managed_client_id = ?').pluck().get(mcId);
+  const stored = accountNumbers(records(parseJson(json)).flatMap((account) => [account.number, account.iban]));
+  return !stored.isDisjointFrom(seen);
+}
+
+/** A few equal ids can be chance, so at least half of the smaller side must be shared too. */
+function sharesItsTransfers(mcId: number, seen: Set<string>): boolean {
+  if (seen.size < MIN_SHARED_TRANSFERS) return false;
+  const stored = sql<string>('SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?').pluck().all(mcId);
+  const shared = stored.filter((id) => seen.has(id)).length;
+  return shared >= MIN_SHARED_TRANSFERS && shared * 2 >= Math.min(stored.length, seen.size);
+}
+
+/** The company's bank of this kind that the evidence shows to be the same bank. */
+export function sameBankHere(entity: CompanyEntity, kind: string, evidence?: SameBankEvidence | null): number | null {
+  const accounts = accountNumbers(evidence?.accounts ?? []);
+  const transferIds = new Set(evidence?.transferIds?.map(String));
+  const match = entity.mcIds.find((id) => {
+    const client = get(id);
+    if (!client || reportedKind(client) !== kind) return false;
+    return sharesAnAccount(id, accounts) || sharesItsTransfers(id, transferIds);
+  });
+  return match ?? null;
+}
+
+function holderOf(entity: CompanyEntity, uid: string): number | undefined {
+  const canonical = (of: string) => (entity.uid ? canonicalUid(entity.uid, of) : of);
+  const target = canonical(uid);
+  return entity.mcIds.find((id) => {
+    const held = get(id)?.connection_uid;
+    return held && canonical(held) === target;
+  });
+}
+
+/** A bank with two uids keeps its own, unless the other is the one the network knows as the company's original. */
+function joinUids(companyUid: string, mcId: number, uid: string): void {
+  const held = get(mcId)?.connection_uid;
+  if (!held) {
+    setConnectionUid(mcId, uid);
+  } else if (networkOriginalBank(companyUid) === uid) {
+    recordAlias(companyUid, held, uid, SAME_BANK_REASON);
+    setConnectionUid(mcId, uid);
+  } else {
+    recordAlias(companyUid, uid, held, SAME_BANK_REASON);
+  }
+}
+
+/** The managed client that holds the connection on this device; a new bank is added when none does. */
+export function accountForConnection(
+  primaryId: number,
+  conn: NetworkConnection,
+  evidence?: SameBankEvidence | null,
+): number {
+  const entity = entityOf(primaryId);
+  const uid = conn.connection_uid;
+  if (!uid) return entity.primaryId;
+
+  const holder = holderOf(entity, uid);
+  if (holder !== undefined) return holder;
+
+  if (conn.is_legacy_alias && !isConnectionUid(get(entity.primaryId)?.connection_uid)) {
+    setConnectionUid(entity.primaryId, uid);
+    return entity.primaryId;
+  }
+
+  const kind = isBankKindShape(conn.bank_kind) ? conn.bank_kind : 'tolvik';
+  const companyUid = entity.uid;
+  const sameBank = companyUid ? sameBankHere(entity, kind, evidence) : null;
+  if (!companyUid || sameBank === null) return addBankConnection(entity.primaryId, kind, uid, conn.label).id;
+
+  transaction(() => joinUids(companyUid, sameBank, uid));
+  log.info(`[entity] ${companyUid.slice(0, 8)}: connection ${uid} is account ${sameBank}'s bank — no second account`);
+  return sameBank;
+}

@@ -1,0 +1,56 @@
+import { beforeEach, expect, test } from 'vitest';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { closeDb, db, sql, transaction } from './db';
+import { hasFired, recordFired } from './notifications-log';
+
+let core: OfflineCore;
+beforeEach(async () => {
+  core = await startOfflineCore({ now: '2026-03-01T09:30:05.123Z' });
+});
+
+test('a cached statement carries nothing over from its last use', () => {
+  addBank('A');
+  addBank('B');
+  const query = 'SELECT label FROM managed_clients';
+  expect(sql(query)).toBe(sql(query));
+  expect(sql(query).pluck().get()).toBe('A');
+  expect(sql(query).get()).toEqual({ label: 'A' });
+  for (const _row of sql(query).iterate()) expect(sql(query).all()).toHaveLength(2);
+});
+
+test('a failed inner transaction takes back only its own writes', () => {
+  transaction(() => {
+    addBank('Kept');
+    expect(() => transaction(() => [addBank('Lost'), addBank(' ')])).toThrow('Label is required');
+  });
+  expect(column('SELECT label FROM managed_clients')).toEqual(['Kept']);
+});
+
+test("rows are stamped by the core's clock", async () => {
+  addBank();
+  await core.clock.jump(60_000);
+  addBank();
+  expect(column('SELECT created_at FROM managed_clients')).toEqual(['2026-03-01 09:30:05', '2026-03-01 09:31:05']);
+});
+
+test('a failed migration is logged, leaves the database usable, and is completed by a later launch', () => {
+  db().exec('DROP INDEX idx_parsed_invoices_capid; DROP TABLE prov_items');
+  const twins = [1, 2].map(() => insertRow('parsed_invoices', { managed_client_id: 1, capability_id: 'same' }));
+  closeDb();
+
+  expect(db).toThrow('UNIQUE');
+  expect(core.logText()).toContain('[db] migration failed — UNIQUE');
+  expect(() => column('SELECT 1 FROM prov_items')).toThrow('no such table');
+
+  sql('DELETE FROM parsed_invoices WHERE id = ?').run(twins[1]);
+  closeDb();
+  expect(column('SELECT 1 FROM prov_items')).toEqual([]);
+});
+
+test('a notification key keeps its first record', () => {
+  recordFired('due_today', 7, 'due:7');
+  recordFired('digest', null, 'due:7');
+  expect(column('SELECT kind FROM notifications_log')).toEqual(['due_today']);
+  expect([hasFired('due:7'), hasFired('due:70')]).toEqual([true, false]);
+});

@@ -1,0 +1,265 @@
+import { randomInt } from 'node:crypto';
+import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/app/files';
+import { log } from '#core/app/log';
+import { clearBankCredentials } from '#core/bank/local-login/credentials';
+import { forgetBankInVault, forgetCompanyVault } from '#core/network/vault/state/scope';
+import { dropCompanyLog } from '#core/sync/launch/absent';
+import { NETWORK_API_URL } from '#shared/addresses';
+import { DEFAULT_PORTAL_URL, isBankKindShape, portalUrlOf } from '#shared/bank-kinds';
+import { now } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import { companyUidOf, type ManagedClient } from '#shared/managed-client';
+import { parseJson } from '#shared/values';
+import { primaryIdForUid } from './companies';
+import { sql, transaction } from './db';
+import { canEncrypt, clearConnectorSecrets, decryptText, encryptText } from './secret-files';
+import { settingKeys, textSetting } from './settings';
+
+const DEFAULT_CRM = NETWORK_API_URL;
+const DEFAULT_BANK_KIND = 'tolvik';
+
+/** Settings keys of the form "<prefix>:<id>" that belong to one managed client. */
+export const ACCOUNT_SETTING_PREFIXES = [
+  'netsync',
+  'annot-key',
+  'accountant',
+  'wallet_layout',
+  'lanternwick_profile',
+  'lanternwick_funding',
+  'lanternwick_balances',
+  'paydir_last_pass',
+  'paydir_published',
+  'attachments_parsed',
+  'machine_restore',
+  'internal_sweep',
+  'card_fx_sweep',
+  'bank_ownership',
+  'bank_evidence',
+  'bank_add_pending',
+] as const;
+
+/** Settings keys of the form "<scope>:<id>:<rest>" that belong to one managed client. */
+export const ACCOUNT_SETTING_SCOPES = ['missingdoc', 'missingdoc-batch', 'link'] as const;
+
+/** Also removed with a managed client. Kept apart because a merge of two banks carries the list above over whole. */
+const FURTHER_SETTING_PREFIXES = [
+  'machine_restore_person',
+  'bank_disconnected',
+  'bank-lease',
+  'bank_given_up',
+  'ownership_recheck',
+] as const;
+
+/** The fields that `update` changes. */
+export const EDITABLE_FIELDS = [
+  'label',
+  'color',
+  'crm_base_url',
+  'crm_email',
+  'bank_url',
+  'bank_kind',
+  'legal_name',
+  'registration_number',
+  'vat_number',
+  'tolvik_uid',
+  'vat_country',
+] as const;
+
+/** An absent or null field keeps its value; empty text blanks it. */
+export type ManagedClientPatch = Partial<Record<(typeof EDITABLE_FIELDS)[number], string | null>>;
+export type NewManagedClient = ManagedClientPatch & { label: string; crm_email: string };
+
+type ManagedClientRow = Omit<ManagedClient, 'bank_kind' | 'crm_logged_in' | 'counts' | 'total_open_amount'> & {
+  bank_kind: string | null;
+};
+
+/** Keeps any well-shaped kind, so that a bank added by a newer version survives a visit from this one. */
+export function normalizeBankKind(value: string | null | undefined): string {
+  const kind = (value ?? '').trim().toLowerCase();
+  return isBankKindShape(kind) ? kind : DEFAULT_BANK_KIND;
+}
+
+/** A partner portal always has its catalogue address; every other kind takes the given one. */
+function bankUrlFor(kind: string, given?: string | null): string | null {
+  const fixed = kind === DEFAULT_BANK_KIND ? null : portalUrlOf(kind);
+  return fixed ?? (given?.trim() || null);
+}
+
+function rowToManaged(row: ManagedClientRow): ManagedClient {
+  return {
+    id: row.id,
+    label: row.label,
+    color: row.color,
+    crm_base_url: row.crm_base_url,
+    crm_email: row.crm_email,
+    bank_url: row.bank_url,
+    bank_kind: normalizeBankKind(row.bank_kind),
+    connection_uid: row.connection_uid,
+    bank_partition: row.bank_partition,
+    legal_name: row.legal_name,
+    registration_number: row.registration_number,
+    vat_number: row.vat_number,
+    tolvik_uid: row.tolvik_uid,
+    vat_country: row.vat_country,
+    crm_logged_in: getSession(row.id) !== null,
+    last_sync_at: row.last_sync_at,
+    counts: { overdue: 0, due_today: 0, due_soon: 0, upcoming: 0, total_open: 0 },
+    total_open_amount: 0,
+  };
+}
+
+export function list(): ManagedClient[] {
+  return sql<ManagedClientRow>('SELECT * FROM managed_clients ORDER BY label COLLATE NOCASE, id')
+    .all()
+    .map(rowToManaged);
+}
+
+export function get(id: number): ManagedClient | null {
+  const row = sql<ManagedClientRow>('SELECT * FROM managed_clients WHERE id = ?').get(id);
+  return row ? rowToManaged(row) : null;
+}
+
+export function getOrThrow(id: number): ManagedClient {
+  const client = get(id);
+  if (!client) throw new Error('Unknown managed client');
+  return client;
+}
+
+export function add(input: NewManagedClient): ManagedClient {
+  const label = input.label.trim();
+  const email = input.crm_email.trim();
+  if (!label) throw new Error('Label is required');
+  if (!email) throw new Error('CRM email is required');
+  const kind = normalizeBankKind(input.bank_kind);
+  const { lastInsertRowid } = sql(`
+    INSERT INTO managed_clients (label, color, crm_base_url, crm_email, bank_url, bank_kind, bank_partition,
+      legal_name, registration_number, vat_number, tolvik_uid, vat_country)
+    VALUES (@label, @color, @crm_base_url, @crm_email, @bank_url, @bank_kind, @bank_partition,
+      @legal_name, @registration_number, @vat_number, @tolvik_uid, @vat_country)
+  `).run({
+    label,
+    color: input.color ?? null,
+    crm_base_url: input.crm_base_url || DEFAULT_CRM,
+    crm_email: email,
+    bank_url: bankUrlFor(kind, input.bank_url) ?? DEFAULT_PORTAL_URL,
+    bank_kind: kind,
+    bank_partition: `persist:bank-${now()}-${randomInt(1_000_000)}`,
+    legal_name: input.legal_name?.trim() || null,
+    registration_number: input.registration_number?.trim() || null,
+    vat_number: input.vat_number?.trim() || null,
+    tolvik_uid: input.tolvik_uid?.trim() || null,
+    vat_country: input.vat_country?.trim().toUpperCase() || null,
+  });
+  return getOrThrow(Number(lastInsertRowid));
+}
+
+export function update(id: number, patch: ManagedClientPatch): ManagedClient {
+  const current = getOrThrow(id);
+  const kind = patch.bank_kind ? normalizeBankKind(patch.bank_kind) : null;
+  const changes: ManagedClientPatch = {
+    ...patch,
+    bank_kind: kind,
+    bank_url: bankUrlFor(kind ?? current.bank_kind) ?? patch.bank_url,
+    vat_country: patch.vat_country?.trim().toUpperCase(),
+  };
+  const assignments = EDITABLE_FIELDS.map((field) => `${field} = coalesce(?, ${field})`).join(', ');
+  const values = EDITABLE_FIELDS.map((field) => changes[field] ?? null);
+  sql(`UPDATE managed_clients SET ${assignments} WHERE id = ?`).run(...values, id);
+  return getOrThrow(id);
+}
+
+export function setLastSync(id: number, iso: string | null): void {
+  sql('UPDATE managed_clients SET last_sync_at = ? WHERE id = ?').run(iso, id);
+}
+
+export function setTolvikUid(id: number, uid: string | null): void {
+  sql('UPDATE managed_clients SET tolvik_uid = ? WHERE id = ?').run(uid, id);
+}
+
+export function setConnectionUid(id: number, uid: string | null): void {
+  sql('UPDATE managed_clients SET connection_uid = ? WHERE id = ?').run(uid, id);
+}
+
+/** The managed client's own folder, or a path inside it. Nothing is created. */
+export function clientFolder(id: number, ...inside: string[]): string {
+  return userDataPath('managed-clients', idSegment(id), ...inside);
+}
+
+/** Read from the live schema, so that a table added later joins the removal without a change here. */
+export function perAccountTables(): string[] {
+  return sql<string>(`
+    SELECT name FROM sqlite_schema AS owner
+    WHERE type = 'table' AND name NOT GLOB 'sqlite_*' AND name <> 'managed_clients'
+      AND EXISTS (SELECT 1 FROM pragma_table_info(owner.name) WHERE name = 'managed_client_id')
+    ORDER BY rowid
+  `)
+    .pluck()
+    .all();
+}
+
+/** The other side of a transfer between two own banks outlives this one. */
+function leaveOwnTransfers(id: number): void {
+  sql('UPDATE internal_transfers SET out_mc = NULL, out_transfer_id = NULL WHERE out_mc = ?').run(id);
+  sql('UPDATE internal_transfers SET in_mc = NULL, in_transfer_id = NULL WHERE in_mc = ?').run(id);
+  sql('DELETE FROM internal_transfers WHERE out_mc IS NULL AND in_mc IS NULL').run();
+}
+
+function settingKeysOf(id: number): string[] {
+  return [
+    ...[...ACCOUNT_SETTING_PREFIXES, ...FURTHER_SETTING_PREFIXES].map((prefix) => `${prefix}:${id}`),
+    ...ACCOUNT_SETTING_SCOPES.flatMap((scope) => settingKeys(`${scope}:${id}:`)),
+  ];
+}
+
+/** Deletes the managed client and everything that carries its id: secrets, rows, settings keys and its folder. */
+export function remove(id: number): void {
+  const folder = clientFolder(id);
+  const client = get(id);
+  const companyUid = companyUidOf(client);
+  const wasPrimary = primaryIdForUid(companyUid) === id;
+  clearSession(id);
+  clearBankCredentials(id);
+  try {
+    clearConnectorSecrets(id);
+  } catch (error) {
+    log.warn(`[managed] mc=${id}: connector secrets not deleted — ${errorText(error)}`);
+  }
+  transaction(() => {
+    for (const table of perAccountTables()) sql(`DELETE FROM "${table}" WHERE managed_client_id = ?`).run(id);
+    leaveOwnTransfers(id);
+    for (const key of settingKeysOf(id)) textSetting(key).clear();
+    sql('DELETE FROM managed_clients WHERE id = ?').run(id);
+    if (!companyUid) return;
+    if (primaryIdForUid(companyUid) === null) {
+      dropCompanyLog(companyUid);
+      forgetCompanyVault(companyUid);
+    } else {
+      forgetBankInVault(companyUid, client?.connection_uid ?? null, wasPrimary);
+    }
+  });
+  removePath(folder);
+}
+
+function sessionPath(id: number): string {
+  return userDataPath('sessions', `${idSegment(id)}.bin`);
+}
+
+/** Saves the back-office session. The core never looks inside it. */
+export function setSession(id: number, blob: unknown): void {
+  if (!canEncrypt()) throw new Error('Secure storage unavailable; refusing to persist session in plaintext.');
+  writeFileAtomic(sessionPath(id), encryptText(JSON.stringify(blob)), OWNER_ONLY);
+}
+
+/** Null when there is no saved session, or none that can be read. */
+export function getSession(id: number): unknown {
+  try {
+    const stored = readTextFile(sessionPath(id));
+    return stored === null ? null : parseJson(decryptText(stored));
+  } catch {
+    return null;
+  }
+}
+
+export function clearSession(id: number): void {
+  removePath(sessionPath(id));
+}

@@ -1,0 +1,34 @@
+/** How a migration step finds out whether it still has work to do. */
+import type { Connection } from '../db';
+
+/** Column names with their declarations, such as `attempts: 'INTEGER NOT NULL DEFAULT 0'`. */
+export type Columns = Record<string, string>;
+
+/** Empty when the table does not exist. */
+function columnNames(connection: Connection, table: string): Set<string> {
+  return new Set(connection.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table));
+}
+
+/**
+ * Adds the columns that the table lacks; a table that does not exist is left alone. `followUp` runs only in the launch
+ * that adds a column, and in the same transaction, since a later launch could not tell that it was missed.
+ */
+export function addColumns(connection: Connection, table: string, columns: Columns, followUp?: string): void {
+  const present = columnNames(connection, table);
+  const missing = Object.entries(columns).filter(([name]) => !present.has(name));
+  if (present.size === 0 || missing.length === 0) return;
+  connection.transaction(() => {
+    for (const [name, declaration] of missing)
+      connection.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${declaration}`);
+    if (followUp) connection.exec(followUp);
+  })();
+}
+
+/** Runs a data repair once in the life of a database, and marks it done in `app_meta`. */
+export function repairOnce(connection: Connection, marker: string, repair: string): void {
+  if (connection.prepare('SELECT 1 FROM app_meta WHERE key = ?').get(marker)) return;
+  connection.transaction(() => {
+    connection.exec(repair);
+    connection.prepare("INSERT INTO app_meta (key, value) VALUES (?, '1')").run(marker);
+  })();
+}

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { categoryQzid } from '#core/ledger/program-ids';
+import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
+import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
+import { recordAlias } from '#core/store/companies/aliases';
+import { addBankConnection } from '#core/store/companies/connections';
+import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
+import { COMPANY_UID } from '#testing/fixtures/store';
+import { bankTransaction, walletAccount, walletCard } from '#testing/ledger';
+
+const BANK = { connection_uid: CONNECTION_UID };
+const CHOICE = categoryQzid(COMPANY_UID, 't-1');
+const txn = (fields = {}) => ({ ...BANK, transfer_id: 't-1', data: bankTransaction(), ...fields });
+
+test("a person's category outlasts the one that travels with the row, whichever comes first", async () => {
+  const { mcId, receive } = await startWithLog();
+  receive('rec.category', CHOICE, { transfer_id: 't-1', category: 'Crew' });
+  receive('txn', 'qz:txn:1', txn({ category: 'Fuel', category_source: 'ai' }));
+  expect(categoryOf(mcId, 't-1')).toEqual({ category: 'Crew', source: 'manual' });
+  receive('rec.category', CHOICE, null);
+  expect(categoryOf(mcId, 't-1')).toEqual({ category: null, source: null });
+  receive('txn', 'qz:txn:1', txn({ category: 'Fuel', category_source: 'manual' }));
+  expect(categoryOf(mcId, 't-1')).toEqual({ category: 'Fuel', source: 'network' });
+});
+
+test('a Mac that reads the bank takes only categories', async () => {
+  const { mcId, receive } = await startWithLog();
+  upsertTransactions(mcId, [bankTransaction()]);
+  receive('account', 'qz:account:1', { ...BANK, account: walletAccount() });
+  onReadsBankHere(() => true);
+  const { result } = receive('txn', 'qz:txn:1', txn({ data: bankTransaction({ amount: -1 }), category: 'Fuel' }));
+  expect(result.note).toBe('the bank is read on this Mac — its rows are the truth here');
+  expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -100, category: 'Fuel' });
+  expect(receive('account', 'qz:account:1', null).result.note).toMatch(/its own list is the truth here/);
+  expect(loadWalletAccounts(mcId)).toHaveLength(1);
+});
+
+test("a second bank's row is found by a retired uid and keeps the key that it has at its source", async () => {
+  const { mcId, receive } = await startWithLog();
+  const [kept, retired] = [`bc_${'b'.repeat(24)}`, `bc_${'c'.repeat(24)}`];
+  const second = addBankConnection(mcId, 'wise', kept).id;
+  const data = bankTransaction({ id: null });
+  const state = { connection_uid: retired, transfer_id: `${retired}:${keyOf(data)}`, data };
+  recordAlias(COMPANY_UID, retired, kept, 'same bank');
+  receive('txn', 'qz:txn:1', state);
+  receive('txn', 'qz:txn:1', state, { op: 'delete' });
+  expect(getStoredOne(second, keyOf(data))?.bankGone).toBe('2026-06-15T10:00:00Z');
+  expect(receive('txn', 'qz:txn:2', txn({ connection_uid: 'bc_unknown' })).result.note).toMatch(/no bank here/);
+  expect(countStored(mcId)).toBe(0);
+});
+
+test("a row in the older form is rebuilt, but never replaces the bank's own", async () => {
+  const { mcId, receive } = await startWithLog();
+  const older = {
+    ...BANK,
+    external_ref: 't-1',
+    amount: -12.5,
+    type: 'Cr',
+    currency: 'EUR',
+    app_wallet_id: 'card:4417',
+  };
+  receive('txn', 'qz:txn:1', older);
+  expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: 12.5, typeLabel: 'Incoming', cardLast4: '4417' });
+  receive('txn', 'qz:txn:1', txn());
+  expect(receive('txn', 'qz:txn:1', { ...older, category: 'Fuel' }).result.note).toMatch(/own row is kept/);
+  expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -100, category: 'Fuel' });
+});
+
+test('accounts follow their entries: a pocket, a new id, a delete', async () => {
+  const { mcId, receive } = await startWithLog();
+  const ids = () => loadWalletAccounts(mcId)?.map(({ id }) => id);
+  const list = (object: string, fields = {}) => receive('account', object, { ...BANK, account: walletAccount(fields) });
+  list('qz:account:1');
+  list('qz:account:pocket', { id: 2 });
+  expect(ids()).toEqual([1, 2]);
+  list('qz:account:1', { id: 3, number: '5000' });
+  list('qz:account:renamed', { id: 3, number: '5000' });
+  expect(ids()).toEqual([2, 3]);
+  expect(receive('account', 'qz:account:1', null).result.note).toMatch(/still listed/);
+  receive('account', 'qz:account:renamed', null);
+  expect(ids()).toEqual([2]);
+});
+
+test("an older account entry counts only with the bank's own, newer figure", async () => {
+  const { mcId, receive } = await startWithLog();
+  const older = (fields: object) =>
+    receive('account', 'qz:account:1', { ...BANK, app_wallet_id: 'acct:40012345', currency: 'eur', ...fields }).result;
+  expect(older({ bank_balance: 1, balance_source: 'computed' }).note).toMatch(/summed from transactions/);
+  expect(older({ bank_balance: 1, is_card: true }).note).toMatch(/a card the old app listed/);
+  expect(loadWalletAccounts(mcId)).toBeNull();
+  older({ bank_balance: 2, balance_as_of: '2026-06-02' });
+  older({ bank_balance: 4, balance_as_of: '2026-06-04' });
+  older({ bank_balance: 3, balance_as_of: '2026-06-03' });
+  expect(loadWalletAccounts(mcId)).toMatchObject([{ id: 'acct:40012345', name: '40012345 - EUR', amount: 4 }]);
+});
+
+test('a card comes with its balance and goes with its delete', async () => {
+  const { mcId, receive } = await startWithLog();
+  const state = { ...BANK, card_id: '71', balance: { amount: 40, currency: 'EUR' } };
+  expect(receive('card', 'qz:card:71', state).result.note).toMatch(/no card in the entry/);
+  receive('card', 'qz:card:71', { ...state, card: walletCard() });
+  expect(cardsWithBalances(mcId)).toMatchObject([{ shortNumber: '4417', balance: 40 }]);
+  receive('card', 'qz:card:71', null);
+  expect(cardsWithBalances(mcId)).toEqual([]);
+});

@@ -1,0 +1,164 @@
+/** The accounts and cards of a bank that another Mac reads. */
+import { isNetworkWalletId, sameWallet, type WalletEntry, walletIdentity } from '#core/ledger/wallet-identity';
+import {
+  loadWalletAccounts,
+  loadWalletCards,
+  readsBankHere,
+  saveCardBalance,
+  saveWalletAccounts,
+  saveWalletCards,
+} from '#core/ledger/wallets';
+import type { LogEntry } from '#core/network/entry';
+import type { WalletAccount, WalletCard, WalletKind } from '#shared/bank-records';
+import { isRecord, type JsonRecord, numberOrNull, record, text } from '#shared/values';
+import { type EntryState, KEPT } from '../../apply/result';
+import type { CompanyContext } from '../../engine/context';
+import { keptStates, priorState } from '../../objects';
+import { bankAccountFor, NO_BANK } from '.';
+import { accountFromBridge, hasBankFigure } from './older-form';
+
+const NOT_HERE = `${KEPT}this Mac reads that bank itself — its own list is the truth here`;
+
+const BLANK_ACCOUNT: WalletAccount = { id: '', number: '', name: '', currency: '', amount: 0, master: false, raw: {} };
+
+const BLANK_CARD: WalletCard = {
+  id: '',
+  uuid: null,
+  name: '',
+  shortNumber: '',
+  currency: '',
+  activated: false,
+  activationInProgress: false,
+  temporaryBlocked: false,
+  provider: null,
+  cardTypeId: null,
+  settlementType: null,
+  paymentCardType: null,
+  balance: null,
+  raw: {},
+};
+
+/** The managed client whose lists the state may change, or the note that says why there is none. */
+function writableBank(ctx: CompanyContext, state: JsonRecord): number | string {
+  const mcId = bankAccountFor(ctx, state);
+  if (mcId === null) return NO_BANK;
+  return readsBankHere(mcId) ? NOT_HERE : mcId;
+}
+
+function walletIdOf(kind: WalletKind, state: EntryState): string {
+  return (kind === 'card' && text(state?.card_id)) || text(record(state?.[kind]).id);
+}
+
+function isSameWallet(one: WalletEntry, other: WalletEntry): boolean {
+  return sameWallet(walletIdentity(one), walletIdentity(other));
+}
+
+/** The entry with that id, else the network's copy of the same wallet. */
+function findWallet<Entry extends WalletEntry>(listed: Entry[], id: string, wallet: WalletEntry): Entry | undefined {
+  return (
+    listed.find((each) => id !== '' && text(each.id) === id) ??
+    listed.find((each) => isNetworkWalletId(each.id) && isSameWallet(each, wallet))
+  );
+}
+
+function replacing<Entry>(listed: Entry[], old: Entry | undefined, fresh: Entry): Entry[] {
+  return old ? listed.map((each) => (each === old ? fresh : each)) : [...listed, fresh];
+}
+
+function without<Entry extends WalletEntry>(listed: Entry[], id: string, wallet: WalletEntry): Entry[] | null {
+  const gone = findWallet(listed, id, wallet);
+  return gone ? listed.filter((each) => each !== gone) : null;
+}
+
+/** The ids of the bank's wallets that the company's other objects name. */
+function listedElsewhere(ctx: CompanyContext, mcId: number, kind: WalletKind, object: string): Set<string> {
+  const others = keptStates(ctx.companyUid, kind).filter(
+    (other) => other.object !== object && bankAccountFor(ctx, other.state) === mcId,
+  );
+  return new Set(others.map(({ state }) => walletIdOf(kind, state)));
+}
+
+/** The wallet's transactions stay. */
+function walletGone(ctx: CompanyContext, kind: WalletKind, object: string): string | null {
+  const prior = priorState(ctx.companyUid, object);
+  const wallet = prior?.[kind];
+  const id = walletIdOf(kind, prior);
+  if (!prior || !isRecord(wallet) || !id) return null;
+  const mcId = writableBank(ctx, prior);
+  if (typeof mcId === 'string') return mcId;
+  if (listedElsewhere(ctx, mcId, kind, object).has(id)) return 'still listed by the bank under another entry — kept';
+  if (kind === 'card') {
+    const cards = without(loadWalletCards(mcId) ?? [], id, { ...BLANK_CARD, ...wallet });
+    if (cards) saveWalletCards(mcId, cards);
+  } else {
+    const accounts = without(loadWalletAccounts(mcId) ?? [], id, { ...BLANK_ACCOUNT, ...wallet });
+    if (accounts) saveWalletAccounts(mcId, accounts);
+  }
+  return null;
+}
+
+function sameAccount(listed: WalletAccount[], account: WalletAccount): WalletAccount | undefined {
+  const id = text(account.id);
+  return listed.find((each) => id !== '' && text(each.id) === id) ?? listed.find((each) => isSameWallet(each, account));
+}
+
+function placeAccount(ctx: CompanyContext, mcId: number, object: string, account: WalletAccount): void {
+  const listed = loadWalletAccounts(mcId) ?? [];
+  const taken = listedElsewhere(ctx, mcId, 'account', object);
+  // Pockets share their account's number and currency. One that has an entry of its own is not this one's older self.
+  const candidates = listed.filter(({ id }) => text(id) === text(account.id) || !taken.has(text(id)));
+  const placed = replacing(listed, sameAccount(candidates, account), account);
+  const formerId = walletIdOf('account', priorState(ctx.companyUid, object));
+  const formerGone = formerId !== '' && formerId !== text(account.id) && !taken.has(formerId);
+  saveWalletAccounts(mcId, formerGone ? placed.filter(({ id }) => text(id) !== formerId) : placed);
+}
+
+/** The stored account with the newer figure; null when the figure is undated, older or the same. */
+function withFigure(stored: WalletAccount, { amount, readAt }: WalletAccount): WalletAccount | null {
+  const figureMs = Date.parse(readAt ?? '');
+  if (Number.isNaN(figureMs) || Date.parse(stored.readAt ?? '') > figureMs) return null;
+  return stored.amount === amount && stored.readAt === readAt ? null : { ...stored, amount, readAt };
+}
+
+function placeOlderAccount(mcId: number, account: WalletAccount): void {
+  const listed = loadWalletAccounts(mcId) ?? [];
+  const stored = sameAccount(listed, account);
+  const fresh = stored ? withFigure(stored, account) : account;
+  if (fresh) saveWalletAccounts(mcId, replacing(listed, stored, fresh));
+}
+
+export function applyAccount(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  if (entry.op === 'delete') return walletGone(ctx, 'account', entry.object);
+  if (!state) return null;
+  const carried = isRecord(state.account) ? { ...BLANK_ACCOUNT, ...state.account, raw: {} } : null;
+  const described = carried ?? accountFromBridge(state);
+  if (typeof described === 'string') return described;
+  const mcId = writableBank(ctx, state);
+  if (typeof mcId === 'string') return mcId;
+
+  const readAt = text(state.as_of) || text(state.balance_as_of);
+  const account = readAt ? { ...described, readAt } : described;
+  if (carried) placeAccount(ctx, mcId, entry.object, account);
+  else if (hasBankFigure(state)) placeOlderAccount(mcId, account);
+  else return `${KEPT}a balance summed from transactions, not the bank's figure`;
+  return null;
+}
+
+export function applyCard(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  if (entry.op === 'delete') return walletGone(ctx, 'card', entry.object);
+  const cardId = walletIdOf('card', state);
+  if (!state || !cardId) return null;
+  const mcId = writableBank(ctx, state);
+  if (typeof mcId === 'string') return mcId;
+
+  const listed = loadWalletCards(mcId) ?? [];
+  const card = isRecord(state.card) ? { ...BLANK_CARD, id: cardId, ...state.card, raw: {} } : null;
+  const stored = findWallet(listed, cardId, card ?? { id: cardId });
+  if (card) saveWalletCards(mcId, replacing(listed, stored, card));
+  else if (!stored) return `${KEPT}no card in the entry and none here is the same`;
+
+  const amount = numberOrNull(record(state.balance).amount);
+  const currency = text(record(state.balance).currency);
+  if (amount !== null && currency) saveCardBalance(mcId, cardId, { amount, currency });
+  return null;
+}

@@ -1,0 +1,132 @@
+/** Documents from other devices. The row arrives here; its file is fetched later, and its reading has its own entry. */
+import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
+import { serveBase } from '#core/documents/hosting/config';
+import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import type { LogEntry } from '#core/network/entry';
+import { sql } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { isOneOf, type JsonRecord, numberOrNull, text } from '#shared/values';
+import type { EntryState } from '../../apply/result';
+import { receiptDocArrived } from '../../consumers/filed-receipts';
+import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
+import type { CompanyContext } from '../../engine/context';
+import { bankAccountFor } from '../bank';
+import { adoptEarlierReading } from '../readings';
+import { applyDocLinks } from './links';
+import { docKeyOfEntry, docRowOf, hasExternalRef } from './rows';
+
+const EXTENSIONS = new Map([
+  ['image/jpeg', '.jpg'],
+  ['image/png', '.png'],
+  ['image/webp', '.webp'],
+  ['image/heic', '.heic'],
+]);
+
+function extOf(mime: string, name: string): string {
+  return /\.[a-z0-9]{2,5}$/i.exec(name)?.[0].toLowerCase() ?? EXTENSIONS.get(mime) ?? '.pdf';
+}
+
+/** With a `dest`, the file is fetched to that place. */
+function blobOnNetwork(companyUid: string, sha: string, object: string, dest: string | null): void {
+  sql(
+    `INSERT INTO sync_blobs (company_uid, sha256, object, kind, dest, uploaded_at)
+     VALUES (?, ?, ?, 'file', ?, CURRENT_TIMESTAMP)
+     ON CONFLICT (company_uid, sha256) DO UPDATE SET
+       uploaded_at = coalesce(uploaded_at, excluded.uploaded_at), dest = coalesce(dest, excluded.dest)`,
+  ).run(companyUid, sha, object, dest);
+}
+
+/** Null when the bank already has a document of that receipt. */
+function receiptRef(mcId: number, state: JsonRecord): string | null {
+  const receiptId = text(state.receipt_id).trim().toLowerCase();
+  const reference = `varnholt:${receiptId}`;
+  return /^[0-9a-f-]{8,64}$/.test(receiptId) && !hasExternalRef(mcId, reference) ? reference : null;
+}
+
+function capabilityIdOf(state: JsonRecord): string | null {
+  const vaultUid = text(state.vault_uid);
+  return text(state.capability_id) || (vaultUid ? capabilityIdFor(vaultUid) : null);
+}
+
+function markPublished(document: DocumentRow, state: JsonRecord): void {
+  updateDocument(document.id, {
+    host_status: 'uploaded',
+    host_error: null,
+    capability_id: document.capability_id ?? capabilityIdOf(state),
+    capability_url: text(state.url) || document.capability_url,
+  });
+  if (!document.capability_id) return;
+  sql(
+    `UPDATE hosted_documents SET uploaded = 1, uploaded_at = coalesce(uploaded_at, CURRENT_TIMESTAMP), last_error = NULL
+     WHERE invoice_id = ?`,
+  ).run(document.id);
+}
+
+/** A document that collides with another row on one of its unique keys is left out. */
+function insertPending(mcId: number, key: string, path: string, state: JsonRecord): void {
+  const isReceipt = isReceiptDoc(state) && serverFilesReceipts();
+  const capabilityId = capabilityIdOf(state);
+  sql(
+    `INSERT OR IGNORE INTO parsed_invoices
+       (managed_client_id, file_path, file_hash, content_sha256, file_name, mime_type, parsed_json, vendor_name,
+        invoice_number, issue_date, total, currency, confidence, document_type, source, download_status, vault_uid,
+        capability_id, capability_url, host_status, external_ref)
+     VALUES
+       (@mcId, @path, @key, @key, @name, @mime, @parsed, @vendor,
+        @number, @issueDate, @total, @currency, @confidence, @type, @source, 'pending', @vaultUid,
+        @capabilityId, @url, @hostStatus, @reference)`,
+  ).run({
+    mcId,
+    path,
+    key,
+    name: text(state.name) || null,
+    mime: text(state.mime) || null,
+    parsed: JSON.stringify(state.parsed ?? {}),
+    vendor: text(state.vendor) || null,
+    number: text(state.invoice_number) || null,
+    issueDate: text(state.issue_date) || null,
+    total: numberOrNull(state.total),
+    currency: text(state.currency) || null,
+    confidence: numberOrNull(state.confidence),
+    type: text(state.document_type) || (isReceipt ? 'receipt' : 'unknown'),
+    source: isReceipt ? 'varnholt' : 'network',
+    vaultUid: text(state.vault_uid) || null,
+    capabilityId,
+    url: text(state.url) || (capabilityId && capabilityUrlFor(serveBase(), capabilityId)),
+    hostStatus: state.published === true ? 'uploaded' : 'pending',
+    reference: (isReceipt && receiptRef(mcId, state)) || `sync:${key}`,
+  });
+}
+
+function addDocument(
+  ctx: CompanyContext,
+  mcId: number,
+  key: string,
+  entry: LogEntry,
+  state: JsonRecord,
+): number | null {
+  const path = clientFolder(mcId, 'documents', `${key}${extOf(text(state.mime), text(state.name))}`);
+  insertPending(mcId, key, path, state);
+  blobOnNetwork(ctx.companyUid, key, entry.object, path);
+  const query = 'SELECT id FROM parsed_invoices WHERE managed_client_id = ? AND file_hash = ?';
+  return sql<number>(query).pluck().get(mcId, key) ?? null;
+}
+
+function bankOfDocument(ctx: CompanyContext, state: JsonRecord): number | null {
+  return isOneOf(state.managed_client_id, ctx.mcIds) ? state.managed_client_id : bankAccountFor(ctx, state);
+}
+
+/** Of a document that is here, only the hosting and the links follow the entry: never its reading or amounts. */
+export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
+  const key = docKeyOfEntry(entry, state);
+  if (ctx.primaryId === null || !state || !key) return null;
+  const existing = docRowOf(ctx, key);
+  if (existing && state.published === true) markPublished(existing, state);
+  if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
+  const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
+  if (invoiceId === null) return null;
+  applyDocLinks(ctx, invoiceId, state);
+  if (!existing) adoptEarlierReading(ctx, key, invoiceId);
+  if (serverFilesReceipts()) receiptDocArrived(ctx, key, state);
+  return null;
+}

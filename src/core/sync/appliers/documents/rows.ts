@@ -1,0 +1,34 @@
+/** A company's documents by their key in the log: the hash of the content. */
+import type { DocumentRow } from '#core/documents/rows';
+import type { LogEntry } from '#core/network/entry';
+import { docKeySql, isSha } from '#core/network/outbox/hooks/documents';
+import { placeholders, sql } from '#core/store/db';
+import { text } from '#shared/values';
+import type { EntryState } from '../../apply/result';
+import type { CompanyContext } from '../../engine/context';
+
+export const DOC_PREFIX = 'qz:doc:';
+
+/** Null when the entry names no proper hash. */
+export function docKeyOfEntry(entry: Pick<LogEntry, 'blob' | 'object'>, state: EntryState): string | null {
+  const key = (text(state?.sha256) || entry.blob || entry.object.replace(DOC_PREFIX, '')).toLowerCase();
+  return isSha(key) ? key : null;
+}
+
+/** Oldest first. Several banks of a company can each hold a copy. */
+export function docRowsOf({ mcIds }: CompanyContext, key: string): DocumentRow[] {
+  // The plus keeps the planner on the key's index rather than walking all of a bank's documents.
+  return sql<DocumentRow>(
+    `SELECT * FROM parsed_invoices p
+     WHERE ${docKeySql()} = ? AND +managed_client_id IN (${placeholders(mcIds)}) ORDER BY id`,
+  ).all(key, mcIds);
+}
+
+export function docRowOf(ctx: CompanyContext, key: string): DocumentRow | null {
+  return docRowsOf(ctx, key)[0] ?? null;
+}
+
+export function hasExternalRef(mcId: number, reference: string): boolean {
+  const query = 'SELECT 1 FROM parsed_invoices WHERE managed_client_id = ? AND external_ref = ?';
+  return sql(query).get(mcId, reference) !== undefined;
+}

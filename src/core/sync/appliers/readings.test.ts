@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { getResult } from '#core/ai/results';
+import { documentRow } from '#core/documents/rows';
+import { getCached, setCached } from '#core/ledger/categorize/merchants';
+import { startWithLog } from '#testing/fixtures/log';
+import { COMPANY_UID, column } from '#testing/fixtures/store';
+
+const SHA = 'ab'.repeat(32);
+
+async function startReadings() {
+  const started = await startWithLog();
+  let count = 0;
+  const read = (body: object) => started.receive('ai.read', `qz:evt:${++count}`, { gen: 1, ...body }).result.note;
+  return { ...started, read };
+}
+
+test('the highest generation stands, and of one generation the earlier result', async () => {
+  const { read } = await startReadings();
+  const kind = (gen: number, at: string, out?: string) =>
+    read({ task: 'kind.company', subject: 'co:kind', gen, at, out });
+  kind(3, '2026-06-02', 'shore');
+  expect(kind(2, '2026-06-01', 'holding')).toBe('kept: generation 3 is here (this one is 2)');
+  kind(3, '2026-06-01', 'vessel');
+  kind(3, '2026-06-03', 'personal');
+  expect(kind(4, '2026-06-04')).toMatch(/an answer without its result/);
+  expect(kind(0, '2026-06-04', 'shore')).toBe('kept as state: bad ai.read body');
+  expect(getResult(COMPANY_UID, 'kind.company', 'co:kind')).toMatchObject({ gen: 3, out: '"vessel"' });
+});
+
+test('results are written into what they feed, but never over a person’s category', async () => {
+  const { receive, read } = await startReadings();
+  receive('doc', `qz:doc:${SHA}`, { links: [{ transfer_id: 't-1' }] });
+  read({ task: 'read.doc', subject: `doc:${SHA}`, tv: 'v9', out: { vendor: { name: 'Port Vauban' }, total: 120 } });
+  read({ task: 'check.doc', subject: `doc:${SHA}`, out: { confidence: 0.9 } });
+  expect(documentRow(1)).toMatchObject({ vendor_name: 'Port Vauban', reader_version: 'v9', ai_confidence: 0.9 });
+  const target = { sha: SHA, transfer: 't-1' };
+  read({ task: 'check.chain', subject: 'link:1', out: { target, status: 'ok' } });
+  read({ task: 'check.chain', subject: 'link:2', out: { target, status: 'pending' } });
+  expect(column('SELECT verify_status FROM document_links')).toEqual(['ok']);
+
+  setCached('chosen', 'Other', 'manual');
+  for (const key of ['chosen', 'open']) read({ task: 'cat.merchant', subject: `merchant:${key}`, out: 'FX' });
+  expect(['chosen', 'open'].map(getCached)).toEqual(['Other', 'FX']);
+});

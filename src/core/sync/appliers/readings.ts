@@ -1,0 +1,180 @@
+/** What the model did on another device. A result that is stored here is never asked for again. */
+import { validate } from '#core/ai/reading/validate';
+import { type AiResultRow, getResult, putResult } from '#core/ai/results';
+import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
+import { background, backgroundAfter } from '#core/app/background';
+import { perRun } from '#core/app/lifecycle';
+import { writeReading } from '#core/documents/ingest/write-reading';
+import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import { categorizeStored } from '#core/ledger/categorize';
+import { setCached } from '#core/ledger/categorize/merchants';
+import type { LogEntry } from '#core/network/entry';
+import { localTransfer } from '#core/store/companies/connections';
+import { databaseNow, placeholders, sql } from '#core/store/db';
+import { isCategory } from '#shared/categories';
+import { nowIso } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
+import {
+  isOneOf,
+  isPositiveInteger,
+  isPresent,
+  isRecord,
+  list,
+  numberOr,
+  numberOrNull,
+  parseJson,
+  record,
+  text,
+  textOrNull,
+} from '#shared/values';
+import { type EntryState, KEPT } from '../apply/result';
+import type { CompanyContext } from '../engine/context';
+import { docRowsOf } from './documents/rows';
+
+const BAD_BODY = `${KEPT}bad ai.read body`;
+const NO_RESULT = 'kept: an answer without its result (over 48 KB) — not counted as read here';
+const CATEGORIES_DELAY_MS = 3 * SECOND_MS;
+
+interface Reading {
+  ctx: CompanyContext;
+  primaryId: number;
+  subject: string;
+  out: unknown;
+  version: string;
+}
+
+const toCategorize = perRun(() => new Set<number>());
+
+/** However many merchants arrive meanwhile, each company is categorised once. */
+function scheduleCategories(primaryId: number): void {
+  const waiting = toCategorize();
+  if (waiting.size === 0) {
+    backgroundAfter(CATEGORIES_DELAY_MS, '[sync] categories', () => {
+      const companies = [...waiting];
+      waiting.clear();
+      for (const mcId of companies) background('[sync] categories', () => categorizeStored(mcId, { origin: 'auto' }));
+    });
+  }
+  waiting.add(primaryId);
+}
+
+function documentsOf({ ctx, subject }: Reading): DocumentRow[] {
+  const sha = shaOfSubject(subject);
+  return sha ? docRowsOf(ctx, sha) : [];
+}
+
+function named(subject: string, prefix: string): string {
+  return subject.startsWith(prefix) ? subject.slice(prefix.length) : '';
+}
+
+function writeDocumentReading(reading: Reading): void {
+  if (!isRecord(reading.out)) return;
+  const parsed = validate(reading.out);
+  for (const document of documentsOf(reading)) writeReading(document.id, parsed, reading.version, document.parsed_json);
+}
+
+/** A document is read before it is shared, so its reading is usually here before there is a row to write it to. */
+export function adoptEarlierReading(ctx: CompanyContext, sha: string, invoiceId: number): void {
+  const stored = getResult(ctx.companyUid, 'read.doc', docSubject(sha));
+  const out = stored?.state === 'ok' ? parseJson(stored.out) : null;
+  if (isRecord(out)) writeReading(invoiceId, validate(out), stored?.version ?? TASK_VERSION['read.doc']);
+}
+
+function writeDocumentCheck(reading: Reading): void {
+  const { confidence, discrepancies } = record(reading.out);
+  for (const { id } of documentsOf(reading)) {
+    updateDocument(id, {
+      ai_check_status: 'ok',
+      ai_confidence: numberOrNull(confidence),
+      ai_discrepancies: JSON.stringify(list(discrepancies)),
+      ai_checked_at: databaseNow(),
+    });
+  }
+}
+
+function writeStrictCheck(reading: Reading): void {
+  for (const { id } of documentsOf(reading)) updateDocument(id, { strict_checked_at: databaseNow() });
+}
+
+function writeLinkCheck({ ctx, primaryId, out }: Reading): void {
+  const { target, status, confidence, notes } = record(out);
+  const { sha, transfer } = record(target);
+  if (!text(transfer) || !isOneOf(status, ['ok', 'failed'])) return;
+  const { mcId, transferId } = localTransfer(primaryId, text(transfer));
+  for (const { id } of docRowsOf(ctx, text(sha).toLowerCase())) {
+    sql(
+      `UPDATE document_links
+       SET verify_status = ?, verify_confidence = ?, verify_notes = ?, verified_at = CURRENT_TIMESTAMP
+       WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ?`,
+    ).run(status, numberOr(confidence, 0), isPresent(notes) ? JSON.stringify(notes) : null, id, mcId, transferId);
+  }
+}
+
+function writeMerchantCategory({ primaryId, subject, out }: Reading): void {
+  const key = named(subject, 'merchant:');
+  if (!key || !isCategory(out)) return;
+  setCached(key, out, 'ai');
+  scheduleCategories(primaryId);
+}
+
+function writeCounterpartyProfile({ subject, out }: Reading): void {
+  sql(
+    `UPDATE counterparties SET enrichment = ?, enriched_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP
+     WHERE tolvik_uid = ?`,
+  ).run(JSON.stringify(out), named(subject, 'cp:'));
+}
+
+function writeCompanyPaperFacts({ ctx, subject, out }: Reading): void {
+  sql(
+    `UPDATE company_documents SET facts_json = ?, updated_at = CURRENT_TIMESTAMP
+     WHERE lower(file_hash) = ? AND facts_json IS NULL AND managed_client_id IN (${placeholders(ctx.mcIds)})`,
+  ).run(JSON.stringify(out), shaOfSubject(subject), ctx.mcIds);
+}
+
+/** The results of the other tasks are read from `ai_results` alone. */
+const FEATURE_WRITERS: Partial<Record<OnceTask, (reading: Reading) => void>> = {
+  'read.doc': writeDocumentReading,
+  'check.doc': writeDocumentCheck,
+  'check.strict': writeStrictCheck,
+  'check.chain': writeLinkCheck,
+  'cat.merchant': writeMerchantCategory,
+  'intel.counterparty': writeCounterpartyProfile,
+  // TODO(company): for 'intel.company', deferred: fill the profile's missing facts from `out`, then stamp `enriched_at` unless set (applyCompanyInference)
+  'read.company_doc': writeCompanyPaperFacts,
+};
+
+/** Of two results of one generation the earlier stays, so that every device ends with the same one. */
+function beats(stored: AiResultRow, gen: number, at: string): boolean {
+  return stored.state.startsWith('failed') || gen > stored.gen || (gen === stored.gen && at < stored.at);
+}
+
+export function applyReading(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  const body = state ?? {};
+  const { task, gen, out } = body;
+  const subject = textOrNull(body.subject);
+  if (!isOnceTask(task) || !subject || !isPositiveInteger(gen)) return BAD_BODY;
+  const at = textOrNull(body.at) || nowIso();
+  const stored = getResult(ctx.companyUid, task, subject);
+  if (stored && !beats(stored, gen, at)) return `kept: generation ${stored.gen} is here (this one is ${gen})`;
+  const found = body.state !== 'none';
+  if (found && !isPresent(out)) return NO_RESULT;
+
+  const version = text(body.tv) || TASK_VERSION[task];
+  putResult({
+    companyKey: ctx.companyUid,
+    task,
+    subject,
+    fp: textOrNull(body.fp),
+    version,
+    gen,
+    state: found ? 'ok' : 'none',
+    model: textOrNull(body.model),
+    usd: numberOr(body.usd, 0),
+    at,
+    byDevice: entry.device,
+    out,
+  });
+  const { primaryId } = ctx;
+  if (found && primaryId !== null) FEATURE_WRITERS[task]?.({ ctx, primaryId, subject, out, version });
+  return null;
+}

@@ -1,0 +1,107 @@
+/** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
+import type { LogEntry } from '#core/network/entry';
+import { moveOrderRow } from '#core/network/outbox/hooks/payments';
+import { collapseSingletons } from '#core/network/records/local/repairs';
+import { type RecordRow, storedRecord, writeRecord } from '#core/network/records/local/rows';
+import { databaseNow } from '#core/store/db';
+import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
+import { type Applier, type EntryState, KEPT, recordIdOf } from '../../apply/result';
+import { fileServerReceipt } from '../../consumers/filed-receipts';
+import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
+import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
+import type { CompanyContext } from '../../engine/context';
+
+const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
+
+/** Ids are chosen by their writers, so one company's log can name a row of another. */
+export const OTHER_COMPANY = `${KEPT}that id belongs to another company here`;
+
+export function isOtherCompanys(ctx: CompanyContext, stored: Pick<RecordRow, 'managed_client_id'> | null): boolean {
+  return stored !== null && !ctx.mcIds.includes(stored.managed_client_id);
+}
+
+export function recordBody(recordId: string): JsonRecord | null {
+  return recordOrNull(parseJson(storedRecord(recordId)?.body));
+}
+
+/** A record travels in an envelope. A state without one is the content itself. */
+export function contentOf(state: EntryState): JsonRecord {
+  return recordOrNull(state?.body) ?? state ?? {};
+}
+
+function upsertRecord(primaryId: number, entry: LogEntry, kind: string, state: EntryState, stored: RecordRow | null) {
+  const deleted = entry.op === 'delete';
+  writeRecord({
+    managed_client_id: primaryId,
+    author_kind: 'network',
+    device_label: null,
+    client_created_at: text(state?.client_created_at) || entry.at,
+    offline: 0,
+    ...stored,
+    record_id: recordIdOf(entry.object),
+    kind,
+    parent_id: text(state?.parent_id) || (stored?.parent_id ?? null),
+    body: deleted && stored ? stored.body : JSON.stringify(state?.body ?? state ?? {}),
+    rev: entry.rev,
+    author_label: text(state?.author_label) || (stored?.author_label ?? null),
+    client_updated_at: text(state?.client_updated_at) || entry.at,
+    received_at: entry.at,
+    synced_rev: entry.rev,
+    synced_at: databaseNow(),
+    deleted_at: deleted ? entry.at : null,
+  });
+}
+
+/** Older apps shared memberships as relations. */
+function isMembership(entry: LogEntry, state: EntryState, stored: RecordRow | null): boolean {
+  const deletedKind = entry.op === 'delete' ? record(parseJson(stored?.body)).kind : null;
+  return [contentOf(state).kind, state?.kind, stored?.kind, deletedKind].includes('membership');
+}
+
+/** Writes the entry's record and then lets `next`, when given, act on it and answer the note. */
+function applyRecord(
+  ctx: CompanyContext,
+  entry: LogEntry,
+  state: EntryState,
+  kind: string,
+  next?: (before: RecordRow | null) => string | null,
+): string | null {
+  if (ctx.primaryId === null) return null;
+  const stored = storedRecord(recordIdOf(entry.object));
+  if (isOtherCompanys(ctx, stored)) return OTHER_COMPANY;
+  const storedKind = kind === 'relation' && isMembership(entry, state, stored) ? 'membership' : kind;
+  upsertRecord(ctx.primaryId, entry, storedKind, state, stored);
+  if (SINGLETON_KINDS.has(kind)) collapseSingletons(ctx.primaryId);
+  return next?.(stored) ?? null;
+}
+
+export function recordApplier(kind: string): Applier {
+  return (ctx, entry, state) => applyRecord(ctx, entry, state, kind);
+}
+
+export function applyPayment(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  return applyRecord(ctx, entry, state, 'payment', () => {
+    moveOrderRow(state, ctx.mcIds);
+    return null;
+  });
+}
+
+export function applyExpense(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  return applyRecord(ctx, entry, state, 'expense', () => {
+    const sha = entry.op === 'upsert' && serverFilesReceipts() ? filedDocSha(state) : null;
+    return sha && fileServerReceipt(ctx, entry, sha) === 'waiting' ? 'filed — its document is not here yet' : null;
+  });
+}
+
+export function applyLink(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
+  return applyRecord(ctx, entry, state, 'link', (before) => {
+    if (!serverFilesReceipts()) return null;
+    if (entry.op === 'delete') return receiptLinkGone(ctx, record(parseJson(before?.body)));
+    return state && isReceiptLink(state) ? applyReceiptLink(ctx, state) : null;
+  });
+}
+
+export function applyCashEntry(): string {
+  // TODO(cash): with the applier's `ctx` and `entry`, tell the cash book that an entry of this type arrived (cashEntryArrived)
+  return `${KEPT}the cash book reads the network service`;
+}

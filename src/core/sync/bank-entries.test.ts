@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { jsonSetting } from '#core/store/settings';
+import { nowIso } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
+import { startOfflineCore } from '#testing/core';
+import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { answerBatch, outboxRows } from '#testing/outbox';
+import { installBankHooks } from './bank-entries';
+
+async function startBank({ lease = true } = {}) {
+  const core = await startOfflineCore();
+  installBankHooks();
+  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  if (lease) jsonSetting(`bank-lease:${mcId}`).set({ lease_id: 'lease-1', acquired_at: nowIso() });
+  return { core, mcId };
+}
+
+/** The entries queued since the last call. */
+function newEntries(): string[] {
+  const queued = outboxRows().filter(({ status }) => status === 'queued');
+  answerBatch();
+  return queued.map(({ type, op }) => `${type} ${op}`);
+}
+
+test('a Mac without the lease shares nothing', async () => {
+  const { mcId } = await startBank({ lease: false });
+  saveWalletAccounts(mcId, [walletAccount()]);
+  upsertTransactions(mcId, [bankTransaction()]);
+  expect(newEntries()).toEqual([]);
+});
+
+test('rows wait until the bank is known, which is said once', async () => {
+  const { core, mcId } = await startBank();
+  for (const id of ['1', '2']) upsertTransactions(mcId, [bankTransaction({ id })]);
+  expect(newEntries()).toEqual([]);
+  expect(core.logText().match(/the bank's id is not known yet/g)).toHaveLength(1);
+});
+
+test('a refresh that changed only the time of the read shares nothing', async () => {
+  const { core, mcId } = await startBank();
+  const refresh = () => {
+    saveWalletAccounts(mcId, [walletAccount({ readAt: nowIso() })]);
+    saveWalletCards(mcId, [walletCard()]);
+    upsertTransactions(mcId, [bankTransaction()]);
+    return newEntries();
+  };
+  expect(refresh()).toEqual(['account upsert', 'bank upsert', 'card upsert', 'txn upsert']);
+  await core.clock.advance(HOUR_MS);
+  expect(refresh()).toEqual([]);
+
+  setCategory(mcId, 't-1', 'Insurance', 'ai');
+  const state = outboxRows('txn')[1]?.state;
+  expect(state).toMatchObject({
+    transfer_id: 't-1',
+    category: 'Insurance',
+    category_source: 'ai',
+    data: { amount: -100 },
+  });
+  expect(state?.data).not.toHaveProperty('raw');
+});
+
+test("only the bank's own wallets are shared, each once, and deleted when they go", async () => {
+  const { mcId } = await startBank();
+  const dollars = walletAccount({ id: 2, currency: 'USD', master: false });
+  const copy = walletAccount({ id: 'acct:999', number: '999', master: false });
+  saveWalletAccounts(mcId, [walletAccount(), dollars, copy]);
+  expect(newEntries()).toEqual(['account upsert', 'account upsert', 'bank upsert']);
+  saveWalletAccounts(mcId, [walletAccount()]);
+  expect(newEntries()).toEqual(['account delete']);
+
+  saveWalletCards(mcId, [walletCard(), walletCard(), walletCard({ id: 'card:9001', shortNumber: '9001' })]);
+  expect(newEntries()).toEqual(['card upsert']);
+  saveCardBalance(mcId, 71, { amount: 40, currency: 'EUR' });
+  expect(outboxRows('card')[1]?.state).toMatchObject({ card_id: '71', balance: { amount: 40 } });
+  answerBatch();
+  saveWalletCards(mcId, []);
+  expect(newEntries()).toEqual(['card delete']);
+});

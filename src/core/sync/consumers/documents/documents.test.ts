@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
+import { withoutHooks } from '#core/network/outbox/hooks';
+import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
+import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
+import { docAfterStale, docsAfterBatch } from '.';
+import { archiveRequeued } from './archive-check';
+import { migrateDocIdentity, tidyQueuedDocs } from './tidy';
+
+const SHA = 'ab'.repeat(32);
+const DOC = `qz:doc:${SHA}`;
+const linking = (...ids: string[]) => ({ links: ids.map((transfer_id) => ({ transfer_id })) });
+const linked = () => column('SELECT transfer_id FROM document_links ORDER BY 1');
+
+test('a document arrives without its file, and later entries change only its hosting and links', async () => {
+  const { receive } = await startWithLog();
+  receive('doc', DOC, { name: '../Berth.JPEG', total: 120, ...linking('t-1') });
+  expect(documentRow(1)).toMatchObject({ source: 'network', download_status: 'pending', linked_transfer_id: 't-1' });
+  expect(column('SELECT dest FROM sync_blobs')).toEqual([expect.stringMatching(`documents.${SHA}\\.jpeg$`)]);
+
+  withoutHooks(() => linkDocument(1, 't-2'));
+  const { result } = receive('doc', DOC, {
+    total: 1,
+    published: true,
+    url: 'https://docs.example/1',
+    ...linking('t-3'),
+  });
+  expect(result.note).toBe('metadata');
+  expect(documentRow(1)).toMatchObject({
+    total: 120,
+    host_status: 'uploaded',
+    capability_url: 'https://docs.example/1',
+  });
+  expect(linked()).toEqual(['t-2', 't-3']);
+  expect(outboxRows()).toEqual([]);
+});
+
+test('a second body is refused, yet its links are added', async () => {
+  const { ctx, receive } = await startWithLog();
+  receive('doc', DOC, linking('t-1'));
+  const refused = receive('doc', DOC, linking('t-1', 't-2', 't-3'), { rev: 1 });
+  expect(docsAfterBatch(ctx, [refused], OTHER_DEVICE)).toBe(0);
+  expect(docsAfterBatch(ctx, [refused], null)).toBe(2);
+  expect(outboxRows()).toEqual([]);
+});
+
+test('a stale push queues the union of the links, once', async () => {
+  const { ctx, receive } = await startWithLog();
+  const row = { type: 'doc', object: DOC, blob: SHA };
+  const first = receive('doc', DOC, linking('t-1'));
+  expect(docAfterStale(ctx, row, first.entry, first.result)).toBeNull();
+  const { entry, result } = receive('doc', DOC, linking('t-2'), { rev: 1 });
+  expect(docAfterStale(ctx, row, entry, result)).not.toBeNull();
+  expect(docAfterStale(ctx, row, entry, result)).toBeNull();
+  expect(outboxRows()).toMatchObject([{ rev: 2, state: linking('t-1', 't-2') }]);
+});
+
+test('of the queued entries, the signed ones and the newest that says something new stay', async () => {
+  await startWithLog();
+  const common = { company_uid: COMPANY_UID, type: 'doc', op: 'upsert', rev: 1, at: '' };
+  const queue = (object: string, body_sha: string, fields = {}) =>
+    insertRow('entries_outbox', { ...common, object, body_sha, ...fields });
+  queue('a', 'signed', { evt: 'e' });
+  queue('a', 'older');
+  queue('a', 'newest');
+  queue('b', 'sent', { status: 'sent' });
+  queue('b', 'sent');
+  expect(tidyQueuedDocs()).toEqual({ dropped: 2, kept: 2 });
+  expect(column("SELECT body_sha FROM entries_outbox WHERE status = 'queued' ORDER BY id")).toEqual([
+    'signed',
+    'newest',
+  ]);
+});
+
+test("an upload record moves onto its document's key once, and can be put back in the queue", async () => {
+  const { mcId } = await startWithLog();
+  const id = insertRow('parsed_invoices', { managed_client_id: mcId, file_hash: 'dext:1', content_sha256: SHA });
+  for (const sha256 of ['dext:1', 'dext:2']) {
+    insertRow('sync_blobs', { company_uid: COMPANY_UID, sha256, object: '', kind: 'file', uploaded_at: '2026-01-01' });
+  }
+  expect(migrateDocIdentity()).toEqual({ moved: 1, dropped: 1 });
+  expect(migrateDocIdentity()).toBeNull();
+  expect(column('SELECT sha256 || uploaded_at FROM sync_blobs')).toEqual([`${SHA}2026-01-01`]);
+  expect(archiveRequeued([id, 0.5])).toBe(1);
+  expect(column('SELECT uploaded_at FROM sync_blobs')).toEqual([null]);
+});

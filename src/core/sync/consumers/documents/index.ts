@@ -1,0 +1,68 @@
+/** A document's body is fixed in the log, yet its links grow on every device. These steps keep them flowing. */
+import { docsMayWait } from '#core/archive/file-uploads';
+import { bodySha, canonicalBody, type LogEntry } from '#core/network/entry';
+import type { OutboxRow } from '#core/network/outbox';
+import { withoutHooks } from '#core/network/outbox/hooks';
+import { type DocState, docState, queueDocEntry } from '#core/network/outbox/hooks/documents';
+import { transaction } from '#core/store/db';
+import { records, text } from '#shared/values';
+import { addDocLinksOnly } from '../../appliers/documents/links';
+import { docKeyOfEntry, docRowOf } from '../../appliers/documents/rows';
+import { type AppliedEntry, type ApplyResult, IMMUTABLE_SKIP, stateOf, wasSkippedAs } from '../../apply/result';
+import { type CompanyContext, shortUid } from '../../engine/context';
+import { syncState } from '../../state';
+import { guarded } from '../steps';
+import { startArchiveCheck } from './archive-check';
+import { migrateDocIdentity, tidyQueuedDocs } from './tidy';
+
+function addRefusedLinks(ctx: CompanyContext, entry: LogEntry, result: ApplyResult): number {
+  if (entry.type !== 'doc' || entry.op === 'delete' || !wasSkippedAs(result, IMMUTABLE_SKIP)) return 0;
+  const failure = `[sync] ${shortUid(ctx.companyUid)}: the links of ${entry.object.slice(0, 20)}… not added`;
+  return guarded(failure, () => withoutHooks(() => addDocLinksOnly(ctx, entry, stateOf(entry)))) ?? 0;
+}
+
+/** Answers how many links it added. */
+export function docsAfterBatch(
+  ctx: CompanyContext,
+  results: readonly AppliedEntry[],
+  ownDevice: string | null,
+): number {
+  const ofOthers = results.filter(({ entry }) => entry.device !== ownDevice);
+  return ofOthers.reduce((added, { entry, result }) => added + addRefusedLinks(ctx, entry, result), 0);
+}
+
+function namesEveryLink(current: LogEntry, local: DocState): boolean {
+  const links = stateOf(current)?.links;
+  const named = new Set(records(links).map((link) => text(link.transfer_id)));
+  return Array.isArray(links) && local.links.every((link) => named.has(link.transfer_id));
+}
+
+/** When the log's newer version lacks links that this Mac has, queues their union once and answers the outbox row. */
+export function docAfterStale(
+  ctx: CompanyContext,
+  row: Pick<OutboxRow, 'type' | 'object' | 'blob'>,
+  current: LogEntry | null,
+  adopted: ApplyResult | null,
+): number | null {
+  if (row.type !== 'doc' || !current) return null;
+  if (adopted) addRefusedLinks(ctx, current, adopted);
+  const key = docKeyOfEntry(row, null);
+  const document = key && docRowOf(ctx, key);
+  const local = document && docState(document.id);
+  if (!local || local.sha256 !== key) return null;
+
+  const localSha = bodySha(canonicalBody(local));
+  const lastMerged = syncState(`docmerge:${ctx.companyUid}:${row.object}`);
+  if (localSha === current.body_sha || namesEveryLink(current, local) || lastMerged.get() === localSha) return null;
+  return transaction(() => {
+    lastMerged.set(localSha);
+    return queueDocEntry(document.managed_client_id, ctx.companyUid, row.object, local, key);
+  });
+}
+
+export function startDocs({ online }: { online(): boolean }): void {
+  guarded('[sync] documents: the identity migration did not run', migrateDocIdentity);
+  guarded('[sync] documents: queued entries not tidied', tidyQueuedDocs);
+  docsMayWait();
+  startArchiveCheck(online);
+}

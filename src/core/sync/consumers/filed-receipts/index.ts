@@ -1,0 +1,139 @@
+/**
+ * The service can file the crew's phone receipts itself, once for every device: the document, the receipt and the
+ * link to its payment then arrive through the log, in any order. Nothing is downloaded or matched here.
+ */
+import type { ReceiptRow } from '#core/documents/phone-receipts/queue';
+import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import type { LogEntry } from '#core/network/entry';
+import { withoutHooks } from '#core/network/outbox/hooks';
+import {
+  normalizeReceiptPayload,
+  type PhoneReceipt,
+  receiptEventFromEntry,
+  receiptToParsed,
+} from '#core/reconcile/receipt-match/payload';
+import { entityOf } from '#core/store/companies';
+import { databaseNow, sql, transaction } from '#core/store/db';
+import { type JsonRecord, parseJson, record, text } from '#shared/values';
+import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
+import { recordIdOf } from '../../apply/result';
+import type { CompanyContext } from '../../engine/context';
+import { filedDocSha, serverFilesReceipts } from './bodies';
+import { applyPendingLinks } from './links';
+import { takeOver, waiting } from './rows';
+
+type ExpenseEntry = Pick<LogEntry, 'type' | 'op' | 'object' | 'seq' | 'body'>;
+
+/** Whether the receipt is the service's to file, so that the importer must not download it. */
+export function filedOnServer(body: unknown): boolean {
+  return filedDocSha(body) !== null && serverFilesReceipts();
+}
+
+function ctxOfMc(mcId: number): CompanyContext {
+  const { uid, primaryId, mcIds } = entityOf(mcId);
+  return { companyUid: uid ?? '', primaryId, mcIds };
+}
+
+/** The live expense records as the entries that brought them, in the log's order. `mentioning` narrows by text. */
+export function storedExpenses(companyUid: string, mcId: number, mentioning: readonly string[] = ['']): ExpenseEntry[] {
+  return sql<ExpenseEntry>(
+    `SELECT 'rec.expense' AS type, 'upsert' AS op, 'qz:rec:' || record_id AS object, seq, body
+     FROM records LEFT JOIN sync_objects ON company_uid = ? AND sync_objects.object = 'qz:rec:' || record_id
+     WHERE managed_client_id = ? AND kind = 'expense' AND deleted_at IS NULL
+       AND EXISTS (SELECT 1 FROM json_each(?) WHERE record_id = value OR instr(lower(body), value))
+     ORDER BY seq, record_id`,
+  ).all(companyUid, mcId, JSON.stringify(mentioning));
+}
+
+/** A document that the model has read keeps that reading. */
+function fillReading(document: DocumentRow, receipt: PhoneReceipt, payload: JsonRecord): void {
+  const { id, managed_client_id: mcId, external_ref: reference, source } = document;
+  if (!document.vision_parsed_at && ['', '{}'].includes(document.parsed_json.trim())) {
+    updateDocument(id, {
+      parsed_json: JSON.stringify(receiptToParsed(receipt, payload)),
+      vendor_name: receipt.supplierName,
+      invoice_number: receipt.invoiceNumber,
+      issue_date: receipt.issueDate,
+      total: receipt.total,
+      currency: receipt.currency,
+      document_type: receipt.documentType,
+      supplier_vat_id: receipt.supplierVatId,
+      vat_amount: receipt.vatAmount,
+      subtotal: receipt.subtotal,
+      confidence: 1,
+      vat_scheme: document.vat_scheme ?? 'unknown',
+      vision_parsed_at: databaseNow(),
+    });
+  }
+  if (source === 'network' || source === null) updateDocument(id, { source: 'varnholt' });
+  if ((!reference || reference.startsWith('sync:')) && !hasExternalRef(mcId, receipt.externalRef)) {
+    updateDocument(id, { external_ref: receipt.externalRef });
+  }
+}
+
+/** "waiting": its document is not here yet. Null: the entry is no phone receipt. */
+export function fileServerReceipt(ctx: CompanyContext, entry: ExpenseEntry, sha: string): 'filed' | 'waiting' | null {
+  const event = receiptEventFromEntry(entry);
+  if (ctx.primaryId === null || !event) return null;
+  const { payload } = event;
+  const file = record(payload.file);
+  const filed = { ...payload, file: { ...file, sha256: sha, url: text(file.url) || `${DOC_PREFIX}${sha}` } };
+  const receipt = normalizeReceiptPayload(filed, { seq: event.seq, transferId: event.transfer_id });
+  if ('error' in receipt) return null;
+
+  const key = [ctx.primaryId, receipt.externalRef];
+  sql(
+    `INSERT OR IGNORE INTO external_receipts
+       (managed_client_id, external_ref, source, receipt_id, event_seq, actor_label, transfer_hint, payload, status,
+        attempts, next_attempt_at)
+     VALUES (?, ?, 'varnholt', ?, ?, ?, ?, ?, 'pending', 0, NULL)`,
+  ).run(key, receipt.receiptId, event.seq, event.actor_label, receipt.transferHint, JSON.stringify(payload));
+  const query = 'SELECT * FROM external_receipts WHERE managed_client_id = ? AND external_ref = ?';
+  const row = sql<ReceiptRow>(query).get(key);
+  const document = docRowOf(ctx, sha);
+  if (row) takeOver(row, document?.id ?? null, waiting(receipt.documentType, receipt.paid.method));
+  if (!document) return 'waiting';
+  fillReading(document, receipt, payload);
+  applyPendingLinks(ctx, sha);
+  return 'filed';
+}
+
+export function receiptDocArrived(ctx: CompanyContext, sha: string, state: JsonRecord): void {
+  if (ctx.primaryId === null) return;
+  const receiptId = text(state.receipt_id).trim().toLowerCase();
+  const expense = storedExpenses(ctx.companyUid, ctx.primaryId, [sha, receiptId].filter(Boolean)).findLast(
+    ({ object, body }) => filedDocSha(parseJson(body)) === sha || recordIdOf(object) === receiptId,
+  );
+  if (!expense || fileServerReceipt(ctx, expense, sha) === null) applyPendingLinks(ctx, sha);
+}
+
+/** Asked by the importer before it downloads a row. True: the row is the service's, and is off the queue now. */
+export function handOverQueued(mcId: number, queued: Pick<ReceiptRow, 'id' | 'payload'>): boolean {
+  const payload = record(parseJson(queued.payload));
+  const sha = filedDocSha(payload);
+  if (!sha || !serverFilesReceipts()) return false;
+  const row = sql<ReceiptRow>('SELECT * FROM external_receipts WHERE id = ?').get(queued.id);
+  if (!row) return true;
+  const ctx = ctxOfMc(mcId);
+  const wait = waiting(text(payload.document_type).toLowerCase(), text(record(payload.paid).method));
+  withoutHooks(() =>
+    transaction(() => {
+      const document = docRowOf(ctx, sha);
+      takeOver(row, document?.id ?? null, wait);
+      if (document) applyPendingLinks(ctx, sha);
+    }),
+  );
+  return true;
+}
+
+/** Files the receipts that came while the service was not known to file them, and answers how many. */
+export function backfillServerReceipts(uid: string, mcId: number): number {
+  if (!serverFilesReceipts()) return 0;
+  const ctx = ctxOfMc(mcId);
+  let filed = 0;
+  for (const expense of storedExpenses(uid, mcId, [DOC_PREFIX])) {
+    const sha = filedDocSha(parseJson(expense.body));
+    if (sha && withoutHooks(() => transaction(() => fileServerReceipt(ctx, expense, sha)))) filed += 1;
+  }
+  return filed;
+}

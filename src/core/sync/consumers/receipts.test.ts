@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
+import { rememberFeatures } from '#core/identity/features';
+import { sql } from '#core/store/db';
+import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
+import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
+import { receiptsAfterBatch, startReceipts } from './receipts';
+
+const SHA = 'ab'.repeat(32);
+const DOC = `qz:doc:${SHA}`;
+const RECEIPT_ID = '0a1b2c3d-0000';
+const receiptRows = () => sql('SELECT * FROM external_receipts').all();
+const serverFiles = (server_receipts: boolean) => rememberFeatures({ features: { server_receipts } });
+
+async function startFiling(on = true) {
+  const started = await startWithLog();
+  const { receive } = started;
+  serverFiles(on);
+  startReceipts({ companies: () => [COMPANY_UID], online: () => false });
+  const file = { url: 'https://files.example/1', sha256: SHA };
+  const arrive = {
+    doc: () => receive('doc', DOC, { source: 'mossbinder', receipt_id: RECEIPT_ID }),
+    expense: (fields = {}) =>
+      receive('rec.expense', `qz:rec:${RECEIPT_ID}`, {
+        doc: DOC,
+        file,
+        supplier_name: 'Chandlery',
+        total: 42,
+        ...fields,
+      }),
+    link: (fields = {}) =>
+      receive('rec.link', 'qz:rec:link', { by: 'tolvik', doc: DOC, transfer_id: 't-1', ...fields }),
+  };
+  return { ...started, arrive };
+}
+
+test.each([
+  ['doc', 'expense', 'link'],
+  ['expense', 'link', 'doc'],
+  ['link', 'doc', 'expense'],
+] as const)('a filed receipt ends up read and linked when it comes as %s, %s, %s', async (...order) => {
+  const { arrive, receive } = await startFiling();
+  for (const part of order) expect(arrive[part]().result.applied).toBe('applied');
+  expect(receiptRows()).toMatchObject([
+    { status: 'imported', match_status: 'linked', transfer_id: 't-1', invoice_id: 1 },
+  ]);
+  expect(documentRow(1)).toMatchObject({ vendor_name: 'Chandlery', total: 42, external_ref: `varnholt:${RECEIPT_ID}` });
+
+  receive('rec.link', 'qz:rec:link', null);
+  expect(receiptRows()).toMatchObject([{ match_status: 'review', match_code: 'server', transfer_id: null }]);
+  expect(column('SELECT id FROM document_links')).toEqual([]);
+  expect(outboxRows()).toEqual([]);
+});
+
+test("the service's link gives way to what a person linked", async () => {
+  const { mcId, arrive, receive } = await startFiling();
+  arrive.doc();
+  arrive.expense();
+  linkDocument(insertRow('parsed_invoices', { managed_client_id: mcId }), 't-1');
+  expect(arrive.link().result.note).toBe('the payment holds another document here — left for review');
+  expect(receiptRows()).toMatchObject([{ match_code: 'conflict' }]);
+  expect(arrive.link({ connection_uid: 'bc_gone' }).result.note).toBe('no bank here is the one the link names');
+
+  linkDocument(1, 't-2');
+  expect(arrive.link().result.note).toBe('the receipt documents another payment here already — kept');
+  arrive.link({ transfer_id: 't-2' });
+  expect(receive('rec.link', 'qz:rec:link', null).result.note).toBe('the link here is not Tolvik’s — kept');
+  expect(receiptRows()).toMatchObject([{ match_status: 'linked', transfer_id: 't-2' }]);
+});
+
+test('a receipt paid in cash waits for no bank payment', async () => {
+  const { arrive } = await startFiling();
+  expect(arrive.expense({ paid: { method: 'ESPÈCES' } }).result.note).toBe('filed — its document is not here yet');
+  expect(receiptRows()).toMatchObject([{ status: 'pending', match_code: 'paid-with-cash' }]);
+});
+
+test("receipts pass between the importer's queue and the service as the switch turns", async () => {
+  const { ctx, arrive } = await startFiling(false);
+  const batch = [arrive.expense()];
+  receiptsAfterBatch(ctx, batch, OTHER_DEVICE);
+  expect(receiptRows()).toEqual([]);
+  receiptsAfterBatch(ctx, batch, null);
+  expect(receiptRows()).toMatchObject([{ status: 'pending', match_code: null }]);
+
+  serverFiles(true);
+  expect(receiptRows()).toMatchObject([{ match_code: 'server', next_attempt_at: null }]);
+  serverFiles(false);
+  expect(receiptRows()).toMatchObject([{ next_attempt_at: '2026-06-15 10:00:00' }]);
+  serverFiles(true);
+  arrive.doc();
+  serverFiles(false);
+  expect(receiptRows()).toMatchObject([{ status: 'imported', match_code: 'no-match' }]);
+});
+
+test('the launch pass queues the receipts that an earlier launch left in the records', async () => {
+  const { core, arrive } = await startFiling(false);
+  arrive.expense();
+  await core.clock.advance(8000);
+  expect(receiptRows()).toHaveLength(1);
+});

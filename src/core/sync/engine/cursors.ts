@@ -1,0 +1,73 @@
+/** The table `sync_cursor`: how far this Mac has read and verified each company's log. */
+import { type ChainBreak, GENESIS_HASH } from '#core/network/chain';
+import { sql } from '#core/store/db';
+
+export interface Cursor {
+  company_uid: string;
+  /** The last entry read and verified here, and the chain hash after it. */
+  seq: number;
+  hash: string;
+  /** The newest entry that the service has reported. */
+  head_seq: number;
+  head_hash: string | null;
+  /** The answer code with which the service pauses the company, or denies its log. */
+  paused: number | null;
+  denied: number | null;
+  /** The first entry that failed verification. Only a reset of the company's log clears it. */
+  broken_seq: number | null;
+  broken_reason: ChainBreak | null;
+  last_changes_at: string | null;
+  last_entry_at: string | null;
+  last_error: string | null;
+}
+
+/** A company that has no row yet stands before its first entry. */
+export function cursorOf(uid: string): Cursor {
+  return (
+    sql<Cursor>('SELECT * FROM sync_cursor WHERE company_uid = ?').get(uid) ?? {
+      company_uid: uid,
+      seq: 0,
+      hash: GENESIS_HASH,
+      head_seq: 0,
+      head_hash: null,
+      paused: null,
+      denied: null,
+      broken_seq: null,
+      broken_reason: null,
+      last_changes_at: null,
+      last_entry_at: null,
+      last_error: null,
+    }
+  );
+}
+
+export function saveCursor(uid: string, patch: Partial<Omit<Cursor, 'company_uid'>>): void {
+  sql(
+    `INSERT OR REPLACE INTO sync_cursor (company_uid, seq, hash, head_seq, head_hash, paused, denied, broken_seq,
+       broken_reason, last_changes_at, last_entry_at, last_error, updated_at)
+     VALUES (@company_uid, @seq, @hash, @head_seq, @head_hash, @paused, @denied, @broken_seq,
+       @broken_reason, @last_changes_at, @last_entry_at, @last_error, CURRENT_TIMESTAMP)`,
+  ).run({ ...cursorOf(uid), ...patch });
+}
+
+export function allCursors(): Cursor[] {
+  return sql<Cursor>('SELECT * FROM sync_cursor ORDER BY company_uid').all();
+}
+
+export function pausedCompanies(): Set<string> {
+  return new Set(sql<string>('SELECT company_uid FROM sync_cursor WHERE paused IS NOT NULL').pluck().all());
+}
+
+export function isBroken(cursor: Cursor): boolean {
+  return cursor.broken_seq !== null;
+}
+
+/** Whether the log can be read on: it verifies, and the service neither pauses nor denies it. */
+export function isSound(cursor: Cursor): boolean {
+  return !isBroken(cursor) && cursor.paused === null && cursor.denied === null;
+}
+
+/** When the company's first entry was applied here, in the database's time text. */
+export function firstAppliedAt(uid: string): string | null {
+  return sql<string | null>('SELECT min(applied_at) FROM sync_entries WHERE company_uid = ?').pluck().get(uid) ?? null;
+}

@@ -1,0 +1,70 @@
+/** Everything outside itself that the engine asks. */
+
+import { host } from '#core/app/host';
+import { perRun } from '#core/app/lifecycle';
+import { deviceId, isOnline } from '#core/network/installation';
+import { entryIdentity } from '#core/network/outbox/signing';
+import { historyFirst } from '#core/network/pass/companions/history';
+import { serverDevice, updateGateOn } from '#core/network/registry';
+import { readsEntryBankHere } from '../appliers/bank';
+import type { ApplyHooks } from '../apply';
+import { networkSyncTransport, type SyncTransport } from '../transport';
+import { companiesOnThisMac } from './context';
+
+interface EngineDeps {
+  transport: SyncTransport;
+  windowsOpen(): boolean;
+  focused(): boolean;
+  online(): boolean;
+  companies(): string[];
+  /** Brings each company's history from its vault, before its log is first read. */
+  history(uids: string[], done: (uid: string) => void): Promise<void>;
+}
+
+function defaults(): EngineDeps {
+  return {
+    transport: networkSyncTransport(),
+    windowsOpen: () => host().windows.all().length > 0,
+    focused: () => host().windows.focused() !== null,
+    online: isOnline,
+    companies: companiesOnThisMac,
+    history: historyFirst,
+  };
+}
+
+export const deps = perRun(defaults);
+
+/** Lays replacements over the defaults. Null restores them. */
+export function setEngineDeps(replacements: Partial<EngineDeps> | null): void {
+  Object.assign(deps(), defaults(), replacements);
+}
+
+/** False while the service cannot be reached, or will not speak to this version. */
+export function mayCallService(): boolean {
+  return deps().online() && !updateGateOn();
+}
+
+function signingIdentity() {
+  try {
+    return entryIdentity();
+  } catch {
+    // Entries can be applied without a readable key: none of them is then taken for this Mac's own.
+    return null;
+  }
+}
+
+/** What the appliers may ask about this Mac. Made for one batch, so that no entry reads the keys again. */
+export function applyHooks(): ApplyHooks {
+  const own = signingIdentity();
+  const origins = [deviceId()];
+  const service = serverDevice();
+  return {
+    leaseHeldHere: readsEntryBankHere,
+    ownDevice: () => own?.device ?? null,
+    ownOrigins: () => origins,
+    publicKeyOf(device) {
+      if (device === own?.device) return own.publicKey;
+      return device === service?.qzid ? service.pubkey : null;
+    },
+  };
+}

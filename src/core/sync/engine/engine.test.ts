@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { setUpdateGate } from '#core/network/registry';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
+import { HEADS_EVERY_MS, pulledOnce, pulledOnceNow, startSyncLog } from '.';
+import { cursorOf } from './cursors';
+import { setEngineDeps } from './deps';
+import { checkHeads } from './heads';
+
+async function startEngine(env?: Record<string, string>) {
+  const core = await startSignedIn({ companies: ['aurelia'], env });
+  setEngineDeps({ focused: () => true });
+  startSyncLog();
+  async function pass(ms: number): Promise<void> {
+    await core.clock.advance(ms);
+    await backgroundIdle();
+  }
+  return { ...core, pass, headsAsked: () => core.sandbox.requests('GET /heads').length };
+}
+
+test('reads at launch, follows the heads, and sends a change a moment after it is made', async () => {
+  const { sandbox, pass, mcId } = await startEngine();
+  writeVessels(sandbox, AURELIA, 1);
+  expect(pulledOnceNow(AURELIA)).toBe(false);
+  await pass(1500);
+  expect([await pulledOnce(AURELIA), cursorOf(AURELIA).seq]).toEqual([true, 1]);
+
+  writeVessels(sandbox, AURELIA, 1);
+  await pass(HEADS_EVERY_MS);
+  expect(cursorOf(AURELIA).seq).toBe(2);
+  queueLayout(mcId);
+  await pass(1500);
+  expect(sandbox.network.log.head(AURELIA).seq).toBe(3);
+});
+
+test('asks once a minute without the focus, and at most every five seconds on gaining it', async () => {
+  const { host, pass, headsAsked } = await startEngine();
+  setEngineDeps({ focused: () => false });
+  await pass(2 * MINUTE_MS);
+  expect(headsAsked()).toBe(2);
+  for (const gap of [4, 1, 1]) {
+    host.fire('focus');
+    await pass(gap * SECOND_MS);
+  }
+  expect(headsAsked()).toBe(4);
+});
+
+test('waits 15, 30, then 60 seconds after failures', async () => {
+  const { sandbox, clock } = await startSignedIn({ companies: ['aurelia'] });
+  sandbox.failNext('GET /heads', { status: 500, times: 5 });
+  await checkHeads('tick');
+  for (const [index, seconds] of [15, 30, 60, 60].entries()) {
+    for (const ms of [seconds * SECOND_MS - 1, 1]) {
+      expect(sandbox.requests('GET /heads')).toHaveLength(index + 1);
+      await clock.advance(ms);
+      await checkHeads('tick');
+    }
+  }
+  expect(sandbox.requests('GET /heads')).toHaveLength(5);
+});
+
+test.each([
+  [403, 'uptodate'],
+  [401, 'signin'],
+])('stops its ticks after a %i from heads, until the person asks', async (status, state) => {
+  const { bridge, sandbox, pass, headsAsked } = await startEngine();
+  sandbox.failNext('GET /heads', { status });
+  await pass(2 * MINUTE_MS);
+  expect([headsAsked(), (await bridge.syncLogStatus()).state]).toEqual([1, state]);
+  await bridge.syncLogNow(null);
+  await pass(HEADS_EVERY_MS);
+  expect(headsAsked()).toBe(3);
+});
+
+test('stands still while an update is required', async () => {
+  const { bridge, sandbox, pass, mcId } = await startEngine();
+  setUpdateGate(true);
+  queueLayout(mcId);
+  await pass(MINUTE_MS);
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'update', pending: 1 });
+  setUpdateGate(false);
+  await pass(0);
+  expect(sandbox.network.log.head(AURELIA).seq).toBe(1);
+});
+
+test('asks nothing with the log switched off', async () => {
+  const { bridge, pass, headsAsked } = await startEngine({ SYNC_LOG: '0' });
+  await pass(MINUTE_MS);
+  expect((await bridge.syncLogNow(null)).state).toBe('off');
+  expect([headsAsked(), pulledOnceNow(AURELIA)]).toEqual([0, true]);
+});
+
+test('sends an unchanged status again only when the answer time has moved by 30 seconds', async () => {
+  const { pass, events } = await startEngine();
+  await pass(MINUTE_MS);
+  const sent = events('syncLogChanged').length;
+  await pass(4 * HEADS_EVERY_MS);
+  expect(events('syncLogChanged')).toHaveLength(sent + 2);
+});
+
+test.each([
+  [{ TOLVIK_ALLOW_LOCAL: '1' }, { state: 'needs_code', pausedCompanies: 2, answeredAt: '2026-06-15T09:54:00.000Z' }],
+  [{ TOLVIK_ALLOW_LOCAL: '' }, { state: 'checking', pausedCompanies: 0 }],
+])('shows a demo state only in development: %j', async (env, expected) => {
+  const { bridge } = await startEngine({ SYNC_LOG_DEMO_STATE: 'needs_code,stale', ...env });
+  expect(await bridge.syncLogStatus()).toMatchObject(expected);
+});

@@ -1,0 +1,129 @@
+/** The cheap question that is asked all day: has any company's log moved? */
+import { background } from '#core/app/background';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { rememberRegistry } from '#core/network/registry';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { now } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
+import { companiesMoved } from '../consumers/activity/me-refresh';
+import { rememberAbsent } from '../launch/absent';
+import { pullInBackground } from '../pull';
+import { broadcastSyncLog } from '../status';
+import type { CompanyHead, HeadsReply } from '../transport';
+import { shortUid, shortUids } from './context';
+import { cursorOf, isBroken, isSound, saveCursor } from './cursors';
+import { deps, mayCallService } from './deps';
+import { fail, inBackoff, pauseNamed, ranThrough, statusAndCode, unexpectedStatus } from './failures';
+import { memory } from './memory';
+import { fetchRegistryOnce } from './type-registry';
+
+const HEADS_REFUSED_MS = 15 * MINUTE_MS;
+const UNCHANGED_LINE_EVERY_MS = 5 * MINUTE_MS;
+
+const unchanged = perRun<{ count: number; loggedAt: number | null }>(() => ({ count: 0, loggedAt: null }));
+
+function logUnchangedHeads(reason: string): void {
+  const held = unchanged();
+  held.count += 1;
+  if (held.loggedAt !== null && now() - held.loggedAt < UNCHANGED_LINE_EVERY_MS) return;
+  const since = held.loggedAt === null ? 'launch' : new Date(held.loggedAt).toISOString();
+  log.info(`[sync] heads: unchanged ×${held.count} since ${since} (${reason})`);
+  held.count = 0;
+  held.loggedAt = now();
+}
+
+function saveHead(uid: string, head: CompanyHead): void {
+  saveCursor(uid, { head_seq: head.seq, head_hash: head.hash, paused: head.paused });
+}
+
+/**
+ * Unchanged heads do not mean that everything is read: a pull may have failed or stopped at its last page,
+ * and a company may have come to this Mac since its head was reported.
+ */
+function isAnyBehind(): boolean {
+  const { lastHeads, historyWaiting } = memory();
+  const companies = deps().companies();
+  for (const uid of companies) {
+    const head = lastHeads[uid];
+    if (head && cursorOf(uid).head_hash === null) saveHead(uid, head);
+  }
+  return companies
+    .filter((uid) => !historyWaiting.has(uid))
+    .map(cursorOf)
+    .some((cursor) => isSound(cursor) && cursor.head_seq > cursor.seq);
+}
+
+function noteRefusal(reply: HeadsReply, reason: string): void {
+  if (reply.code === ANSWER_CODES.stepUpNeeded) {
+    pauseNamed('heads', reply.companies);
+    return;
+  }
+  const engine = memory();
+  engine.needsSignIn = reply.status === 401;
+  if (!engine.needsSignIn) engine.headsRefusedUntil = now() + HEADS_REFUSED_MS;
+  const tail = engine.needsSignIn ? 'sign in to Tolvik' : 'not asked again for 15 min';
+  log.warn(`[sync] heads: HTTP ${statusAndCode(reply)} — ${tail} (${reason})`);
+}
+
+/** Answers whether a company moved. */
+function noteHeads(heads: Record<string, CompanyHead>, reason: string): boolean {
+  const here = new Set(deps().companies());
+  const moved: string[] = [];
+  const paused: string[] = [];
+  let absent = 0;
+  for (const [uid, head] of Object.entries(heads)) {
+    if (!here.has(uid)) {
+      rememberAbsent(uid, head.seq);
+      absent += 1;
+      continue;
+    }
+    const cursor = cursorOf(uid);
+    const isAhead = head.seq > cursor.seq;
+    if (isAhead || head.hash !== cursor.head_hash || head.paused !== cursor.paused) saveHead(uid, head);
+    if (head.paused !== null) paused.push(uid);
+    else if (isAhead && !isBroken(cursor)) moved.push(`${shortUid(uid)} ${cursor.seq}→${head.seq}`);
+  }
+  const facts = [`${Object.keys(heads).length} companies`, `moved ${moved.join(', ') || 'none'}`];
+  if (paused.length > 0) facts.push(`paused (2096) ${shortUids(paused)}`);
+  if (absent > 0) facts.push(`not on this Mac ${absent}`);
+  log.info(`[sync] heads: ${facts.join(' · ')} (${reason})`);
+  return moved.length > 0;
+}
+
+async function askHeads(reason: string): Promise<boolean> {
+  const engine = memory();
+  const reply = await deps().transport.heads(engine.etag);
+  if (reply.status === 401 || reply.status === 403) {
+    noteRefusal(reply, reason);
+    return false;
+  }
+  if (reply.status !== 200 && reply.status !== 304) throw unexpectedStatus('heads', reply);
+  engine.answeredAt = now();
+  if (reply.status === 304) {
+    logUnchangedHeads(reason);
+    return isAnyBehind();
+  }
+  rememberRegistry(reply);
+  engine.lastHeads = reply.companies;
+  background('[sync] reading the registry', () => fetchRegistryOnce(reason));
+  const moved = noteHeads(reply.companies, reason);
+  engine.etag = reply.etag;
+  ranThrough();
+  return moved;
+}
+
+/** Answers whether a company has entries to read, in which case a pull has started. */
+export async function checkHeads(reason: string): Promise<boolean> {
+  if (!mayCallService() || inBackoff()) return false;
+  const moved = await askHeads(reason).catch((error: unknown) => {
+    fail(error);
+    return false;
+  });
+  broadcastSyncLog();
+  if (moved) {
+    companiesMoved('heads');
+    pullInBackground(`heads moved (${reason})`);
+  }
+  return moved;
+}

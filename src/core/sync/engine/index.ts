@@ -1,0 +1,154 @@
+/** The sync log's engine: when the heads are checked, the logs are pulled and the outbox is pushed. */
+
+import { background, backgroundAfter, backgroundEvery } from '#core/app/background';
+import { host } from '#core/app/host';
+import { onStop, perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { docsDue } from '#core/archive/file-uploads';
+import { companiesWithQueued, onQueued, pruneOutbox } from '#core/network/outbox';
+import { onUpdateGate, syncLogEnabled, whenSyncLogEnabled } from '#core/network/registry';
+import { now, sleep } from '#shared/clock';
+import { HOUR_MS, SECOND_MS } from '#shared/days';
+import { REGISTRY_VERSION } from '#shared/log-types';
+import { installBankHooks } from '../bank-entries';
+import { startActivity } from '../consumers/activity';
+import { startMeRefresh } from '../consumers/activity/me-refresh';
+import { startDocs } from '../consumers/documents';
+import { startReceipts } from '../consumers/receipts';
+import { launchRepairs } from '../launch';
+import { pull } from '../pull';
+import { kick, push } from '../push';
+import { broadcastSyncLog } from '../status';
+import { cursorOf, isSound, pausedCompanies, saveCursor } from './cursors';
+import { deps } from './deps';
+import { resetBackoff } from './failures';
+import { checkHeads } from './heads';
+import { memory } from './memory';
+import { setPreferred } from './preferred';
+
+export const HEADS_EVERY_MS = 15 * SECOND_MS;
+/** While no window has the focus, only every so-manyth tick asks. */
+export const HEADS_UNFOCUSED_EVERY = 4;
+const LAUNCH_DELAY_MS = 1500;
+const FOCUS_GAP_MS = 5 * SECOND_MS;
+const PRUNE_EVERY_MS = 6 * HOUR_MS;
+const FIRST_READ_WAIT_MS = 20 * SECOND_MS;
+const FIRST_READ_LOOK_MS = 250;
+
+const schedule = perRun(() => ({ idleTicks: 0, focusedAt: Number.NEGATIVE_INFINITY }));
+
+async function pullThenPush(reason: string): Promise<void> {
+  await pull(reason);
+  await push(reason);
+}
+
+async function tick(): Promise<void> {
+  const { needsSignIn, headsRefusedUntil } = memory();
+  if (!deps().windowsOpen() || needsSignIn || now() < headsRefusedUntil) return;
+  const held = schedule();
+  held.idleTicks = deps().focused() ? 0 : held.idleTicks + 1;
+  if (held.idleTicks % HEADS_UNFOCUSED_EVERY !== 0) return;
+  await checkHeads('tick');
+  if (companiesWithQueued().length > 0) await push('tick');
+  else if (docsDue()) await push('documents due');
+}
+
+async function onFocus(): Promise<void> {
+  if (now() - schedule().focusedAt < FOCUS_GAP_MS) return;
+  schedule().focusedAt = now();
+  if (!(await checkHeads('focus'))) await pull('focus');
+  await push('focus');
+}
+
+async function onWake(): Promise<void> {
+  await checkHeads('wake');
+  await push('wake');
+}
+
+function onGateChange(updateRequired: boolean): void {
+  broadcastSyncLog();
+  if (!updateRequired) background('[sync] after the update', () => pullThenPush('update in'));
+}
+
+function startConsumers(): void {
+  const online = () => deps().online();
+  startReceipts({ companies: () => deps().companies(), online });
+  startActivity();
+  startMeRefresh();
+  startDocs({ online });
+}
+
+export function startSyncLog(): void {
+  if (memory().started) return;
+  if (!syncLogEnabled()) {
+    whenSyncLogEnabled(startSyncLog);
+    return;
+  }
+  memory().started = true;
+  onQueued(kick);
+  startConsumers();
+  onUpdateGate(onGateChange);
+  installBankHooks();
+  launchRepairs();
+  log.info(
+    '[sync] engine started — heads every 15 s, changes on launch/focus/head, entries on change, ' +
+      `one company per call (registry v${REGISTRY_VERSION})`,
+  );
+  backgroundAfter(LAUNCH_DELAY_MS, '[sync] launch', () => pullThenPush('launch'));
+  backgroundEvery(HEADS_EVERY_MS, '[sync] tick', tick);
+  onStop(host().on('focus', () => background('[sync] focus', onFocus)));
+  onStop(host().on('resume', () => background('[sync] wake', onWake)));
+  backgroundEvery(PRUNE_EVERY_MS, '[sync] pruning the outbox', () => pruneOutbox());
+}
+
+function endWaits(): void {
+  resetBackoff();
+  memory().headsRefusedUntil = 0;
+}
+
+/** "Check now". The managed client's company, when one is given, becomes the preferred one. */
+export async function syncNow(mcId: number | null = null): Promise<void> {
+  if (!syncLogEnabled()) return;
+  if (mcId !== null) setPreferred(mcId);
+  endWaits();
+  await checkHeads('check now');
+  await pull('check now');
+  // Where a pull was already under way, ours is the one that follows it.
+  await memory().pulling;
+  await push('check now');
+}
+
+export function resumeAfterSignIn(): void {
+  if (!memory().started || !syncLogEnabled()) return;
+  memory().needsSignIn = false;
+  endWaits();
+  background('[sync] after the sign-in', () => pullThenPush('signed in'));
+}
+
+/** The administrator's pass-through was renewed. Answers how many of the paused companies sync again. */
+export async function resumeAfterStepUp(): Promise<number> {
+  if (!syncLogEnabled()) return 0;
+  const paused = [...pausedCompanies()];
+  for (const uid of paused) saveCursor(uid, { paused: null });
+  resetBackoff();
+  await pullThenPush('step-up renewed');
+  return paused.map(cursorOf).filter((cursor) => cursor.paused === null && cursor.last_error === null).length;
+}
+
+/** Whether the company's log was read since the launch, or there is no use in waiting for that. */
+export function pulledOnceNow(uid: string): boolean {
+  const { started, needsSignIn, pulledSession } = memory();
+  if (!started || !syncLogEnabled() || needsSignIn) return true;
+  const companyUid = uid.toLowerCase();
+  return pulledSession.has(companyUid) || !isSound(cursorOf(companyUid));
+}
+
+/** Lets what other devices have done arrive before this one does it again. False when the wait ran out. */
+export async function pulledOnce(uid: string, ms = FIRST_READ_WAIT_MS): Promise<boolean> {
+  const deadline = now() + ms;
+  while (!pulledOnceNow(uid)) {
+    if (now() >= deadline) return false;
+    await sleep(FIRST_READ_LOOK_MS);
+  }
+  return true;
+}

@@ -1,0 +1,128 @@
+/** Gathers what every part of the core knows of one managed client into its status. */
+
+import { pendingAccessEvents } from '#core/bank/access-events';
+import type { BankLeaseState } from '#core/bank/lease/records';
+import { bankLeaseState } from '#core/bank/lease/state';
+import { connectorStatus, isLoggedIn } from '#core/bank/router';
+import { canAct, isFrozen, signedInAccount } from '#core/identity/access';
+import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
+import { sessionActive } from '#core/identity/session-store';
+import { bankAnswered } from '#core/ledger/bank-entity/answered';
+import { pendingLocalRecords } from '#core/network/records/local';
+import { pendingRecords } from '#core/network/records/state';
+import { status as notesSyncStatus } from '#core/reconcile/annotation-sync';
+import { isPrimary, primaryOf } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
+import * as managed from '#core/store/managed-clients';
+import { bankName, isPortalKind } from '#shared/bank-kinds';
+import { now } from '#shared/clock';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { companyUidOf, type ManagedClient } from '#shared/managed-client';
+import { maxIso, parseStamp } from '#shared/stamps';
+import type { OwnerViewPublication, SyncAccountStatus, VaultLine } from './record';
+import { logInStepAt, shareWords, vaultLine } from './sources';
+import {
+  bankMerges,
+  classes,
+  hostedDocuments,
+  ownerViewPublication,
+  receiptQueueNeed,
+  unsharedEntries,
+} from './stored';
+import { decideTruth, decideVerdict, THIS_MAC, type TruthFacts } from './truth';
+
+/** While another Mac reads the bank, the vault must have been looked at this lately. */
+const OWNER_VIEW_FRESH_MS = 30 * MINUTE_MS;
+
+function isWithin(ms: number, stamp: string | null): boolean {
+  return now() - parseStamp(stamp) <= ms;
+}
+
+async function hasExpiredConsent(client: ManagedClient | null): Promise<boolean> {
+  if (!client || isPortalKind(reportedKind(client))) return false;
+  return (await connectorStatus(client.id)).needsAuthorise === true;
+}
+
+function whereTheBankIs(lease: BankLeaseState, readHere: boolean): string | null {
+  if (lease.status === 'held-elsewhere') return lease.heldBy?.deviceLabel || 'another Mac';
+  return lease.status === 'held' || readHere ? THIS_MAC : null;
+}
+
+/** A signed-in person's companies reach the owner through the vault; with the older keys a snapshot is published. */
+function isOwnerViewCurrent(publication: OwnerViewPublication, vault: VaultLine | undefined, heldElsewhere: boolean) {
+  if (!personOnThisMac()) return publication.ok && !publication.lastError;
+  if (!vault || vault.lastError) return false;
+  return heldElsewhere ? isWithin(OWNER_VIEW_FRESH_MS, vault.checkedAt) : Boolean(vault.pushedAt || vault.mergedAt);
+}
+
+function waitingChanges(mcId: number): number {
+  return pendingRecords(mcId) + pendingAccessEvents(mcId) + pendingLocalRecords(mcId) + unsharedEntries(mcId);
+}
+
+export async function syncAccountStatus(mcId: number, label: string): Promise<SyncAccountStatus> {
+  const client = managed.get(mcId);
+  const [live, consentExpired] = await Promise.all(
+    [isLoggedIn(mcId), hasExpiredConsent(client)].map((question) => question.catch(() => false)),
+  );
+  const answered = bankAnswered(mcId);
+  const network = notesSyncStatus(mcId);
+  const { push } = network;
+  const lease = bankLeaseState(mcId);
+  const heldElsewhere = lease.status === 'held-elsewhere';
+  const vault = vaultLine(primaryOf(mcId));
+  const publication = ownerViewPublication(mcId);
+  const personOnMac = personOnThisMac();
+  const hasAccess = personOnMac ? signedInAccount(mcId) : legacyKeysAllowed() && network.configured;
+
+  const facts: TruthFacts = {
+    now: now(),
+    bankAt: answered.at,
+    bankWhere: whereTheBankIs(lease, answered.here),
+    bankLive: live === true,
+    heldElsewhere,
+    mayHoldBank: canAct(mcId, 'bank.hold'),
+    bankName: client && bankName(reportedKind(client)),
+    personOnMac,
+    sessionActive: sessionActive() || (!personOnMac && legacyKeysAllowed()),
+    onNetwork: companyUidOf(client) !== null && hasAccess,
+    online: network.online,
+    waiting: network.pending + waitingChanges(mcId),
+    dirty: push.dirty,
+    shareError: shareWords(push),
+    teamSharedAt: maxIso(push.lastOkAt, network.lastFlushAt, vault?.pushedAt, logInStepAt(companyUidOf(client))),
+    ownerViewCurrent: isOwnerViewCurrent(publication, vault, heldElsewhere),
+  };
+  const truth = decideTruth(facts);
+  const documents = hostedDocuments(mcId);
+  const receiptQueue = receiptQueueNeed(mcId);
+
+  return {
+    managedClientId: mcId,
+    label,
+    ...decideVerdict(facts, truth, { documents, receiptQueue, frozen: isFrozen(mcId) }),
+    ...truth,
+    needs: receiptQueue ? [...truth.needs, receiptQueue] : truth.needs,
+    bank: { fetchedAt: answered.at, live: facts.bankLive, stale: !truth.bankFresh || !isWithin(DAY_MS, answered.at) },
+    network: {
+      configured: network.configured,
+      needsPassphrase: network.needsPassphrase,
+      online: network.online,
+      running: push.running,
+      lastOkAt: maxIso(push.lastOkAt, network.lastFlushAt),
+      nextAt: push.nextAt,
+      waiting: facts.waiting,
+      lastError: push.lastError ?? network.lastError,
+    },
+    lanternwick: publication,
+    documents,
+    lease,
+    classes: classes(mcId, push.lastOkAt),
+    ...(isPrimary(mcId) && { vault, bankMerges: bankMerges(mcId) }),
+    bankAt: answered.at,
+    bankWhere: facts.bankWhere,
+    consentExpired: consentExpired === true,
+    teamSharedAt: facts.teamSharedAt,
+    onNetwork: facts.onNetwork,
+    checkedAt: maxIso(push.checkedAt, vault?.checkedAt, network.lastPollAt),
+  };
+}

@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest';
+import { saveRecord } from '#core/network/records/local';
+import * as managed from '#core/store/managed-clients';
+import { insertRow } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, queueLayout } from '#testing/sync-log';
+import { decideTruth, decideVerdict, type TruthFacts } from './truth';
+
+const localIso = (day: number, hour: number, minute = 0) => new Date(2026, 5, day, hour, minute).toISOString();
+
+const ALL_WELL: TruthFacts = {
+  now: Date.parse(localIso(15, 0, 10)),
+  bankAt: localIso(15, 0),
+  bankWhere: 'this Mac',
+  bankLive: false,
+  heldElsewhere: false,
+  mayHoldBank: true,
+  bankName: 'Wise',
+  personOnMac: true,
+  sessionActive: true,
+  onNetwork: true,
+  online: true,
+  waiting: 0,
+  dirty: false,
+  shareError: null,
+  teamSharedAt: localIso(15, 0),
+  ownerViewCurrent: true,
+};
+
+test.each<[Partial<TruthFacts>, string[], string]>([
+  [{}, [], 'Up to date'],
+  [
+    { bankAt: localIso(14, 23, 50) },
+    ['bank_old', 'bank_signin'],
+    'The bank last answered on Sunday 14 June — yesterday.',
+  ],
+  [
+    { bankAt: null, heldElsewhere: true, bankWhere: 'Office iMac' },
+    ['bank_old'],
+    'The bank has not answered yet — it is connected on Office iMac.',
+  ],
+  [{ heldElsewhere: true, bankLive: true, waiting: 1 }, [], 'The bank is signed in on another Mac'],
+  [
+    { online: false, shareError: 'Busy' },
+    ['offline'],
+    'Offline — you can keep working; it all goes up when you’re back.',
+  ],
+  [{ shareError: 'Update required — soon' }, ['update_required'], 'Update required — soon'],
+  [
+    { personOnMac: false, onNetwork: false },
+    ['signin_expired'],
+    'Sign in to Tolvik to share your changes — nothing is lost.',
+  ],
+  [{ waiting: 2 }, [], 'Sharing 2 changes with your team…'],
+  [{ dirty: true }, [], 'Your latest changes are on their way to your team'],
+  [{ ownerViewCurrent: false }, [], 'The owner’s view is being brought up to date'],
+])('with %j', (given, needs, reason) => {
+  const facts = { ...ALL_WELL, ...given };
+  const truth = decideTruth(facts);
+  const documents = { total: 0, sealed: 0, lost: 0, checkedAt: null };
+  expect(truth.needs.map(({ kind }) => kind)).toEqual(needs);
+  expect(truth.upToDate).toBe(reason === 'Up to date');
+  expect(decideVerdict(facts, truth, { documents, frozen: false, receiptQueue: null }).reason).toBe(reason);
+});
+
+async function startWithTwoBanks() {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const wise = managed.add({
+    label: 'Aurelia · Wise',
+    crm_email: 'a@example.com',
+    tolvik_uid: AURELIA,
+    bank_kind: 'wise',
+  });
+  return { ...core, wiseId: wise.id };
+}
+
+test('queued and refused log entries wait, each counted once', async () => {
+  const { bridge, sandbox, mcId } = await startWithTwoBanks();
+  const waiting = async () =>
+    (await bridge.syncOverview()).accounts.reduce((sum, each) => sum + each.network.waiting, 0);
+  sandbox.network.log.guards.push(() => ({ code: 2179, message: 'No.' }));
+  queueLayout(mcId);
+  await bridge.syncLogNow(null);
+  queueLayout(mcId);
+  saveRecord(mcId, 'asset', { body: { name: 'Tender' } });
+  expect(await waiting()).toBe(3);
+  await bridge.syncLogDropAll();
+  expect(await waiting()).toBe(2);
+});
+
+test('a Mac that has only read the log is in step with its team, until the log is denied', async () => {
+  const { bridge, sandbox } = await startSignedIn({ as: 'owner', companies: ['aurelia'] });
+  async function teamCurrent() {
+    await bridge.syncLogNow(null);
+    return (await bridge.syncOverview()).accounts[0]?.teamCurrent;
+  }
+  expect(await teamCurrent()).toBe(true);
+  sandbox.network.syncLog.denied.add(AURELIA);
+  expect(await teamCurrent()).toBe(false);
+});
+
+test('a company is as well as its worst bank, which it names', async () => {
+  const { bridge, mcId, wiseId } = await startWithTwoBanks();
+  insertRow('hosted_documents', { invoice_id: 1, managed_client_id: wiseId, uploaded: 1, verify_status: 'lost' });
+  expect((await bridge.syncOverview()).companies).toMatchObject([
+    {
+      companyId: mcId,
+      banks: [mcId, wiseId],
+      level: 'bad',
+      reason: expect.stringMatching(/^Wise.*: 1 document not kept safe yet — Tolvik is fixing it$/),
+    },
+  ]);
+});

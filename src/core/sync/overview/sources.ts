@@ -1,0 +1,29 @@
+/** What the overview takes from the network sync pass, the log and the vault. */
+import { plainReason } from '#core/network/pass/outcome';
+import type { PushStatus } from '#core/network/pass/status';
+import { syncLogEnabled } from '#core/network/registry';
+import { vaultStatus } from '#core/network/vault/state';
+import { cursorOf, isSound } from '../engine/cursors';
+import { orElse } from '../or-else';
+import type { VaultLine } from './record';
+
+/** Why the company's changes are not reaching its team, or null. */
+export function shareWords({ needsUpdate, problem, lastError }: PushStatus): string | null {
+  if (needsUpdate) return 'Update required — sync waits for the update';
+  return problem?.words || (lastError ? `Sync problem — ${plainReason(lastError)}` : null);
+}
+
+/** When the company's log was last found to be in step. A Mac that only reads has no other sign of that. */
+export function logInStepAt(uid: string | null): string | null {
+  if (uid === null || !syncLogEnabled()) return null;
+  const cursor = cursorOf(uid);
+  return isSound(cursor) ? cursor.last_changes_at : null;
+}
+
+/** Undefined when the vault's state cannot be read. */
+export function vaultLine(mcId: number): VaultLine | undefined {
+  return orElse(undefined, () => {
+    const { mergedVersionId, mergedAt, pushedAt, checkedAt, lastError, parts } = vaultStatus(mcId);
+    return { versionId: mergedVersionId, mergedAt, pushedAt, checkedAt, lastError, parts };
+  });
+}

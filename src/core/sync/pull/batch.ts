@@ -1,0 +1,139 @@
+/** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
+import { emit } from '#bridge/events';
+import { log } from '#core/app/log';
+import { type ChainWalk, walkChain } from '#core/network/chain';
+import type { LogEntry } from '#core/network/entry';
+import { transaction } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import { applyEntry } from '../apply';
+import { replayHeld } from '../apply/held';
+import { type AppliedEntry, BANK_WINS_SKIP, wasSkippedAs } from '../apply/result';
+import { activityAfterBatch } from '../consumers/activity';
+import { docsAfterBatch } from '../consumers/documents';
+import { importsAfterBatch } from '../consumers/imports';
+import { receiptsAfterBatch } from '../consumers/receipts';
+import { type CompanyContext, ctxOf, shortUid } from '../engine/context';
+import { type Cursor, saveCursor } from '../engine/cursors';
+import { applyHooks, deps } from '../engine/deps';
+
+const BANK_ROW_TYPES = ['txn', 'account', 'card'];
+
+export interface BatchResult {
+  applied: number;
+  /** Held entries included. */
+  skipped: number;
+  failed: number;
+  broken: boolean;
+}
+
+/** The entries that changed local data. A transaction of a bank that is read here is skipped, yet sets its category. */
+export function changedHere(results: readonly AppliedEntry[]): LogEntry[] {
+  return results
+    .filter(
+      ({ entry, result }) =>
+        result.applied === 'applied' || (entry.type === 'txn' && wasSkippedAs(result, BANK_WINS_SKIP)),
+    )
+    .map(({ entry }) => entry);
+}
+
+export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
+  const { primaryId, mcIds } = ctxOf(uid);
+  if (primaryId === null) return;
+  const types = new Set(entries.map(({ type }) => type));
+  if (types.has('rec.note')) emit('notesChanged', primaryId, null);
+  if (types.values().some((type) => type.startsWith('rec.') && type !== 'rec.note')) {
+    emit('recordsChanged', primaryId, '*');
+  }
+  if (BANK_ROW_TYPES.some((type) => types.has(type))) {
+    for (const mcId of mcIds) emit('bankSyncState', mcId);
+  }
+  if (types.has('doc')) {
+    emit('docChecked', primaryId);
+    emit('reconcileChanged', primaryId);
+  }
+}
+
+function cursorAfter(cursor: Cursor, walk: ChainWalk, lastEntry: LogEntry | undefined): Partial<Cursor> {
+  return {
+    seq: walk.headSeq,
+    hash: walk.headHash,
+    head_seq: Math.max(cursor.head_seq, walk.headSeq),
+    paused: null,
+    denied: null,
+    last_changes_at: nowIso(),
+    last_entry_at: lastEntry?.at ?? cursor.last_entry_at,
+    broken_seq: walk.firstBadSeq,
+    broken_reason: walk.reason,
+    last_error: walk.ok ? null : `Can't verify the log at entry ${walk.firstBadSeq} (${walk.reason})`,
+  };
+}
+
+/** The batch is committed, so a consumer's failure neither undoes it nor stops the next consumer. */
+function runConsumers(ctx: CompanyContext, results: AppliedEntry[], ownDevice: string | null, quiet: boolean): void {
+  const uid = ctx.companyUid;
+  function guarded(failure: string, consume: () => void): void {
+    try {
+      consume();
+    } catch (error) {
+      log.warn(`[sync] ${shortUid(uid)}: ${failure}: ${errorText(error, 200)}`);
+    }
+  }
+  guarded('receipts not handed over', () => receiptsAfterBatch(ctx, results, ownDevice));
+  importsAfterBatch(ctx, results, ownDevice);
+  guarded('activity not mirrored', () => activityAfterBatch(ctx, results, ownDevice, quiet));
+  guarded('document links not added', () => {
+    const linksAdded = docsAfterBatch(ctx, results, ownDevice);
+    const document = results.find(({ entry }) => entry.type === 'doc');
+    if (linksAdded > 0 && document) notifyApplied(uid, [document.entry]);
+  });
+}
+
+/** Applies the entries up to the first that does not verify. A quiet batch is backlog, of which nobody is notified. */
+export function applyBatch(
+  uid: string,
+  cursor: Cursor,
+  entries: readonly LogEntry[],
+  { quiet = cursor.seq === 0 }: { quiet?: boolean } = {},
+): BatchResult {
+  const sorted = entries.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
+  const walk = walkChain(sorted, cursor.seq, cursor.hash);
+  const verified = walk.ok ? sorted : sorted.slice(0, walk.checked - 1);
+  const ctx = ctxOf(uid);
+  const hooks = applyHooks();
+
+  const results = transaction(() => {
+    // Only a log's very first entry verifies without a link of its own.
+    const applied = verified.map((entry) => ({
+      entry,
+      result: applyEntry(ctx, entry, entry.prev ?? cursor.hash, hooks),
+    }));
+    saveCursor(uid, cursorAfter(cursor, walk, verified.at(-1)));
+    return applied;
+  });
+  if (!walk.ok) {
+    log.warn(
+      `[sync] ${shortUid(uid)}: the log does not verify at entry ${walk.firstBadSeq} (${walk.reason}) — ` +
+        `kept at ${walk.headSeq}, contact Tolvik`,
+    );
+  }
+  notifyApplied(uid, changedHere(results));
+  runConsumers(ctx, results, hooks.ownDevice(), quiet);
+
+  const outcome: BatchResult = { applied: 0, skipped: 0, failed: 0, broken: !walk.ok };
+  for (const { result } of results) outcome[result.applied] += 1;
+  return outcome;
+}
+
+/** Tries again the entries that an earlier launch could not apply. */
+export function replayHeldEntries(): { applied: number; kept: number } {
+  const hooks = applyHooks();
+  const { applied, kept, byCompany } = replayHeld(
+    new Set(deps().companies()),
+    (uid, entry, prevHash) => applyEntry(ctxOf(uid), entry, prevHash, hooks).applied,
+  );
+  for (const [uid, counts] of byCompany) {
+    log.info(`[sync] ${shortUid(uid)}: held entries — applied ${counts.applied}, still kept ${counts.kept}`);
+  }
+  return { applied, kept };
+}

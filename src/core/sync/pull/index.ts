@@ -1,0 +1,129 @@
+/** Reads what others added to every company's log, page by page. */
+
+import { background } from '#core/app/background';
+import { log } from '#core/app/log';
+import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
+import { rewindPending, settleRewind } from '#core/network/reread';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { now } from '#shared/clock';
+import { companiesMoved } from '../consumers/activity/me-refresh';
+import { shortUid, shortUids } from '../engine/context';
+import { cursorOf, isBroken, isSound } from '../engine/cursors';
+import { deps, mayCallService } from '../engine/deps';
+import { fail, pauseNamed, ranThrough, unexpectedStatus } from '../engine/failures';
+import { memory } from '../engine/memory';
+import { broadcastSyncLog } from '../status';
+import type { ChangesReply } from '../transport';
+import { bringNewCompanies, settleBringing } from './new-companies';
+import { pageRequest, type Tallies, type Tally, takePage } from './page';
+
+const CHANGES_LIMIT = 500;
+/** A longer backlog goes on at the next heads check. */
+const MAX_PAGES = 40;
+
+function dropUnreadableFromRewind(companies: readonly string[]): void {
+  const { dropped, finished } = settleRewind(companies, (uid) => isBroken(cursorOf(uid)));
+  if (dropped.length === 0) return;
+  log.info(
+    `[sync] re-read: ${shortUids(dropped)} not read further (not here, or its log does not verify)` +
+      (finished ? ' — the re-read is over' : ''),
+  );
+}
+
+/** Notes a refusal that only the person can lift, and answers whether this was one. */
+function noteRefusal({ status, code, companies }: ChangesReply, reason: string): boolean {
+  if (status === 401) {
+    memory().needsSignIn = true;
+    log.warn(`[sync] changes: HTTP 401 — sign in to Tolvik (${reason})`);
+    return true;
+  }
+  const isPause = status === 403 && code === ANSWER_CODES.stepUpNeeded;
+  if (isPause) pauseNamed('changes', companies);
+  return isPause;
+}
+
+/** Null when the service refused. */
+async function readPages(companies: readonly string[], reason: string): Promise<Tallies | null> {
+  const engine = memory();
+  const tallies: Tallies = new Map();
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const request = pageRequest(companies);
+    const { cursor, snapshot } = request;
+    const reply = await deps().transport.changes(cursor, engine.prefer, CHANGES_LIMIT, { snapshot });
+    if (noteRefusal(reply, reason)) return null;
+    if (reply.status !== 200) throw unexpectedStatus('changes', reply);
+    engine.answeredAt = now();
+    engine.needsSignIn = false;
+    const wantsMore = takePage(request, reply, tallies);
+    broadcastSyncLog();
+    if (!wantsMore) break;
+  }
+  return tallies;
+}
+
+function tallyText([uid, { from, to, applied, skipped, failed, notes }]: [string, Tally]): string {
+  const words = [`${shortUid(uid)} ${from}→${to} +${applied}`];
+  if (skipped > 0) words.push(`skipped ${skipped}`);
+  if (failed > 0) words.push(`failed ${failed}`);
+  if (notes.size > 0) words.push([...notes].join(' · '));
+  return words.join(' ');
+}
+
+function finishRead(companies: readonly string[], tallies: Tallies, reason: string): void {
+  const { historyWaiting, pulledSession } = memory();
+  ranThrough();
+  for (const uid of companies) {
+    if (isSound(cursorOf(uid))) pulledSession.add(uid);
+  }
+  if (tallies.values().some(({ applied }) => applied > 0)) companiesMoved('changes');
+  const per = tallies.size > 0 ? `: ${[...tallies].map(tallyText).join(' · ')}` : ' — nothing new';
+  const history = historyWaiting.size > 0 ? ` · history coming for ${historyWaiting.size}` : '';
+  log.info(`[sync] changes read${per}${history} (${reason})`);
+}
+
+async function pullInner(reason: string): Promise<void> {
+  if (!mayCallService()) return;
+  try {
+    const here = deps().companies();
+    dropUnreadableFromRewind(here);
+    const rereading = rewindPending();
+    await bringNewCompanies(
+      here.filter((uid) => !rereading.has(uid)),
+      reason,
+    );
+    const ready = here.filter((uid) => !memory().historyWaiting.has(uid));
+    const tallies = await readPages(ready, reason);
+    if (!tallies) return;
+    finishRead(ready, tallies, reason);
+  } catch (error) {
+    fail(error);
+  } finally {
+    settleBringing();
+  }
+  background('[sync] fetching documents', () => fetchPendingBlobs(memory().prefer));
+  // TODO(budget): in the background, refresh the exchange-rate tables when due (refreshAfterSync)
+}
+
+/** One pull at a time. A call during a pull gets the running one, and one more follows it. */
+export function pull(reason: string): Promise<void> {
+  const engine = memory();
+  if (engine.pulling) {
+    engine.pullAgain = reason;
+    return engine.pulling;
+  }
+  engine.pulling = Promise.resolve(reason)
+    .then(pullInner)
+    .finally(() => {
+      const { pullAgain } = engine;
+      engine.pulling = null;
+      engine.pullAgain = null;
+      broadcastSyncLog();
+      if (pullAgain !== null) pullInBackground(pullAgain);
+    });
+  broadcastSyncLog();
+  return engine.pulling;
+}
+
+export function pullInBackground(reason: string): void {
+  background('[sync] pull', () => pull(reason));
+}

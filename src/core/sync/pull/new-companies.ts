@@ -1,0 +1,70 @@
+/** A company that is new to the log here gets its history from its vault before its log is read. */
+import { inThisRun, perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { nextTurn } from '#shared/async';
+import { plural } from '#shared/text';
+import { shortUid } from '../engine/context';
+import { cursorOf } from '../engine/cursors';
+import { deps } from '../engine/deps';
+import { memory } from '../engine/memory';
+import { forgetAbsent } from '../launch/absent';
+import { HistoryQueue } from '../launch/history-queue';
+import { broadcastSyncLog } from '../status';
+import { pullInBackground } from '.';
+
+const historyQueue = perRun(
+  () =>
+    new HistoryQueue({
+      run: (uid) => inThisRun(deps().history([uid], () => {})),
+      onScreen: () => memory().prefer,
+      onDone: historyIn,
+    }),
+);
+
+/** What lets the waiting pull go on, for each company that it waits for. */
+const waiters = perRun(() => new Map<string, () => void>());
+
+function historyIn(uid: string): void {
+  memory().historyWaiting.delete(uid);
+  waiters().get(uid)?.();
+  waiters().delete(uid);
+  const { size } = historyQueue();
+  log.info(`[sync] ${shortUid(uid)}: history in — its log is read now${size > 0 ? ` (${size} still coming)` : ''}`);
+  pullInBackground(`history in (${shortUid(uid)})`);
+}
+
+/** Waits until the history of at least one of the new companies is in. Each later one starts a pull of its own. */
+export async function bringNewCompanies(companies: readonly string[], reason: string): Promise<void> {
+  const engine = memory();
+  const fresh = companies.filter((uid) => !engine.historyAsked.has(uid) && cursorOf(uid).seq === 0);
+  if (fresh.length === 0) return;
+  const firstIn = Promise.withResolvers<void>();
+  for (const uid of fresh) {
+    for (const marked of [engine.historyAsked, engine.historyWaiting, engine.beingBrought]) marked.add(uid);
+    forgetAbsent(uid);
+    waiters().set(uid, firstIn.resolve);
+  }
+  engine.bringing = { total: (engine.bringing?.total ?? 0) + fresh.length, done: engine.bringing?.done ?? 0 };
+  const onScreen = fresh.find((uid) => uid === engine.prefer);
+  const first = onScreen ? ` (${shortUid(onScreen)} on screen, first)` : '';
+  const count = plural(fresh.length, 'company', 'companies');
+  log.info(`[sync] bringing ${count} new to the log here: history first${first} (${reason})`);
+  broadcastSyncLog();
+  historyQueue().add(fresh);
+  await firstIn.promise;
+  // Companies that had no history to bring are all in by the next turn, and can share the first page.
+  await inThisRun(nextTurn());
+}
+
+/** A company's log was read to its end, however many pages that took. */
+export function countAsBrought(uid: string): void {
+  const { beingBrought, bringing } = memory();
+  if (beingBrought.delete(uid) && bringing) bringing.done += 1;
+}
+
+export function settleBringing(): void {
+  const engine = memory();
+  if (engine.historyWaiting.size > 0) return;
+  engine.bringing = null;
+  engine.beingBrought.clear();
+}

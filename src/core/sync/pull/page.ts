@@ -1,0 +1,123 @@
+/** One page of changes: what is asked for, and what is done with each company's part of the answer. */
+import { log } from '#core/app/log';
+import { rewindPending, rewindReadDone, rewindSnapshot } from '#core/network/reread';
+import { nowIso } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
+import { shortUid } from '../engine/context';
+import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '../engine/cursors';
+import { deps } from '../engine/deps';
+import { memory } from '../engine/memory';
+import { absentCompanies, rememberAbsent } from '../launch/absent';
+import { type ChangesReply, type CompanyChanges, decodeCursor, encodeCursor, type Positions } from '../transport';
+import { applyBatch } from './batch';
+import { countAsBrought } from './new-companies';
+
+/** What one pull did for one company. */
+export interface Tally {
+  applied: number;
+  skipped: number;
+  failed: number;
+  from: number;
+  to: number;
+  notes: Set<string>;
+}
+
+export type Tallies = Map<string, Tally>;
+
+interface PageRequest {
+  /** The companies whose entries are wanted. */
+  asked: Positions;
+  cursor: string;
+  snapshot: boolean;
+}
+
+export function pageRequest(companies: readonly string[]): PageRequest {
+  const cursors = companies.map(cursorOf).filter((cursor) => !isBroken(cursor));
+  const asked = Object.fromEntries(cursors.map(({ company_uid, seq }) => [company_uid, seq]));
+  const rereading = rewindPending();
+  return {
+    asked,
+    cursor: encodeCursor({ ...absentCompanies(), ...asked }),
+    snapshot: rewindSnapshot() && cursors.some((cursor) => rereading.has(cursor.company_uid) && isSound(cursor)),
+  };
+}
+
+function tallyOf(tallies: Tallies, { company_uid, seq }: Cursor): Tally {
+  return getOrCreate(tallies, company_uid, () => ({
+    applied: 0,
+    skipped: 0,
+    failed: 0,
+    from: seq,
+    to: seq,
+    notes: new Set(),
+  }));
+}
+
+function applyEntries(cursor: Cursor, { entries, snapshot }: CompanyChanges, tally: Tally): void {
+  const uid = cursor.company_uid;
+  const { firstRead } = memory();
+  const isRereading = rewindPending().has(uid);
+  if (snapshot) {
+    const why = isRereading ? 'the one-time re-read' : 'the log is long';
+    log.info(`[sync] ${shortUid(uid)}: a snapshot of ${entries.length} objects (${why})`);
+  }
+  if (cursor.seq === 0 || isRereading) firstRead.add(uid);
+  const batch = applyBatch(uid, cursor, entries, { quiet: firstRead.has(uid) });
+  const { seq, broken_seq } = cursorOf(uid);
+  tally.applied += batch.applied;
+  tally.skipped += batch.skipped;
+  tally.failed += batch.failed;
+  tally.to = seq;
+  if (batch.broken) tally.notes.add(`log does not verify at ${broken_seq}`);
+}
+
+/** `reached` is the service's own position. It lies past our last entry when those after it are not sent to us. */
+function endRead(before: Cursor, reached: number, tallies: Tallies): void {
+  const uid = before.company_uid;
+  memory().firstRead.delete(uid);
+  countAsBrought(uid);
+  const cursor = cursorOf(uid);
+  if (isBroken(cursor)) return;
+  if (reached > cursor.seq && reached === cursor.head_seq && cursor.head_hash) {
+    saveCursor(uid, { seq: cursor.head_seq, hash: cursor.head_hash });
+  }
+  if (!rewindPending().has(uid)) return;
+  tallyOf(tallies, before).notes.add('re-read done');
+  if (rewindReadDone(uid)) log.info('[sync] re-read: every company read again — done, not asked again for this id');
+}
+
+/** Answers whether the company has more to read. */
+function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, tallies: Tallies): boolean {
+  const uid = cursor.company_uid;
+  const { paused, denied } = changes;
+  if (paused !== null || denied !== null) {
+    saveCursor(uid, { paused, denied, last_changes_at: nowIso() });
+    tallyOf(tallies, cursor).notes.add(paused === null ? `denied ${denied}` : `paused ${paused}`);
+    return false;
+  }
+  if (changes.entries.length > 0) applyEntries(cursor, changes, tallyOf(tallies, cursor));
+  else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), last_error: null });
+
+  const wantsMore = changes.has_more && !isBroken(cursorOf(uid));
+  if (!wantsMore) endRead(cursor, reached, tallies);
+  return wantsMore;
+}
+
+/** Answers whether some company wants another page. */
+export function takePage({ asked }: PageRequest, reply: ChangesReply, tallies: Tallies): boolean {
+  const here = new Set(deps().companies());
+  const positions = decodeCursor(reply.cursor);
+  let wantsMore = false;
+  for (const [uid, changes] of Object.entries(reply.companies)) {
+    const reached = positions[uid] ?? 0;
+    if (!here.has(uid)) {
+      const lastHead = memory().lastHeads[uid]?.seq ?? 0;
+      rememberAbsent(uid, Math.max(reached, lastHead, ...changes.entries.map(({ seq }) => seq ?? 0)));
+      continue;
+    }
+    // A company added or reset while the call was under way was answered from another position than its own.
+    const cursor = cursorOf(uid);
+    if (asked[uid] === cursor.seq && takeChanges(cursor, changes, reached, tallies)) wantsMore = true;
+  }
+  return wantsMore;
+}

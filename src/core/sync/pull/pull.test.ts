@@ -1,0 +1,164 @@
+import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { rewindDone } from '#core/network/reread';
+import * as managed from '#core/store/managed-clients';
+import { MINUTE_MS } from '#shared/days';
+import { column } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
+import { cursorOf } from '../engine/cursors';
+import { setEngineDeps } from '../engine/deps';
+import { checkHeads } from '../engine/heads';
+import { absentSkip } from '../launch/absent';
+import { pull } from '.';
+
+const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });
+const recorded = (uid: string) => column(`SELECT seq FROM sync_entries WHERE company_uid = '${uid}' ORDER BY seq`);
+
+describe('a log that does not verify', () => {
+  test.each([
+    ['hash', { hash: 'f'.repeat(64) }],
+    ['link', { prev: 'f'.repeat(64) }],
+    ['id', { body: '{"name":"Forged"}' }],
+  ])('stops before a wrong %s, says so, and holds no other company up', async (reason, damage) => {
+    const { bridge, sandbox } = await start();
+    const [, second, third] = writeVessels(sandbox, AURELIA, 4);
+    Object.assign(third ?? {}, damage);
+    writeVessels(sandbox, HOLDING, 2);
+
+    const status = await bridge.syncLogNow(null);
+    expect(status).toMatchObject({ state: 'unverified', brokenCompanies: 1 });
+    expect(status.companies.find(({ uid }) => uid === AURELIA)).toMatchObject({
+      brokenAt: 3,
+      lastError: `Can't verify the log at entry 3 (${reason})`,
+    });
+    writeVessels(sandbox, HOLDING, 1);
+    await bridge.syncLogNow(null);
+    expect(cursorOf(AURELIA)).toMatchObject({ seq: 2, hash: second?.hash });
+    expect([recorded(AURELIA), recorded(HOLDING)]).toEqual([
+      [1, 2],
+      [1, 2, 3],
+    ]);
+  });
+});
+
+test('a backlog longer than one pull is read to its head although the heads no longer change', async () => {
+  const { bridge, sandbox } = await start();
+  await bridge.syncLogNow(null);
+  writeVessels(sandbox, AURELIA, 20_100);
+  for (const seq of [20_000, 20_100]) {
+    expect(await checkHeads('tick')).toBe(true);
+    await backgroundIdle();
+    expect(cursorOf(AURELIA).seq).toBe(seq);
+  }
+}, 120_000);
+
+test('a company read in several pages counts as brought', async () => {
+  const { bridge, sandbox, events } = await start();
+  writeVessels(sandbox, AURELIA, 501);
+  await bridge.syncLogNow(null);
+  expect(events('syncLogChanged').map(([{ bringing }]) => bringing)).toContainEqual({ total: 2, done: 2 });
+});
+
+test('a failed pull is taken up again by a heads check that finds nothing changed', async () => {
+  const { bridge, sandbox, clock } = await start();
+  await bridge.syncLogNow(null);
+  writeVessels(sandbox, AURELIA, 2);
+  sandbox.failNext('GET /changes', { status: 503, body: { message: 'Busy' } });
+  await checkHeads('tick');
+  await backgroundIdle();
+  expect((await bridge.syncLogStatus()).lastError).toBe('changes: HTTP 503 Busy');
+
+  await clock.advance(MINUTE_MS);
+  expect(await checkHeads('tick')).toBe(true);
+  await backgroundIdle();
+  expect(cursorOf(AURELIA).seq).toBe(2);
+  expect(await checkHeads('tick')).toBe(false);
+});
+
+test('entries that the role may not see are stepped over, up to the head', async () => {
+  const { bridge, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'crew' });
+  const hidden = { ...FROM_COLLEAGUE, type: 'rec.payroll_run', object: 'qz:rec:june', state: { month: 6 } };
+  sandbox.network.log.write(AURELIA, hidden);
+  writeVessels(sandbox, AURELIA, 1);
+  sandbox.network.log.write(AURELIA, hidden);
+  await bridge.syncLogNow(null);
+  expect(cursorOf(AURELIA)).toMatchObject(sandbox.network.log.head(AURELIA));
+
+  writeVessels(sandbox, AURELIA, 1);
+  await bridge.syncLogNow(null);
+  expect(recorded(AURELIA)).toEqual([2, 4]);
+});
+
+test('a denied company is left unread until the service allows it', async () => {
+  const { bridge, sandbox } = await start();
+  writeVessels(sandbox, AURELIA, 1);
+  sandbox.network.syncLog.denied.add(AURELIA);
+  await bridge.syncLogNow(null);
+  expect(cursorOf(AURELIA)).toMatchObject({ seq: 0, denied: 2095 });
+  expect(await checkHeads('tick')).toBe(false);
+  sandbox.network.syncLog.denied.clear();
+  await bridge.syncLogNow(null);
+  expect(cursorOf(AURELIA)).toMatchObject({ seq: 1, denied: null });
+});
+
+test('a company that leaves this Mac is skipped, and read from its first entry when it is back', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  writeVessels(sandbox, AURELIA, 2);
+  await bridge.syncLogNow(null);
+  managed.remove(mcId);
+  writeVessels(sandbox, AURELIA, 1);
+  await bridge.syncLogNow(null);
+  expect([recorded(AURELIA), absentSkip(AURELIA)]).toEqual([[], 3]);
+
+  managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });
+  expect(await checkHeads('tick')).toBe(true);
+  await backgroundIdle();
+  expect([recorded(AURELIA), absentSkip(AURELIA)]).toEqual([[1, 2, 3], null]);
+});
+
+test('a company added while its skip position is on the way does not lose its first entries', async () => {
+  const { bridge, sandbox, mcId, clock } = await start();
+  writeVessels(sandbox, AURELIA, 2);
+  await bridge.syncLogNow(null);
+  managed.remove(mcId);
+  writeVessels(sandbox, AURELIA, 1);
+  sandbox.delay('GET /changes', 1000);
+  const pulling = pull('tick');
+  await clock.settle();
+  managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });
+  await clock.run(pulling);
+  await clock.run(pull('tick'));
+  expect(recorded(AURELIA)).toEqual([1, 2, 3]);
+});
+
+test('a log is read only when its history is in, or has failed', async () => {
+  const { bridge, sandbox } = await start();
+  const slowHistory = Promise.withResolvers<void>();
+  setEngineDeps({ history: async ([uid]) => (uid === AURELIA ? slowHistory.promise : undefined) });
+  for (const uid of [AURELIA, HOLDING]) writeVessels(sandbox, uid, 1);
+  expect(await bridge.syncLogNow(null)).toMatchObject({ state: 'bringing', bringing: { total: 2, done: 1 } });
+  expect([recorded(AURELIA), recorded(HOLDING)]).toEqual([[], [1]]);
+
+  slowHistory.reject(new Error('The vault is closed.'));
+  await backgroundIdle();
+  expect(recorded(AURELIA)).toEqual([1]);
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'uptodate', bringing: null });
+});
+
+test('a re-read asked for by the service is done once, from a snapshot', async () => {
+  const { bridge, sandbox, clock, logText } = await start();
+  const vessel = { ...FROM_COLLEAGUE, type: 'vessel', object: 'qz:vessel:one' };
+  for (const name of ['Aurelia', 'Aurelia II']) sandbox.network.log.write(AURELIA, { ...vessel, state: { name } });
+  await bridge.syncLogNow(null);
+  await clock.advance(MINUTE_MS);
+
+  sandbox.network.syncLog.rewind = { id: 'june', before: sandbox.network.nowIso() };
+  for (const _round of [1, 2]) {
+    await bridge.companiesRefresh();
+    await bridge.syncLogNow(null);
+  }
+  expect(logText().match(/a snapshot of 1 objects \(the one-time re-read\)/g)).toHaveLength(1);
+  expect(rewindDone()).toBe('june');
+  expect(cursorOf(AURELIA)).toMatchObject(sandbox.network.log.head(AURELIA));
+});

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
+import { queueEntry } from '#core/network/outbox';
+import * as managed from '#core/store/managed-clients';
+import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { column } from '#testing/fixtures/store';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
+import { resumeAfterStepUp } from '../engine';
+import { cursorOf } from '../engine/cursors';
+import { loggedObject } from '../objects';
+import { push } from '.';
+
+const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });
+const statuses = () => column('SELECT status FROM entries_outbox ORDER BY id');
+
+test('a long queue goes up in batches of one company, and comes back as this Mac’s own', async () => {
+  const { sandbox, mcId, mcIdOf } = await start();
+  queueLayout(mcIdOf('holding'));
+  for (const _each of range(201)) queueLayout(mcId);
+  await push('a change');
+  await backgroundIdle();
+  expect(sandbox.requests('POST /entries')).toHaveLength(3);
+  expect([cursorOf(AURELIA).seq, cursorOf(HOLDING).seq]).toEqual([201, 1]);
+  expect(column('SELECT DISTINCT note FROM sync_entries')).toEqual(['this device wrote it']);
+});
+
+test('a resend after a lost answer is a duplicate', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  queueLayout(mcId);
+  sandbox.dropNext('POST /entries');
+  await push('a change');
+  expect(statuses()).toEqual(['queued']);
+  await bridge.syncLogNow(null);
+  expect(statuses()).toEqual(['duplicate']);
+  expect(sandbox.network.log.entries(AURELIA)).toHaveLength(1);
+});
+
+test('a refused company is held for five minutes while the others go on', async () => {
+  const { sandbox, clock, mcId, mcIdOf } = await start();
+  for (const id of [mcId, mcIdOf('holding')]) queueLayout(id);
+  sandbox.network.syncLog.denied.add(AURELIA);
+  await push('a change');
+  expect(cursorOf(AURELIA).last_error).toMatch(/refused this company's changes \(403 2095\) — kept here/);
+
+  sandbox.network.syncLog.denied.clear();
+  await clock.advance(4 * MINUTE_MS);
+  await push('tick');
+  expect(statuses()).toEqual(['queued', 'sent']);
+  await clock.advance(MINUTE_MS);
+  await push('tick');
+  expect(statuses()).toEqual(['sent', 'sent']);
+});
+
+test('a stale change gives way to the newer entry, and the windows are told', async () => {
+  const { sandbox, mcId, events } = await start();
+  const object = queueLayout(mcId);
+  const state = { body: { columns: 3 } };
+  const newer = sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'rec.dashboard_layout', object, state });
+  const heard = events('recordsChanged').length;
+  await push('a change');
+  await backgroundIdle();
+  expect(statuses()).toEqual(['stale']);
+  expect(loggedObject(AURELIA, object)?.evt).toBe(newer.evt);
+  expect(events('recordsChanged').slice(heard)).toContainEqual([mcId, '*']);
+  expect(cursorOf(AURELIA)).toMatchObject({ seq: 1, hash: newer.hash });
+});
+
+test('rows refused for the pass-through keep their ids and go up when it is renewed', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  sandbox.network.log.guards.push(() => ({ code: 2096, message: 'Enter your code.' }));
+  queueLayout(mcId);
+  await push('a change');
+  const ids = column('SELECT evt FROM entries_outbox');
+  expect(await bridge.syncLogStatus()).toMatchObject({ state: 'needs_code', pending: 1, refused: 0 });
+
+  sandbox.network.log.guards.pop();
+  expect(await resumeAfterStepUp()).toBe(1);
+  expect(sandbox.network.log.entries(AURELIA).map(({ evt }) => evt)).toEqual(ids);
+});
+
+test('an unrecognised signature is made again three times, then the person decides', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  sandbox.network.log.guards.push(() => ({ code: 2171, message: 'Not recognised.' }));
+  for (const _each of range(2)) queueLayout(mcId);
+  await push('a change');
+  expect(sandbox.requests('POST /entries')).toHaveLength(4);
+  const { state, refusedEntries } = await bridge.syncLogStatus();
+  expect([state, refusedEntries.map(({ code }) => code)]).toEqual(['refused', [2171, 2171]]);
+
+  sandbox.network.log.guards.pop();
+  await bridge.syncLogDrop(refusedEntries[0]?.id ?? 0);
+  expect(await bridge.syncLogRetry('all')).toMatchObject({ refused: 0, pending: 0 });
+  expect(statuses()).toEqual(['sent']);
+});
+
+test('a service with newer types keeps the changes here, and is not asked again for a minute', async () => {
+  const { bridge, sandbox, clock, mcId } = await start();
+  await bridge.syncLogNow(null);
+  await backgroundIdle();
+  sandbox.network.syncLog.registry.version += 1;
+  for (const _each of range(3)) queueLayout(mcId);
+  await push('a change');
+  await backgroundIdle();
+  expect(await bridge.syncLogStatus()).toMatchObject({
+    state: 'refused',
+    refused: 3,
+    refusedTotal: 0,
+    registryBehind: true,
+  });
+  expect(sandbox.requests('GET /registry')).toHaveLength(2);
+
+  sandbox.network.syncLog.registry.version -= 1;
+  await clock.advance(MINUTE_MS - 1);
+  await push('tick');
+  expect(statuses()).not.toContain('sent');
+  await clock.advance(1);
+  await push('tick');
+  expect(await bridge.syncLogStatus()).toMatchObject({
+    refused: 0,
+    pending: 0,
+    registryBehind: false,
+    lastError: null,
+  });
+});
+
+test('a bank refused for its ownership stops its own rows only', async () => {
+  const { sandbox, mcId } = await startSignedIn({ companies: ['aurelia'], as: 'operator' });
+  const state = { connection_uid: managed.getOrThrow(mcId).connection_uid };
+  sandbox.network.log.guards.push(({ entry }) => (entry.type === 'txn' ? { code: 2291, message: 'Unchecked.' } : null));
+  queueEntry({ mcId, type: 'txn', object: 'qz:txn:1', state });
+  await push('a change');
+  queueEntry({ mcId, type: 'txn', object: 'qz:txn:2', state });
+  queueLayout(mcId);
+  await push('a change');
+  expect(statuses()).toEqual(['refused', 'queued', 'sent']);
+});

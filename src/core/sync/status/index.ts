@@ -1,0 +1,153 @@
+/** Builds the sync log's status record, and sends it to the windows when it has changed. */
+
+import { emit } from '#bridge/events';
+import { perRun } from '#core/app/lifecycle';
+import { log } from '#core/app/log';
+import { isInactive } from '#core/identity/access';
+import { type OutboxRow, pendingCount, refusedCount } from '#core/network/outbox';
+import { listRefused } from '#core/network/outbox/refused';
+import { jobsFailedTwice } from '#core/network/pass/jobs';
+import { pendingLocalRecords } from '#core/network/records/local';
+import { pendingRecords } from '#core/network/records/state';
+import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
+import { lite, primaryIdForUid } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { sumBy } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { isoUtc } from '#shared/stamps';
+import { shortUid } from '../engine/context';
+import { allCursors, type Cursor } from '../engine/cursors';
+import { engineState } from '../engine/state';
+import { orElse } from '../or-else';
+import { demoState } from './demo';
+import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
+
+/** A record that is otherwise the same is sent again when the service's answer time has moved by this much. */
+const ANSWER_EVERY_MS = 30 * SECOND_MS;
+const MAX_UPLOAD_ATTEMPTS = 5;
+
+const lastSent = perRun(() => ({ text: '', answeredAt: 0 }));
+
+/** The managed client's label without its bank. */
+function labelOfMc(mcId: number | null, fallback = `company ${mcId}`): string {
+  const client = lite().find(({ id }) => id === mcId);
+  return client?.label.split(' · ')[0] || fallback;
+}
+
+function labelOf(uid: string): string {
+  return labelOfMc(primaryIdForUid(uid), shortUid(uid));
+}
+
+function documentsWaiting(mcId: number): number {
+  const count = sql<number>(
+    `SELECT count(*) FROM hosted_documents AS hosted JOIN parsed_invoices AS document ON document.id = hosted.invoice_id
+     WHERE hosted.managed_client_id = ? AND hosted.uploaded = 0 AND hosted.attempts < ?
+       AND document.download_status = 'ok' AND document.file_path <> ''`,
+  );
+  return count.pluck().get(mcId, MAX_UPLOAD_ATTEMPTS) ?? 0;
+}
+
+export function waitingFor(mcId: number): number {
+  return sumBy([documentsWaiting, pendingRecords, pendingLocalRecords], (count) => orElse(0, () => count(mcId)));
+}
+
+export function waitingHere(): number {
+  return sumBy(lite(), ({ id }) => orElse(0, () => (isInactive(id) ? 0 : waitingFor(id))));
+}
+
+function companyRow(cursor: Cursor): SyncLogCompany {
+  const uid = cursor.company_uid;
+  return {
+    uid,
+    managedClientId: primaryIdForUid(uid),
+    label: labelOf(uid),
+    seq: cursor.seq,
+    headSeq: Math.max(cursor.head_seq, cursor.seq),
+    at: cursor.last_entry_at,
+    checkedAt: cursor.last_changes_at,
+    pending: pendingCount(uid),
+    refused: refusedCount(uid),
+    paused: cursor.paused,
+    denied: cursor.denied,
+    brokenAt: cursor.broken_seq,
+    brokenReason: cursor.broken_reason,
+    lastError: cursor.last_error,
+  };
+}
+
+function refusedRow({ id, company_uid, type, object, code, error, at }: OutboxRow): RefusedEntry {
+  return { id, company: labelOf(company_uid), type, object, code, error, at };
+}
+
+function shownCompany(companies: SyncLogCompany[], prefer: string | null): SyncLogCompany | undefined {
+  const preferred = companies.find(({ uid }) => uid === prefer);
+  if (preferred || companies.length === 0) return preferred;
+  return companies.reduce((latest, company) => ((company.at ?? '') > (latest.at ?? '') ? company : latest));
+}
+
+function stateWord(status: Omit<SyncLogStatus, 'state'>): SyncLogState {
+  if (!status.enabled) return 'off';
+  if (updateGateOn()) return 'update';
+  if (status.brokenCompanies > 0) return 'unverified';
+  if (status.pausedCompanies > 0) return 'needs_code';
+  if (status.needsSignIn) return 'signin';
+  if (status.refused > 0) return 'refused';
+  if (!status.online) return 'offline';
+  if (status.bringing) return 'bringing';
+  if (status.pending + status.waiting > 0) return 'sending';
+  const knowsNothingYet = status.running ? status.at === null : status.companies.length === 0;
+  return knowsNothingYet ? 'checking' : 'uptodate';
+}
+
+/** Only reads: it never starts a pull or a push. */
+export function syncLogStatus(): SyncLogStatus {
+  const { online, running, bringing, prefer, answeredAt, needsSignIn, registryRefused, lastError } = engineState();
+  const companies = allCursors().map(companyRow);
+  const shown = shownCompany(companies, prefer);
+  const pending = pendingCount();
+  const refusedTotal = refusedCount();
+  const facts: Omit<SyncLogStatus, 'state'> = {
+    enabled: syncLogEnabled(),
+    pending,
+    waiting: waitingHere(),
+    refused: refusedTotal + (registryRefused ? pending : 0),
+    online,
+    running,
+    entry: shown?.seq ?? null,
+    at: shown?.at ?? null,
+    company: shown?.label ?? null,
+    bringing,
+    pausedCompanies: companies.filter(({ paused }) => paused !== null).length,
+    brokenCompanies: companies.filter(({ brokenAt }) => brokenAt !== null).length,
+    answeredAt: answeredAt === null ? null : new Date(answeredAt).toISOString(),
+    jobs: jobsFailedTwice().map(({ mcId, job, failures, retryAt }) => ({
+      company: labelOfMc(mcId),
+      job,
+      failures,
+      retryAt: isoUtc(retryAt),
+    })),
+    needsSignIn,
+    registryRefused,
+    registryBehind: registryRefused || registryBehind(),
+    lastError,
+    companies,
+    refusedTotal,
+    refusedEntries: listRefused().map(refusedRow),
+  };
+  return demoState({ ...facts, state: stateWord(facts) });
+}
+
+export function broadcastSyncLog(force = false): void {
+  try {
+    const status = syncLogStatus();
+    const text = JSON.stringify({ ...status, answeredAt: null });
+    const answeredAt = engineState().answeredAt ?? 0;
+    const last = lastSent();
+    if (!force && text === last.text && answeredAt - last.answeredAt < ANSWER_EVERY_MS) return;
+    Object.assign(last, { text, answeredAt });
+    emit('syncLogChanged', status);
+  } catch (error) {
+    log.debug(`[sync] status not sent: ${errorText(error, 160)}`);
+  }
+}

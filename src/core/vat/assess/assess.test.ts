@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest';
+import { saveRecord } from '#core/network/records/local';
+import { sql } from '#core/store/db';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
+import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addReadInvoice, CHARTER_COMPANY, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { startSignedIn } from '#testing/sign-in';
+import { runVatBatch, runVatPass } from '../passes';
+import { assessCompany } from '.';
+
+async function startCharterCompany() {
+  const { bridge, mcId } = await startSignedIn({ as: 'manager' });
+  sql('INSERT OR REPLACE INTO company_profile (managed_client_id, legal_name, vat_number) VALUES (?, ?, ?)').run(
+    mcId,
+    CHARTER_COMPANY.name,
+    CHARTER_COMPANY.vatId,
+  );
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  return { bridge, mcId };
+}
+
+test('an answer is rewritten only when its inputs change, and goes with its document', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const id = addReadInvoice(mcId);
+  await runVatPass(mcId);
+  expect(assessCompany(mcId)).toEqual({ documents: 1, changed: 0, byStatus: { refund: 1 } });
+  expect(column('SELECT vat_claim_flags FROM parsed_invoices')).toEqual(['["vat:refund","route:refund-8th:HR"]']);
+
+  await bridge.vatDocOverrideSet(id, { deductiblePct: 50 });
+  await bridge.vatDocOverrideSet(id, { reason: 'half private' });
+  expect(await bridge.vatDetermination(id)).toMatchObject({
+    totals: { refundable: 125 },
+    history: [{ status: 'refund' }, {}],
+  });
+  await bridge.vatDocOverrideSet(id, { lineNature: {}, deductiblePct: null });
+  expect(column('SELECT invoice_id FROM vat_doc_overrides')).toEqual([]);
+
+  sql('DELETE FROM parsed_invoices').run();
+  expect(await bridge.vatDetermination(id)).toBeNull();
+  expect(await bridge.vatDocOverrideSet(id, {})).toEqual({ ok: false, error: 'No such document' });
+});
+
+test('a supplier rule settles an unclear line, and the payment’s label follows', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const vendor = { name: 'Jadran d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
+  const id = addReadInvoice(mcId, { vendor, line: 'Item 7' });
+  insertRow('document_links', {
+    managed_client_id: mcId,
+    transfer_id: addPayment(mcId, 'p1', 1250),
+    invoice_id: id,
+    role: 'invoice',
+  });
+  insertRow('counterparties', {
+    tolvik_uid: 'c1',
+    name: 'JADRAN D.O.O.',
+    enrichment: '{"defaultCategory":"Fuel & bunkering"}',
+  });
+  await runVatPass(mcId);
+  expect(await bridge.vatLineAnswers(mcId)).toMatchObject({ p1: { label: 'To check', tone: 'warn' } });
+  expect(await bridge.vatSuggest(id)).toMatchObject({
+    inDoubt: true,
+    proposal: { nature: 'fuel', lines: [0], outcome: { status: 'refund' } },
+  });
+
+  await bridge.vatSupplierRuleSet(mcId, { name: 'Its old name', vat: 'hr 69435151530' }, 'repair');
+  await bridge.vatSupplierRuleSet(mcId, { name: vendor.name, vat: vendor.vatId }, 'berth');
+  expect((await bridge.vatProfileSave(mcId, MALTESE_CHARTER)).supplierRules).toMatchObject([{ nature: 'berth' }]);
+  expect(await bridge.vatLineAnswers(mcId, '', '')).toMatchObject({ p1: { label: 'Refund · HR €250', tone: 'rose' } });
+  expect(await bridge.vatSupplierRuleSet(mcId, { name: '  ' }, 'berth')).toEqual({
+    ok: false,
+    error: 'Which supplier?',
+  });
+});
+
+test('a person who may not add documents cannot change their VAT', async () => {
+  const { bridge, mcId, sandbox } = await startSignedIn({ as: 'crew' });
+  sandbox.network.directory.membership(DEMO_PEOPLE.crew, DEMO_COMPANIES.aurelia).abilities = ['docs.read'];
+  await bridge.companiesRefresh();
+  const refused = { ok: false, error: expect.any(String) };
+  expect(await bridge.vatDocOverrideSet(addReadInvoice(mcId), { deductiblePct: 100 })).toEqual(refused);
+  expect(await bridge.vatTxnTypeSet(mcId, 'p1', 'loan')).toEqual(refused);
+  expect(await bridge.vatSupplierRuleSet(mcId, { name: 'Jadran' }, 'berth')).toEqual(refused);
+});
+
+test('the profile is read from the records until a person saves one', async () => {
+  const { bridge } = await startOfflineCore();
+  const mcId = addBank();
+  addReadInvoice(mcId);
+  await runVatPass(mcId);
+  expect((await bridge.vatProfileGet(mcId)).profile).toMatchObject({ establishment: null, registrations: [] });
+
+  addReadInvoice(mcId);
+  await runVatPass(mcId);
+  saveRecord(mcId, 'vessel_particulars', { body: { use: 'Commercial' } });
+  await bridge.vatSupplierRuleSet(mcId, { name: 'Jadran' }, 'berth');
+  expect(await bridge.vatProfileGet(mcId)).toMatchObject({
+    confirmed: false,
+    profile: {
+      establishment: 'MT',
+      deduction: 'full',
+      registrations: [{ vatNumber: 'MT12345634' }],
+      supplierRules: [{ name: 'Jadran' }],
+    },
+  });
+
+  const saved = await bridge.vatProfileSave(mcId, {
+    proRataPct: 140,
+    registrations: [{ country: 'el' }, { country: 'Greece' }],
+  });
+  expect(saved).toMatchObject({
+    source: 'operator',
+    proRataPct: 100,
+    registrations: [{ country: 'GR' }],
+    supplierRules: [{}],
+  });
+});
+
+test('a batch counts the answers it changed, and a second one at the same time does nothing', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  addReadInvoice(mcId);
+  const [first, second] = await Promise.all([runVatBatch(mcId), runVatBatch(mcId)]);
+  expect(first.updated).toBe(1);
+  expect(second).toEqual({ parseRemaining: 0, errorRemaining: 0, checkRemaining: 0, updated: 0, done: false });
+});

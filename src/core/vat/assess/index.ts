@@ -1,0 +1,127 @@
+/** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
+import type { DocumentRow } from '#core/documents/rows';
+import { scopeSql } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
+import { indexBy, unique } from '#shared/collections';
+import { round2 } from '#shared/money';
+import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
+import { determineVat } from '../determine';
+import { VAT_KB_VERSION } from '../law/countries';
+import { assessedRows, assessmentContext, inputFor } from './input';
+
+export interface Assessment {
+  documents: number;
+  changed: number;
+  byStatus: Partial<Record<VatStatus, number>>;
+}
+
+export interface DeterminationWithHistory extends VatDetermination {
+  computedAt: string;
+  /** Newest first. */
+  history: { status: VatStatus; computedAt: string; supersededAt: string }[];
+}
+
+/** An answer as the claim columns of `parsed_invoices` hold it, which the document screens read. */
+interface LegacyClaim {
+  claimable: number;
+  eligible: number;
+  status: NonNullable<DocumentRow['vat_claim_status']>;
+  flags: string[];
+  reason: string;
+}
+
+const CLAIM_STATUS: Partial<Record<VatStatus, LegacyClaim['status']>> = {
+  claimable: 'claimable',
+  refund: 'claimable',
+  review: 'pending',
+  'not-read': 'pending',
+};
+
+const HISTORY_SHOWN = 20;
+
+export function legacyOf({ status, totals, direction, lines, summary }: VatDetermination): LegacyClaim {
+  const flags = [`vat:${status}`];
+  if (status === 'not-read') flags.push('not-read');
+  if (status === 'refund') {
+    const recovered = lines.filter((line) => line.recoverable !== 0);
+    flags.push(...unique(recovered.map((line) => `route:${line.recovery}:${line.recoveryCountry ?? ''}`)));
+  }
+  if (totals.selfAssessedOutput !== 0) flags.push('self-assessed');
+  return {
+    claimable: round2(totals.deductibleInReturn + totals.refundable),
+    eligible: direction === 'purchase' ? totals.vat : 0,
+    status: CLAIM_STATUS[status] ?? 'none',
+    flags,
+    reason: summary,
+  };
+}
+
+function keep(answer: VatDetermination): VatStatus {
+  const { invoiceId, mcId, status, engineVersion, lawVersion } = answer;
+  sql(`
+    INSERT INTO vat_determination_history (invoice_id, managed_client_id, status, inputs_hash, body, computed_at, superseded_at)
+    SELECT invoice_id, managed_client_id, status, inputs_hash, body, computed_at, CURRENT_TIMESTAMP
+    FROM vat_determinations WHERE invoice_id = ?
+  `).run(invoiceId);
+  sql(`
+    INSERT OR REPLACE INTO vat_determinations
+      (invoice_id, managed_client_id, status, inputs_hash, engine_version, law_version, body, computed_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
+  `).run(invoiceId, mcId, status, answer.inputsHash, engineVersion, lawVersion, JSON.stringify(answer));
+  const claim = legacyOf(answer);
+  sql(`
+    UPDATE parsed_invoices SET vat_claimable = :claimable, vat_claimable_eligible = :eligible,
+      vat_claimable_currency = :currency, vat_claim_status = :status, vat_claim_flags = :flags, vat_claim_reason = :reason,
+      vat_claim_kb_version = :versions, vat_claim_computed_at = CURRENT_TIMESTAMP
+    WHERE id = :invoiceId
+  `).run({
+    ...claim,
+    flags: JSON.stringify(claim.flags),
+    currency: answer.currency,
+    versions: `${engineVersion}|${lawVersion}`,
+    invoiceId,
+  });
+  return status;
+}
+
+/** The stored answers that still stand while their inputs do. The fingerprint covers every version but the knowledge base's. */
+function standingAnswers(mcId: number) {
+  const scope = scopeSql(mcId);
+  const rows = sql<{ invoice_id: number; status: VatStatus; inputs_hash: string }>(`
+    SELECT invoice_id, status, inputs_hash FROM vat_determinations WHERE ${scope.sql} AND instr(body, ?)
+  `).all(...scope.args, `"kbVersion":"${VAT_KB_VERSION}"`);
+  return indexBy(rows, (row) => row.invoice_id);
+}
+
+/** The engine is pure, so only a document whose inputs have changed is determined again. */
+export function assessCompany(mcId: number): Assessment {
+  const context = assessmentContext(mcId);
+  const rows = assessedRows(mcId);
+  const standing = standingAnswers(mcId);
+  const result: Assessment = { documents: rows.length, changed: 0, byStatus: {} };
+  transaction(() => {
+    for (const row of rows) {
+      const input = inputFor(row, context);
+      const hash = inputsHash(input);
+      const stored = standing.get(row.id);
+      const stands = stored?.inputs_hash === hash;
+      const status = stands ? stored.status : keep(determineVat(input, hash));
+      if (!stands) result.changed++;
+      result.byStatus[status] = (result.byStatus[status] ?? 0) + 1;
+    }
+  });
+  return result;
+}
+
+export function determinationOf(invoiceId: number): DeterminationWithHistory | null {
+  const row = sql<{ body: string; computed_at: string }>(
+    'SELECT body, computed_at FROM vat_determinations WHERE invoice_id = ?',
+  ).get(invoiceId);
+  const answer = row && parseDetermination(row.body);
+  if (!answer) return null;
+  const history = sql<DeterminationWithHistory['history'][number]>(`
+    SELECT status, computed_at AS computedAt, superseded_at AS supersededAt FROM vat_determination_history
+    WHERE invoice_id = ? ORDER BY id DESC LIMIT ?
+  `).all(invoiceId, HISTORY_SHOWN);
+  return { ...answer, computedAt: row.computed_at, history };
+}

@@ -1,0 +1,124 @@
+/** Gathers from the store all that the engine needs to know of a document. */
+import type { DocumentRow } from '#core/documents/rows';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { isOneOf, oneOf, parseJson, recordOrNull, records, text } from '#shared/values';
+import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
+import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
+import type { VatParty } from '../document';
+import { NOT_VAT_SOURCES } from '../fiscal-rules';
+import { addressedOf } from '../fiscal-validity/record';
+import { type KnownNature, NATURES } from '../natures';
+import { canonicalNumberOf } from '../parties';
+import { getVatProfile } from '../profile';
+import type { VatProfile } from '../profile/record';
+import { supplierRuleFor } from '../profile/supplier-rules';
+import { vatFactsOf } from '../stored-reading';
+import { viesProofs } from '../vies/answers';
+
+/** A document with the payment that it is linked to and what a person said about its VAT. */
+export interface AssessedRow
+  extends Pick<
+    DocumentRow,
+    | 'id'
+    | 'managed_client_id'
+    | 'parsed_json'
+    | 'document_type'
+    | 'fiscal_verdict'
+    | 'fiscal_checks'
+    | 'vision_parsed_at'
+    | 'source'
+  > {
+  bank_direction: string | null;
+  payment_category: string | null;
+  overridden: number;
+  line_natures: string | null;
+  deductible_pct: number | null;
+  override_reason: string | null;
+}
+
+export interface AssessmentContext extends KnownParties {
+  profile: VatProfile;
+  vies: ReadonlyMap<string, ViesProof>;
+}
+
+/** The payment is the one in the document's own link columns, or else that of its first active link. */
+const ASSESSED_ROWS = `
+  SELECT d.id, d.managed_client_id, d.parsed_json, d.document_type, d.fiscal_verdict, d.fiscal_checks, d.vision_parsed_at,
+    d.source, t.direction AS bank_direction, t.category AS payment_category, o.invoice_id IS NOT NULL AS overridden,
+    o.line_natures, o.deductible_pct, o.reason AS override_reason
+  FROM parsed_invoices d
+  LEFT JOIN document_links l ON coalesce(d.linked_transfer_id, '') = ''
+    AND l.id = (SELECT min(id) FROM document_links WHERE invoice_id = d.id AND status = 'active')
+  LEFT JOIN bank_transactions t ON t.managed_client_id = coalesce(l.managed_client_id, d.linked_transfer_mc, d.managed_client_id)
+    AND t.transfer_id = coalesce(l.transfer_id, d.linked_transfer_id)
+  LEFT JOIN vat_doc_overrides o ON o.invoice_id = d.id`;
+
+export function assessedRow(invoiceId: number): AssessedRow | undefined {
+  return sql<AssessedRow>(`${ASSESSED_ROWS} WHERE d.id = ?`).get(invoiceId);
+}
+
+export function assessedRows(mcId: number): AssessedRow[] {
+  const scope = scopeSql(mcId, 'd.managed_client_id');
+  return sql<AssessedRow>(`${ASSESSED_ROWS} WHERE ${scope.sql}`).all(...scope.args);
+}
+
+export function assessmentContext(mcId: number): AssessmentContext {
+  return { ...knownParties(mcId), profile: getVatProfile(mcId), vies: viesProofs() };
+}
+
+export function fiscalOf(row: AssessedRow): DeterminationInput['fiscal'] {
+  const failed = records(parseJson(row.fiscal_checks)).filter(({ ok }) => !ok);
+  const reasons = failed
+    .filter(({ severity, code }) => severity !== 'info' && code !== 'not-read' && code !== 'customer-is-company')
+    .map(({ detail }) => text(detail));
+  return {
+    verdict: oneOf(row.fiscal_verdict, ['valid', 'invalid', 'review']),
+    notRead: failed.some(({ code }) => code === 'not-read') || (!row.vision_parsed_at && row.source === 'dext_csv'),
+    reasons,
+  };
+}
+
+/** Overrides come from other devices too, so a nature that this release does not know is passed over. */
+function lineNaturesOf(stored: string | null): Record<number, KnownNature> | undefined {
+  const natures = recordOrNull(parseJson(stored));
+  if (!natures) return undefined;
+  return Object.fromEntries(
+    Object.entries(natures).flatMap(([index, nature]) => (isOneOf(nature, NATURES) ? [[index, nature]] : [])),
+  );
+}
+
+function overridesOf(row: AssessedRow): DocOverrides | null {
+  if (!row.overridden) return null;
+  return {
+    lineNature: lineNaturesOf(row.line_natures),
+    deductiblePct: row.deductible_pct,
+    reason: row.override_reason,
+  };
+}
+
+export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
+  const { profile } = context;
+  const doc = vatFactsOf(row.parsed_json);
+  doc.documentType = NOT_VAT_SOURCES.has(row.source ?? '')
+    ? 'payslip'
+    : (row.document_type ?? doc.documentType ?? 'unknown');
+  const issued = isIssuedByCompany(doc.vendor, context);
+  const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
+  return {
+    invoiceId: row.id,
+    mcId: row.managed_client_id,
+    doc,
+    fiscal: fiscalOf(row),
+    bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']),
+    paymentCategory: row.payment_category,
+    profile,
+    issuedByCompany: issued,
+    addressedToCompany: issued ? null : addressedOf(row),
+    addressedToGroup: issued ? null : groupLabelOf(doc.buyer, context),
+    supplierVies: issued ? null : viesOf(doc.vendor),
+    customerVies: issued ? viesOf(doc.buyer) : null,
+    overrides: overridesOf(row),
+    supplierRule: issued ? null : supplierRuleFor(profile, doc.vendor),
+  };
+}

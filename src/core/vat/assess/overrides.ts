@@ -1,0 +1,40 @@
+import { markDirtyLazy } from '#core/app/changed';
+import { assertCan } from '#core/identity/access';
+import { sql } from '#core/store/db';
+import { record, textOrNull } from '#shared/values';
+import type { KnownNature } from '../natures';
+import { percentOrNull } from '../profile/clean';
+import { assessedRow } from './input';
+
+/** A member that is left out keeps its stored value; null clears it. */
+export interface DocOverridePatch {
+  lineNature?: Record<number, KnownNature> | null;
+  deductiblePct?: number | null;
+  reason?: string | null;
+}
+
+function naturesText(natures: unknown): string | null {
+  return Object.keys(record(natures)).length > 0 ? JSON.stringify(natures) : null;
+}
+
+/** Stores what a person says about a document's VAT, and answers the document's managed client. */
+export function setDocOverride(invoiceId: number, patch: DocOverridePatch, by: string | null): number {
+  const stored = assessedRow(invoiceId);
+  if (!stored) throw new Error('No such document');
+  const mcId = stored.managed_client_id;
+  assertCan(mcId, 'docs.add');
+
+  const natures = patch.lineNature === undefined ? stored.line_natures : naturesText(patch.lineNature);
+  const share = patch.deductiblePct === undefined ? stored.deductible_pct : percentOrNull(patch.deductiblePct);
+  const reason = patch.reason === undefined ? stored.override_reason : textOrNull(patch.reason);
+  if (natures === null && share === null) {
+    sql('DELETE FROM vat_doc_overrides WHERE invoice_id = ?').run(invoiceId);
+  } else {
+    sql(`
+      INSERT OR REPLACE INTO vat_doc_overrides (invoice_id, managed_client_id, line_natures, deductible_pct, reason, set_by, updated_at)
+      VALUES (?, ?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
+    `).run(invoiceId, mcId, natures, share, reason, by);
+  }
+  markDirtyLazy(mcId, 'vat');
+  return mcId;
+}

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { transaction } from '#core/store/db';
+import { range } from '#shared/collections';
+import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
+import { addBank, insertRow } from '#testing/fixtures/store';
+import { addReadInvoice } from '#testing/fixtures/vat';
+import { classifyCompanyTxns, setTxnType } from '.';
+import { classifyTxnVat } from './classify';
+import type { TxnVatInput } from './record';
+
+function read(narrative: string, fields: Partial<TxnVatInput>) {
+  return classifyTxnVat({
+    mcId: 1,
+    transferId: 't',
+    date: '2026-05-12',
+    amount: 100,
+    currency: 'EUR',
+    direction: 'out',
+    category: null,
+    categorySource: null,
+    compliance: null,
+    documents: [],
+    payroll: null,
+    pair: null,
+    counterpartyIsEmployee: false,
+    override: null,
+    ...fields,
+    txn: { narrative, ...fields.txn },
+  });
+}
+
+const IN = { direction: 'in' } as const;
+const INVOICE = { type: 'invoice', issuedByCompany: false, issuedByGroup: null };
+const LENDER = { compliance: { status: 'exempt_own_funds', rule: 'shareholder_loan', source: 'auto' } };
+const STATE_BUDGET = { txn: { partnerAccount: 'hr12 1001 0051 8630 0016 0' } };
+const crewPay = (partnerName: string) => ({ category: 'Payroll & crew', txn: { partnerName } });
+
+test.each<[string, Partial<TxnVatInput>, string]>([
+  ['', { direction: 'neutral' }, 'own_transfer outside certain structural'],
+  ['', { direction: 'neutral', override: { type: 'sale', reason: null, by: null } }, 'sale supply certain override'],
+  ['Debit interest', { txn: { feeName: 'Monthly' } }, 'interest exempt certain structural'],
+  ['', { ...IN, documents: [{ ...INVOICE, type: 'credit_note' }] }, 'refund_received supply strong document'],
+  ['', { documents: [{ ...INVOICE, issuedByCompany: true }] }, 'refund_paid review probable document'],
+  ['', { ...IN, documents: [{ ...INVOICE, issuedByGroup: 'Boreas' }] }, 'intra_group outside strong document'],
+  ['', { ...LENDER, documents: [INVOICE] }, 'purchase review probable document'],
+  ['Interest Q1', LENDER, 'interest exempt strong own-funds-list'],
+  ['Loan interest', LENDER, 'shareholder_loan outside certain own-funds-list'],
+  ['Inter-company', {}, 'intra_group review probable words'],
+  ['HM Revenue & Customs VAT', {}, 'vat_payment outside strong words'],
+  ['Customs clearance', {}, 'customs supply strong words'],
+  ['', STATE_BUDGET, 'tax_payment outside strong words'],
+  ['', { ...STATE_BUDGET, ...IN }, 'vat_refund outside probable words'],
+  ['Lučka kapetanija Split', {}, 'public_fee outside probable words'],
+  ['Director loan', IN, 'director_loan outside probable words'],
+  ['Salary May - Ana Marić', {}, 'payroll outside probable words'],
+  ['Salary May', { txn: { partnerName: 'Posada d. o. o.' } }, 'purchase supply probable fallback'],
+  ['Expense claim', {}, 'purchase supply probable words'],
+  ['Invoice no. 2026/14', IN, 'sale supply probable words'],
+  ['', crewPay('Crewline Ltd'), 'purchase supply probable category'],
+  ['', { ...crewPay('John Smith'), categorySource: 'manual' }, 'payroll outside strong category'],
+  ['', { category: 'Internal transfer' }, 'own_transfer review probable category'],
+  ['', { ...IN, category: 'Fuel & bunkering' }, 'refund_received review probable category'],
+  ['', IN, 'unknown review probable fallback'],
+])('%j with %j reads %s', (narrative, fields, expected) => {
+  const { type, scope, confidence, source } = read(narrative, fields);
+  expect(`${type} ${scope} ${confidence} ${source}`).toBe(expected);
+});
+
+test('a company’s rows are read with their documents, pairs, employees and overrides', async () => {
+  await startOfflineCore();
+  const mcId = addBank();
+  const date = '2026-05-12';
+  for (const id of ['a', 'b', 'c', 'd']) addPayment(mcId, id, 100, { date });
+  addPayment(mcId, 'e', 100, { date, partnerName: 'ANA  HORVAT' });
+  addPayment(mcId, 'later', 100, { date: '2026-07-01' });
+  insertRow('document_links', {
+    managed_client_id: mcId,
+    transfer_id: 'a',
+    invoice_id: addReadInvoice(mcId),
+    role: 'invoice',
+  });
+  insertRow('internal_transfers', { kind: 'inter-company', out_mc: mcId, out_transfer_id: 'b' });
+  setTxnType(mcId, 'c', 'deposit', 'berth', 'Ana');
+  insertRow('vat_txn_overrides', { managed_client_id: mcId, transfer_id: 'd', type: 'of_a_later_release' });
+  insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Horvat' });
+
+  expect(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30')).toMatchObject([
+    { ref: 'a', type: 'purchase', documented: true, signals: ['1 VAT document linked (invoice).'] },
+    { type: 'intra_group' },
+    { type: 'deposit', signals: ['Set by Ana: berth'] },
+    { type: 'purchase' },
+    { type: 'payroll', confidence: 'strong' },
+  ]);
+});
+
+test('a long ledger is labelled whole, without the rows of other days and other banks', async () => {
+  const { bridge } = await startOfflineCore();
+  const [mcId, otherBank] = [addBank(), addBank()];
+  const ids = range(2001).map((index) => `p${index}`);
+  transaction(() => {
+    for (const id of ids) {
+      insertRow('bank_transactions', {
+        managed_client_id: mcId,
+        transfer_id: id,
+        date: '2026-05-12',
+        direction: 'out',
+        data: '{}',
+      });
+    }
+  });
+  addPayment(mcId, 'later', 100, { date: '2026-07-01' });
+  addPayment(otherBank, 'elsewhere', 100, { date: '2026-05-12' });
+  setTxnType(mcId, 'p999', 'deposit', null, 'Ana');
+
+  const answers = await bridge.vatLineAnswers(mcId, '2026-04-01', '2026-06-30');
+  expect(Object.keys(answers).sort()).toEqual(ids.sort());
+  expect(answers).toMatchObject({ p0: { label: 'VAT · no document' }, p999: { label: 'Outside VAT · deposit' } });
+});

@@ -1,0 +1,223 @@
+/** The VAT types of a company's bank rows. Only what a person sets is stored. */
+import { markDirtyLazy } from '#core/app/changed';
+import { inThisRun } from '#core/app/lifecycle';
+import { FISCAL_TYPES } from '#core/documents/rows';
+import type { TransactionRow } from '#core/ledger/transactions';
+import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { nextTurn } from '#shared/async';
+import { indexBy } from '#shared/collections';
+import { namespacedId } from '#shared/connection-uid';
+import { compactIban } from '#shared/iban';
+import { txnKey } from '#shared/txn-key';
+import { isKeyOf, isOneOf, oneOf, parseJson, record, textOrNull } from '#shared/values';
+import { groupLabelOf, isIssuedByCompany, knownParties } from '../company-identity';
+import { linkedDocuments } from '../linked-documents';
+import { partyOf } from '../stored-reading';
+import { classifyTxnVat } from './classify';
+import type { LinkedVatDocument, TxnFacts, TxnVatClassification, TxnVatInput } from './record';
+import { TYPE_RULES } from './type-rules';
+
+interface TypedRow
+  extends Pick<
+    TransactionRow,
+    | 'managed_client_id'
+    | 'transfer_id'
+    | 'amount'
+    | 'currency'
+    | 'direction'
+    | 'category'
+    | 'category_source'
+    | 'compliance_status'
+    | 'compliance_source'
+    | 'compliance_detail'
+    | 'data'
+  > {
+  date: string;
+  override_type: string | null;
+  override_reason: string | null;
+  override_by: string | null;
+}
+
+const SHORTEST_IBAN = 10;
+const SHORTEST_NAME = 5;
+const ROWS_PER_SLICE = 1000;
+
+const TYPED_ROWS = `
+  SELECT managed_client_id, transfer_id, date, amount, currency, direction, category, category_source, compliance_status,
+    compliance_source, compliance_detail, data, o.type AS override_type, o.reason AS override_reason, o.set_by AS override_by
+  FROM bank_transactions LEFT JOIN vat_txn_overrides o USING (managed_client_id, transfer_id)`;
+
+function rowsOfPeriod(mcId: number, from: string, to: string): TypedRow[] {
+  const scope = scopeSql(mcId);
+  return sql<TypedRow>(`${TYPED_ROWS} WHERE ${scope.sql} AND date BETWEEN ? AND ? ORDER BY date, transfer_id`).all(
+    ...scope.args,
+    from,
+    to,
+  );
+}
+
+/** The plus keeps the query off the index of dates, through which every slice would sort the whole period. */
+function sliceAfter(transferId: string, mcId: number, from: string, to: string): TypedRow[] {
+  return sql<TypedRow>(`
+    ${TYPED_ROWS} WHERE managed_client_id = ? AND transfer_id > ? AND +date BETWEEN ? AND ? ORDER BY transfer_id LIMIT ?
+  `).all(mcId, transferId, from, to, ROWS_PER_SLICE);
+}
+
+function txnFactsOf(data: string): TxnFacts {
+  const txn = record(parseJson(data));
+  return {
+    narrative: textOrNull(txn.narrative),
+    reference: textOrNull(txn.reference),
+    typeLabel: textOrNull(txn.typeLabel) ?? '',
+    partnerName: textOrNull(txn.partnerName),
+    merchant: textOrNull(txn.merchant),
+    partnerAccount: textOrNull(txn.partnerAccount),
+    feeName: textOrNull(txn.feeName),
+    type: textOrNull(txn.type),
+    sameProfile: Boolean(txn.sameProfile),
+  };
+}
+
+function vatDocumentFinder(mcId: number): (key: string) => LinkedVatDocument[] {
+  const parties = knownParties(mcId);
+  const linked = linkedDocuments<{ type: string | null; vendor: string | null }>(
+    mcId,
+    `d.document_type AS type, CASE WHEN json_valid(d.parsed_json) THEN d.parsed_json -> '$.vendor' END AS vendor`,
+  );
+  return (key) =>
+    (linked.get(key) ?? []).flatMap(({ type, vendor: stored }) => {
+      if (!isOneOf(type, FISCAL_TYPES)) return [];
+      const vendor = partyOf(parseJson(stored));
+      const issuedByCompany = isIssuedByCompany(vendor, parties);
+      return { type, issuedByCompany, issuedByGroup: issuedByCompany ? null : groupLabelOf(vendor, parties) };
+    });
+}
+
+/** By transfer id alone: payroll is kept on the primary bank, whichever bank paid. */
+function payrollMarks(mcId: number): Map<string, TxnVatInput['payroll']> {
+  const scope = scopeSql(mcId);
+  const paidIn = (table: string) =>
+    sql<string>(`SELECT transfer_id FROM ${table} WHERE ${scope.sql} AND transfer_id IS NOT NULL`)
+      .pluck()
+      .all(...scope.args);
+  const marks = new Map<string, TxnVatInput['payroll']>();
+  for (const transferId of paidIn('payroll_payslips')) marks.set(transferId, 'payslip');
+  for (const transferId of paidIn('payroll_settlements')) marks.set(transferId, 'settlement');
+  return marks;
+}
+
+function pairedRows(mcId: number, from: string, to: string): Map<string, TxnVatInput['pair']> {
+  const sides = sql<{ kind: 'own-bank' | 'inter-company'; bank: number; transferId: string }>(`
+    WITH pairs AS (SELECT * FROM internal_transfers WHERE kind IN ('own-bank', 'inter-company'))
+    SELECT kind, out_mc AS bank, out_transfer_id AS transferId FROM pairs UNION ALL SELECT kind, in_mc, in_transfer_id FROM pairs
+  `).all();
+  const pairs = new Map(sides.map(({ kind, bank, transferId }) => [txnKey(bank, transferId), kind]));
+  for (const key of crossBankOwnTransfers(mcId, from, to)) pairs.set(key, 'own-bank');
+  return pairs;
+}
+
+function nameKey(name: string | null | undefined): string {
+  return (name ?? '').toLowerCase().replace(/[^a-z0-9]/g, '');
+}
+
+function employeeTest(mcId: number): (txn: TxnFacts) => boolean {
+  const scope = scopeSql(mcId);
+  const employees = sql<{ name: string; iban: string | null }>(
+    `SELECT employee_name AS name, employee_iban AS iban FROM payroll_contracts WHERE ${scope.sql}`,
+  ).all(...scope.args);
+  const ibans = new Set(employees.map(({ iban }) => compactIban(iban)).filter((iban) => iban.length >= SHORTEST_IBAN));
+  const names = new Set(employees.map(({ name }) => nameKey(name)).filter((name) => name.length >= SHORTEST_NAME));
+  return (txn) => ibans.has(compactIban(txn.partnerAccount)) || names.has(nameKey(txn.partnerName));
+}
+
+function complianceOf(row: TypedRow): TxnVatInput['compliance'] {
+  if (!row.compliance_status) return null;
+  const rule = textOrNull(record(parseJson(row.compliance_detail)).rule);
+  return { status: row.compliance_status, rule, source: row.compliance_source };
+}
+
+function overrideOf({
+  override_type: type,
+  override_reason: reason,
+  override_by: by,
+}: TypedRow): TxnVatInput['override'] {
+  return isKeyOf(type, TYPE_RULES) ? { type, reason, by } : null;
+}
+
+/** Gathers once what the company's rows of a period are read against. */
+function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) => TxnVatClassification {
+  const primary = primaryOf(mcId);
+  const banks = indexBy(companyBanks(primary), ({ id }) => id);
+  const documentsOf = vatDocumentFinder(primary);
+  const payroll = payrollMarks(primary);
+  const pairs = pairedRows(primary, from, to);
+  const isEmployee = employeeTest(primary);
+  return (row) => {
+    const { managed_client_id: bank, transfer_id: transferId } = row;
+    const key = txnKey(bank, transferId);
+    const txn = txnFactsOf(row.data);
+    const reading = classifyTxnVat({
+      mcId: bank,
+      transferId,
+      date: row.date,
+      amount: row.amount ?? 0,
+      currency: row.currency,
+      direction: oneOf(row.direction, ['in', 'out', 'neutral']),
+      category: row.category,
+      categorySource: row.category_source,
+      compliance: complianceOf(row),
+      txn,
+      documents: documentsOf(key),
+      payroll: payroll.get(transferId) ?? null,
+      pair: pairs.get(key) ?? null,
+      counterpartyIsEmployee: isEmployee(txn),
+      override: overrideOf(row),
+    });
+    return { ...reading, ref: namespacedId(banks.get(bank)?.connection_uid, transferId, bank === primary) };
+  };
+}
+
+/** Every bank row of the company in a period, both days included, by date and then transfer id. */
+export function classifyCompanyTxns(mcId: number, from: string, to: string): TxnVatClassification[] {
+  return rowsOfPeriod(mcId, from, to).map(classifierOf(mcId, from, to));
+}
+
+/** One bank's rows of a period, a slice at a time. The event loop turns in between, for a ledger can be long. */
+export async function* classifyBankTxns(
+  mcId: number,
+  from: string,
+  to: string,
+): AsyncGenerator<TxnVatClassification[]> {
+  const classify = classifierOf(mcId, from, to);
+  let lastId = '';
+  for (;;) {
+    const rows = sliceAfter(lastId, mcId, from, to);
+    yield rows.map(classify);
+    const last = rows[ROWS_PER_SLICE - 1];
+    if (!last) return;
+    lastId = last.transfer_id;
+    await inThisRun(nextTurn());
+  }
+}
+
+/** Sets a person's type for a row of this bank; without a type it clears it. */
+export function setTxnType(
+  mcId: number,
+  transferId: string,
+  type: string | null,
+  reason: string | null,
+  by: string | null,
+): void {
+  if (!type) {
+    sql('DELETE FROM vat_txn_overrides WHERE managed_client_id = ? AND transfer_id = ?').run(mcId, transferId);
+  } else {
+    if (!isKeyOf(type, TYPE_RULES)) throw new Error(`Unknown VAT type: ${type}`);
+    sql(`
+      INSERT OR REPLACE INTO vat_txn_overrides (managed_client_id, transfer_id, type, reason, set_by, updated_at)
+      VALUES (?, ?, ?, ?, ?, CURRENT_TIMESTAMP)
+    `).run(mcId, transferId, type, reason, by);
+  }
+  markDirtyLazy(mcId, 'vat');
+}

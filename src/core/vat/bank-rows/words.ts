@@ -1,0 +1,97 @@
+/** The words in a bank row's text that tell what it is for. Banks write mostly in ASCII, and `\b` knows only that. */
+
+/** Items are parted by commas; each is a regular expression in which `…` is the rest of a word and a blank any white space. */
+function anyOf(items: string): string {
+  const patterns = items
+    .split(/,\s+/)
+    .map((item) => item.replaceAll('…', String.raw`\w*`).replaceAll(' ', String.raw`\s+`));
+  return `(?:${patterns.join('|')})`;
+}
+
+function words(items: string): RegExp {
+  return new RegExp(String.raw`\b${anyOf(items)}\b`, 'i');
+}
+
+export const VAT_WORD = words('vat, pdv, iva, tva, mwst, ust, btw, moms, alv, dph, dds, fpa, pvm, pvn, afa, áfa');
+
+export const TAX_AUTHORITY = words(String.raw`porezn… uprav…, dr[žz]avn… prora[čc]un…, ministarstvo financija,
+  agenzia (?:delle )?entrate, hmrc, hm revenue, commissioner for revenue, inland revenue, dgfip, tr[ée]sor public,
+  service des imp[ôo]ts, imp[ôo]ts\.gouv, aeat, agencia tributaria, hacienda, finanzamt, bundeszentralamt f[üu]r steuern,
+  belastingdienst, skatteverket, skattestyrelsen, verohallinto, skatteetaten, aade, tax office, tax authority,
+  revenue service, fisco, national insurance, social security, hzzo, hzmo, inps, urssaf, seguridad social,
+  sozialversicherung, jobsplus`);
+
+/** The payment model of Croatian taxes. */
+export const TAX_MODEL = /\bHR68\b/;
+
+/** The Croatian state budget. */
+export const TAX_ACCOUNTS: ReadonlySet<string> = new Set(['HR1210010051863000160']);
+
+/** "HM Revenue & Customs" is a tax authority. */
+export const CUSTOMS = new RegExp(
+  String.raw`\b${anyOf(String.raw`carin, dogan, aduan, douane, zoll, import vat, import duty,
+    customs (?:duty|duties|clearance|declaration|office|authority), (?<!revenue\s(?:and|&)\s)customs\b`)}`,
+  'i',
+);
+
+export const HARBOUR_MASTER =
+  words(`lu[čc]k… kapetanij…, harbou?r master, capitaneria di porto, capitainerie, navigation permit,
+  vinjet…, cruising tax, boravi[šs]n… pristojb…, tourist tax, taxe de s[ée]jour`);
+
+export const LOAN =
+  words(`loan, zajam…, zajm…, pozajmic…, kredit…, credit facility, prestito, finanziamento soci, pr[ée]stamo,
+  darlehen, pr[êe]t, lening, laina, l[åa]n`);
+
+export const SHAREHOLDER = words(
+  'shareholder, dioni[čc]ar…, [čc]lan dru[šs]tva, socios?, gesellschafter, actionnaire, associ[ée]',
+);
+
+export const DIRECTOR = words('director, direktor…, amministratore, administrador, gesch[äa]ftsf[üu]hrer, g[ée]rant');
+
+export const INTEREST = words('interest, kamat…, interessi, inter[ée]ses?, zinsen');
+
+export const DIVIDEND =
+  words(`dividend…, isplat… dobiti, udio u dobiti, distribution of profits?, gewinnaussch[üu]ttung,
+  utili distribuiti`);
+
+export const CAPITAL =
+  words(`share capital, capital (?:increase|contribution|injection), temeljn… kapital…, uplat… kapital…,
+  dokapitalizacij…, aumento di capitale, versamento in conto capitale, ampliaci[óo]n de capital, kapitalerh[öo]hung,
+  stammeinlage, augmentation de capital, apport en capital`);
+
+export const SALARY =
+  words(`salary, salaries, wages?, payroll, pla[cć][ae], neto pla[ćc]…, stipendi…, salario, n[óo]mina, gehalt,
+  lohn, salaire, crew pay, payslip`);
+
+export const GROUP = /\b(?:intra|inter)[\s-]?(?:company|group)\b/i;
+
+export const INVOICE_REF =
+  /\b(?:inv[-\s]?[a-z]*\d{3,}\w*|(?:invoice\s*(?:n[or]\.?|#)?|ra[čc]un\w*\s*(?:br\.?)?|fattura\s*(?:n\.?)?|factur[ae]|rechnung)\s*[\w/-]*\d)/i;
+
+export const APA = words('apa, advance provisioning, provisioning allowance');
+
+export const DEPOSIT = words('deposit, kaucij…, depozit…, caparra, cauzione, dep[óo]sito, fianza, kaution');
+
+export const CLAIM = words(`insurance claim, claim settlement, indemnit…, od[šs]tet…, schadensersatz, risarcimento,
+  indemnizaci[óo]n`);
+
+export const EXPENSE_CLAIM = words(`reimburs…, expenses? claim, naknad… tro[šs]kov…, putni nalog, rimborso spese,
+  reembolso de gastos, note de frais, spesenabrechnung, auslagenersatz`);
+
+export const REFUND = words(
+  'refund…, povrat…, rimborso, reembolso, r[üu]ckerstattung, remboursement, chargeback, storno',
+);
+
+/** "doo" finds "d.o.o.", "d. o. o." and "doo". */
+function dotted(letters: string): string {
+  return [...letters].join(String.raw`(?:\.\s?)?`);
+}
+
+/** Marks a counterparty's name as that of a business. */
+export const LEGAL_FORM =
+  words(String.raw`${['doo', 'jdoo', 'dd', 'srl', 'spa', 'sa', 'bv', 'nv', 'sl', 'sro'].map(dotted).join(', ')},
+  sp\.?\s?z\s?${dotted('oo')}, ltd, limited, llc, inc, corp, gmbh, ag, sarl, sas, oy, ab, a/?s, aps, plc, lda, kft, o[üu], uab,
+  sia, eood, ood, company, marina, yachts?, shipyard, services, group, holding, agency, bank`);
+
+/** A name after a dash at the end of a narrative. */
+export const NAMED = /\s[-–—]\s+([A-Za-zÀ-ÖØ-öø-ſ '’.]{3,60})$/;

@@ -1,0 +1,97 @@
+/** How a company, and the person's other companies, are recognised on a document. */
+import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { getOrCreate, unique, uniqueBy } from '#shared/collections';
+import { isPresent, parseJson, records, text, trimmedOrNull } from '#shared/values';
+import { type CompanyIdentity, isCompany } from './company-names';
+import type { VatParty } from './document';
+
+export interface GroupCompany extends CompanyIdentity {
+  mcId: number;
+  label: string;
+}
+
+export interface KnownParties {
+  company: CompanyIdentity;
+  ibans: ReadonlySet<string>;
+  group: readonly GroupCompany[];
+  /** The same few parties stand on thousands of documents, so each is matched once. */
+  matched: Map<string, { isOwn: boolean; groupLabel: string | null }>;
+}
+
+interface CardFacts {
+  legal_name: string | null;
+  tax_country: string | null;
+  vat_number: string | null;
+}
+
+const VESSEL_NAME = /^M\/?Y\b/i;
+const ACCOUNT_NUMBER_FIELDS = ['iban', 'number', 'account_number', 'accountNumber'];
+const SHORTEST_ACCOUNT_NUMBER = 10;
+
+/** What the company card says of a managed client's name and tax. */
+export function cardFactsOf(mcId: number): CardFacts | undefined {
+  return sql<CardFacts>(
+    'SELECT legal_name, tax_country, vat_number FROM company_profile WHERE managed_client_id = ?',
+  ).get(mcId);
+}
+
+function distinctTexts(values: unknown[]): string[] {
+  return unique(values.map(trimmedOrNull).filter(isPresent));
+}
+
+export function companyOf(mcId: number): CompanyIdentity {
+  const banks = scopeIds(mcId).map((id) => ({ card: cardFactsOf(id), client: managed.get(id) }));
+  return {
+    names: distinctTexts(banks.flatMap(({ card, client }) => [card?.legal_name, client?.legal_name, client?.label])),
+    vatIds: distinctTexts(banks.flatMap(({ card, client }) => [card?.vat_number, client?.vat_number])),
+  };
+}
+
+/** The other companies on this computer, each once. */
+export function groupCompanies(mcId: number): GroupCompany[] {
+  const own = scopeIds(mcId);
+  const others = managed
+    .list()
+    .filter(({ id }) => !own.includes(id))
+    .map((client) => {
+      const { names, vatIds } = companyOf(client.id);
+      const name = names.find((candidate) => !VESSEL_NAME.test(candidate)) ?? names[0];
+      return { mcId: client.id, label: name || client.label || `company ${client.id}`, names, vatIds };
+    })
+    .filter(({ names, vatIds }) => names.length > 0 || vatIds.length > 0);
+  return uniqueBy(others, ({ label }) => label);
+}
+
+function compactAccountNumber(written: unknown): string {
+  return text(written).replace(/[\s-]/g, '').toUpperCase();
+}
+
+export function companyIbans(mcId: number): Set<string> {
+  const stored = sql<string | null>('SELECT accounts FROM bank_wallets WHERE managed_client_id = ?');
+  const numbers = scopeIds(mcId)
+    .flatMap((id) => records(parseJson(stored.pluck().get(id))))
+    .flatMap((account) => ACCOUNT_NUMBER_FIELDS.map((field) => compactAccountNumber(account[field])));
+  return new Set(numbers.filter((number) => number.length >= SHORTEST_ACCOUNT_NUMBER));
+}
+
+export function knownParties(mcId: number): KnownParties {
+  return { company: companyOf(mcId), ibans: companyIbans(mcId), group: groupCompanies(mcId), matched: new Map() };
+}
+
+function matchOf(party: VatParty, { company, group, matched }: KnownParties) {
+  return getOrCreate(matched, JSON.stringify([party.name, party.vatId, party.address]), () => ({
+    isOwn: isCompany(party, company) !== false,
+    groupLabel: group.find((other) => isCompany(party, other))?.label ?? null,
+  }));
+}
+
+/** Whether a document's seller is the company, by its number, its name or one of its accounts. */
+export function isIssuedByCompany(vendor: VatParty | null, known: KnownParties): boolean {
+  return vendor !== null && (matchOf(vendor, known).isOwn || known.ibans.has(compactAccountNumber(vendor.iban)));
+}
+
+export function groupLabelOf(party: VatParty | null, known: KnownParties): string | null {
+  return party && matchOf(party, known).groupLabel;
+}

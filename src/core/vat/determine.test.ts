@@ -1,0 +1,180 @@
+import { expect, test } from 'vitest';
+import { CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER, vatReading } from '#testing/fixtures/vat';
+import { type DeterminationInput, inputsHash } from './determinations';
+import { determineVat } from './determine';
+import { clean } from './profile/clean';
+import type { VatProfileInput } from './profile/record';
+import { vatFactsOf } from './stored-reading';
+
+type Facts = Parameters<typeof vatReading>[0];
+
+function inputOf(
+  facts: Facts,
+  profile: VatProfileInput = {},
+  rest: Partial<DeterminationInput> = {},
+): DeterminationInput {
+  return {
+    invoiceId: 1,
+    mcId: 1,
+    doc: vatFactsOf(JSON.stringify(vatReading(facts))),
+    fiscal: { verdict: 'valid', notRead: false, reasons: [] },
+    bankDirection: null,
+    paymentCategory: null,
+    profile: clean({ ...MALTESE_CHARTER, ...profile }, 1),
+    issuedByCompany: false,
+    addressedToCompany: true,
+    addressedToGroup: null,
+    supplierVies: null,
+    customerVies: null,
+    overrides: null,
+    supplierRule: null,
+    ...rest,
+  };
+}
+
+const determine = (...args: Parameters<typeof inputOf>) => determineVat(inputOf(...args));
+const from = (countryCode: string) => ({ name: 'Acme', countryCode });
+const registeredIn = (country: string): VatProfileInput => ({ registrations: [{ country: 'MT' }, { country }] });
+
+test.each<[string, Facts, VatProfileInput, string, object]>([
+  [
+    'a berth abroad',
+    {},
+    {},
+    'refund',
+    { placeOfSupply: 'HR', placeRule: 'art. 47', recovery: 'refund-8th', recoverable: 250 },
+  ],
+  ['a berth where registered', {}, registeredIn('HR'), 'claimable', { recovery: 'return', recoveryCountry: 'HR' }],
+  ['after the registration ended', {}, { registrations: [{ country: 'HR', validTo: '2026-04-30' }] }, 'refund', {}],
+  ['without any registration', {}, { registrations: [] }, 'not-recoverable', { recovery: 'none' }],
+  ['private use', {}, { activity: 'private_use' }, 'not-recoverable', { deductiblePct: 0 }],
+  ['pro rata', {}, { deduction: 'pro_rata', proRataPct: 40 }, 'refund', { recoverable: 100 }],
+  ['pro rata without a share', {}, { deduction: 'pro_rata' }, 'review', { recovery: 'none', recoverable: 0 }],
+  ['an illegal rate', { rate: 24.9 }, {}, 'review', { vatCorrect: 'unknown' }],
+  ['a computed rate', { rate: 24.6, vatRate: null, lineItems: [], rawText: 'Berth' }, {}, 'refund', { rate: 25 }],
+  [
+    'a lawyer abroad',
+    LEGAL_FEES,
+    {},
+    'claimable',
+    { treatment: 'reverse_charge', selfAssessed: 180, recoverable: 180 },
+  ],
+  [
+    'its credit note',
+    { ...LEGAL_FEES, documentType: 'credit_note' },
+    {},
+    'claimable',
+    { net: -1000, selfAssessed: -180 },
+  ],
+  ['the lawyer with German VAT', { ...LEGAL_FEES, rate: 19 }, {}, 'review', { vatCorrect: 'no', recovery: 'none' }],
+  [
+    'fuel for an unconfirmed vessel',
+    { line: 'Diesel', rate: 0, exemptionNotes: ['high seas'] },
+    {},
+    'review',
+    { placeRule: 'art. 148' },
+  ],
+  [
+    'goods from a member state',
+    { line: 'Diesel', rate: 0, exemptionNotes: ['Intra-community supply'] },
+    {},
+    'claimable',
+    { treatment: 'intra_eu_acquisition', placeOfSupply: 'MT', selfAssessed: 180 },
+  ],
+  [
+    'import VAT',
+    { line: 'Customs duty' },
+    registeredIn('HR'),
+    'claimable',
+    { treatment: 'import', liable: 'importer' },
+  ],
+  [
+    'a meal that Malta blocks',
+    { line: 'Restaurant', vendor: from('FR'), rate: 10 },
+    {},
+    'not-recoverable',
+    { deductiblePct: 0 },
+  ],
+  [
+    'a meal in an Italian return',
+    { line: 'Restaurant', vendor: from('IT'), rate: 10 },
+    registeredIn('IT'),
+    'claimable',
+    { recoverable: 100 },
+  ],
+])('a purchase: %s', (_name, facts, profile, status, line) => {
+  expect(determine(facts, profile)).toMatchObject({ status, lines: [line] });
+});
+
+test('a national cut applies unless a person sets the share', () => {
+  const car = { lineNature: { 0: 'passenger_car' }, deductiblePct: null, reason: null } as const;
+  expect(determine({}, registeredIn('HR'), { overrides: car }).totals).toMatchObject({
+    deductibleInReturn: 125,
+    notRecoverable: 125,
+  });
+  const [line] = determine({}, registeredIn('HR'), {
+    overrides: { ...car, deductiblePct: 80, reason: 'logbook' },
+  }).lines;
+  expect(line).toMatchObject({ recoverable: 200, notes: ['Deduction set by a person: 80% — logbook.'] });
+});
+
+test('a German receipt is too large to deduct on only above 250 euros', () => {
+  const receipt = (total: number) =>
+    determine({ documentType: 'receipt', vendor: LAW_FIRM, line: 'Diesel', net: 210.08, rate: 19, total });
+  expect(receipt(250).status).toBe('refund');
+  expect(receipt(250.01)).toMatchObject({
+    status: 'review',
+    summary: expect.stringContaining('above DE’s limit of 250 EUR'),
+  });
+});
+
+test('an invalid invoice keeps its route but recovers nothing', () => {
+  const answer = determine(
+    {},
+    {},
+    { fiscal: { verdict: 'invalid', notRead: false, reasons: ['no issue date', 'no invoice number'] } },
+  );
+  expect(answer.summary).toContain('To check: Not a valid VAT invoice (no issue date; no invoice number)');
+  expect(answer).toMatchObject({
+    lines: [{ recovery: 'refund-8th', recoverable: 0 }],
+    totals: { refundable: 0, notRecoverable: 0 },
+  });
+});
+
+test('another company’s invoice matters only when this one paid it', () => {
+  const theirs = { addressedToCompany: false, addressedToGroup: 'Boreas Ltd' };
+  expect(determine({}, {}, theirs)).toMatchObject({ direction: 'none', summary: 'No VAT.' });
+  expect(determine({}, {}, { ...theirs, bankDirection: 'out' }).review[0]).toContain('Addressed to Boreas Ltd');
+});
+
+test.each<[string, Facts, object]>([
+  ['a charter at home', { line: 'Yacht charter', rate: 18 }, { summary: 'Output VAT 180.00 EUR in the MT return.' }],
+  [
+    'goods to an EU business',
+    { line: 'Diesel', rate: 0 },
+    { status: 'output', ecSale: { country: 'DE', net: 1000, kind: 'goods' } },
+  ],
+  [
+    'a service without the wording',
+    { line: 'Legal fees', rate: 0 },
+    { status: 'review', ecSale: { kind: 'services' } },
+  ],
+  [
+    'a service outside the EU',
+    { line: 'Legal fees', rate: 0, buyer: from('US') },
+    { lines: [{ treatment: 'outside_scope' }], ecSale: null },
+  ],
+])('a sale: %s', (_name, facts, expected) => {
+  expect(
+    determine({ vendor: CHARTER_COMPANY, buyer: LAW_FIRM, ...facts }, {}, { issuedByCompany: true }),
+  ).toMatchObject(expected);
+});
+
+test('the fingerprint follows the facts, not the order of keys or who saved the profile', () => {
+  const { invoiceId, ...rest } = inputOf({});
+  const hash = inputsHash(inputOf({}));
+  expect(inputsHash({ ...rest, invoiceId })).toBe(hash);
+  expect(inputsHash(inputOf({}, { updatedBy: 'Ana', updatedAt: '2026-01-01' }))).toBe(hash);
+  expect(inputsHash(inputOf({}, { vesselQualifiesArt148: true }))).not.toBe(hash);
+  expect(inputsHash(inputOf({ net: 1001 }))).not.toBe(hash);
+});

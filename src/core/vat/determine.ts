@@ -1,0 +1,252 @@
+/** The VAT engine. It reads nothing but its input, so the same input always gives the same answer. */
+import { sumBy, unique, uniqueBy } from '#shared/collections';
+import { hasDayShape } from '#shared/days';
+import { round2 } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import { moneyWord } from './amounts';
+import {
+  type DeterminationInput,
+  type DeterminationLine,
+  type EcSale,
+  inputsHash,
+  REFUND_ROUTES,
+  type VatDetermination,
+  type VatStatus,
+  type VatTotals,
+} from './determinations';
+import { FULL_TYPES, SIMPLIFIED_TYPES } from './fiscal-rules';
+import { C, type Citation } from './law/citations';
+import { VAT_KB_VERSION } from './law/countries';
+import { receiptAboveLimit } from './law/simplified-invoices';
+import { vatCountryOf } from './law/territories';
+import { buildLines } from './lines/build';
+import { documentTextOf, withNatures } from './lines/nature';
+import { vatSystemOf } from './parties';
+import type { VatProfile } from './profile/record';
+import { deduct } from './recovery';
+import { type ActiveRegistration, type LineContext, openLine } from './treatment/line';
+import { treatPurchase } from './treatment/purchase';
+import { treatSale } from './treatment/sale';
+import { VAT_ENGINE_VERSION, VAT_LAW_VERSION } from './versions';
+
+type Direction = VatDetermination['direction'];
+type Validity = VatDetermination['documentValid'];
+
+/** Something about the document as a whole that blocks its deduction. */
+interface Obstacle {
+  reason: string;
+  citation?: Citation;
+}
+
+/** The registrations valid on a day, by country; of two in one country the first. Without a day, all count. */
+export function activeRegistrations(profile: VatProfile, date: string | null): Map<string, ActiveRegistration> {
+  const active = new Map<string, ActiveRegistration>();
+  for (const { country: given, vatNumber, validFrom, validTo } of profile.registrations) {
+    const country = vatCountryOf(given);
+    const lapsed = date && ((validFrom && date < validFrom) || (validTo && date > validTo));
+    if (country && !lapsed && !active.has(country)) active.set(country, { country, vatNumber });
+  }
+  return active;
+}
+
+function contextOf(input: DeterminationInput, type: string): LineContext {
+  const { doc, profile } = input;
+  const date = hasDayShape(doc.supplyDate) ? doc.supplyDate : doc.issueDate;
+  const lineReasons = (doc.lineItems ?? []).map((item) => item.exemptionReason);
+  return {
+    input,
+    sign: type === 'credit_note' ? -1 : 1,
+    date,
+    supplier: vatSystemOf(doc.vendor),
+    customer: vatSystemOf(doc.buyer),
+    establishment: vatCountryOf(profile.establishment),
+    registrations: activeRegistrations(profile, date),
+    exemptionWording: joinPresent([...(doc.exemptionNotes ?? []), ...lineReasons, doc.vatScheme], ' '),
+    documentText: documentTextOf(doc),
+  };
+}
+
+function directionOf(input: DeterminationInput, type: string): Direction {
+  if (!FULL_TYPES.has(type) && !SIMPLIFIED_TYPES.has(type)) return 'none';
+  if (input.issuedByCompany) return 'sale';
+  const isOurs = input.bankDirection === 'out' || input.addressedToCompany !== false || type === 'credit_note';
+  return isOurs ? 'purchase' : 'none';
+}
+
+function validityOf({ fiscal }: DeterminationInput, type: string): Validity {
+  if (fiscal.notRead) return 'not-read';
+  if (fiscal.verdict === 'invalid' || fiscal.verdict === 'review') return fiscal.verdict;
+  if (SIMPLIFIED_TYPES.has(type)) return 'simplified';
+  return fiscal.verdict ?? 'review';
+}
+
+function judgedLines(context: LineContext, direction: Direction): DeterminationLine[] {
+  const { doc, fiscal, overrides, supplierRule, paymentCategory } = context.input;
+  if (direction === 'none' || fiscal.notRead) return [];
+  const natures = {
+    overrides: overrides?.lineNature,
+    supplierRule,
+    documentText: context.documentText,
+    paymentCategory,
+  };
+  return withNatures(buildLines(doc), natures).map((built) => {
+    const judged = openLine(built, context);
+    if (direction === 'sale') {
+      treatSale(judged);
+    } else {
+      treatPurchase(judged);
+      deduct(judged);
+    }
+    return judged.line;
+  });
+}
+
+function validityObstacles({ input: { fiscal, doc }, supplier }: LineContext, validity: Validity): Obstacle[] {
+  if (validity === 'invalid') {
+    const reasons = fiscal.reasons.length > 0 ? ` (${fiscal.reasons.join('; ')})` : '';
+    const reason = `Not a valid VAT invoice${reasons}: its VAT cannot be deducted until a proper invoice is obtained.`;
+    return [{ reason, citation: C.art178a }];
+  }
+  if (validity === 'review') {
+    const reasons = fiscal.reasons.length > 0 ? fiscal.reasons : ['The invoice’s VAT checks need a look.'];
+    return reasons.map((reason) => ({ reason }));
+  }
+  const aboveLimit = validity === 'simplified' && supplier.country && receiptAboveLimit(supplier.country, doc);
+  return aboveLimit ? [aboveLimit] : [];
+}
+
+function addresseeObstacles({ addressedToCompany, addressedToGroup }: DeterminationInput): Obstacle[] {
+  if (addressedToCompany !== false) return [];
+  const reason = addressedToGroup
+    ? `Addressed to ${addressedToGroup}, another company of the group: its VAT is that company’s to deduct — not this one’s (paid on its behalf?).`
+    : 'The invoice is not addressed to the company.';
+  return [{ reason }];
+}
+
+function totalsOf(lines: DeterminationLine[], direction: Direction, blocked: boolean): VatTotals {
+  const total = (amountOf: (line: DeterminationLine) => number) => round2(sumBy(lines, amountOf));
+  const vat = total((line) => line.vat);
+  const sale = direction === 'sale';
+  // Nothing is recoverable or self-assessed on a sale, nor recoverable on a blocked purchase: those sums come out as 0.
+  return {
+    vat,
+    deductibleInReturn: total((line) => (line.recovery === 'return' ? line.recoverable : 0)),
+    refundable: total((line) => (isOneOf(line.recovery, REFUND_ROUTES) ? line.recoverable : 0)),
+    notRecoverable:
+      sale || blocked ? 0 : total((line) => (line.vat && !line.selfAssessed ? line.vat - line.recoverable : 0)),
+    selfAssessedOutput: total((line) => line.selfAssessed),
+    selfAssessedInput: total((line) => (line.selfAssessed ? line.recoverable : 0)),
+    outputVat: sale ? vat : 0,
+    outputNet: sale ? total((line) => line.net) : 0,
+  };
+}
+
+function statusOf(direction: Direction, review: string[], totals: VatTotals): VatStatus {
+  if (direction === 'none') return 'none';
+  if (review.length > 0) return 'review';
+  if (direction === 'sale') return 'output';
+  if (totals.deductibleInReturn !== 0) return 'claimable';
+  if (totals.refundable !== 0) return 'refund';
+  if (totals.selfAssessedOutput !== 0) return 'claimable';
+  return totals.vat !== 0 ? 'not-recoverable' : 'none';
+}
+
+function registrationOf(lines: DeterminationLine[], { registrations }: LineContext): ActiveRegistration | null {
+  const country = lines.find((line) => line.recovery === 'return')?.recoveryCountry;
+  return country ? (registrations.get(country) ?? { country, vatNumber: null }) : null;
+}
+
+function whyNotRecoverable(lines: DeterminationLine[]): string {
+  const note = lines.flatMap((line) => line.notes).find(Boolean);
+  return note ?? lines.flatMap((line) => line.cites).at(-1)?.text ?? 'no route';
+}
+
+type Findings = Pick<VatDetermination, 'registration' | 'lines' | 'totals' | 'status'>;
+
+function summaryOf(
+  { status, totals, lines, registration }: Findings,
+  review: string[],
+  currency: string | null,
+): string {
+  const amount = (value: number) => `${value.toFixed(2)} ${currency ?? ''}`;
+  switch (status) {
+    case 'not-read':
+      return 'Not read from its file yet — determined once it is read.';
+    case 'review':
+      return `To check: ${review[0]}`;
+    case 'output':
+      return `Output VAT ${amount(totals.outputVat)}${registration ? ` in the ${registration.country} return` : ''}.`;
+    case 'claimable': {
+      const selfAssessed = totals.selfAssessedOutput;
+      const reverseCharge = selfAssessed ? ` (reverse charge: ${selfAssessed.toFixed(2)} self-assessed)` : '';
+      return `${amount(totals.deductibleInReturn)} deductible in the ${registration?.country ?? ''} return${reverseCharge}.`;
+    }
+    case 'refund': {
+      const country = lines.find((line) => line.recoverable !== 0)?.recoveryCountry ?? 'the member state';
+      return `${amount(totals.refundable)} recoverable by refund from ${country}.`;
+    }
+    case 'not-recoverable':
+      return `${moneyWord(totals.vat, currency)} of VAT cannot be recovered: ${whyNotRecoverable(lines)}`;
+    case 'none':
+      return 'No VAT.';
+  }
+}
+
+function ecSaleOf(lines: DeterminationLine[], { customer, establishment }: LineContext): EcSale | null {
+  const { vatId, country, area } = customer;
+  if (!vatId || !country || country === establishment || area !== 'EU') return null;
+  const isGoods = (line: DeterminationLine) => line.placeRule === 'art. 138';
+  const listed = lines.filter((line) => line.treatment === 'reverse_charge' || isGoods(line));
+  if (listed.length === 0) return null;
+  const net = round2(sumBy(listed, (line) => line.net));
+  return { customerVat: vatId, country, net, kind: listed.some(isGoods) ? 'goods' : 'services' };
+}
+
+/** `hash` spares a caller who already has the input's fingerprint from computing it twice. */
+export function determineVat(input: DeterminationInput, hash = inputsHash(input)): VatDetermination {
+  const type = input.doc.documentType?.toLowerCase() ?? 'unknown';
+  const context = contextOf(input, type);
+  const direction = directionOf(input, type);
+  const documentValid = validityOf(input, type);
+
+  const obstacles =
+    direction === 'purchase' ? [...validityObstacles(context, documentValid), ...addresseeObstacles(input)] : [];
+  const blocked = obstacles.length > 0;
+  const lines = judgedLines(context, direction).map((line) => (blocked ? { ...line, recoverable: 0 } : line));
+  const review = unique(
+    [...obstacles.map(({ reason }) => reason), ...lines.flatMap((line) => line.review)].filter(Boolean),
+  );
+  const totals = totalsOf(lines, direction, blocked);
+  const status = input.fiscal.notRead && type !== 'payslip' ? 'not-read' : statusOf(direction, review, totals);
+  const findings: Findings = { registration: registrationOf(lines, context), lines, totals, status };
+
+  const ecSale = direction === 'sale' ? ecSaleOf(lines, context) : null;
+  const cites = [
+    ...obstacles.flatMap(({ citation }) => citation ?? []),
+    ...(ecSale ? [C.art262] : []),
+    ...lines.flatMap((line) => line.cites),
+  ];
+  return {
+    invoiceId: input.invoiceId,
+    mcId: input.mcId,
+    direction,
+    sign: context.sign,
+    documentValid,
+    currency: input.doc.currency,
+    date: context.date,
+    supplierCountry: context.supplier.country,
+    supplierVat: context.supplier.vatId,
+    customerCountry: context.customer.country,
+    customerVat: context.customer.vatId,
+    ...findings,
+    summary: summaryOf(findings, review, input.doc.currency),
+    review,
+    cites: uniqueBy(cites, ({ ref, text }) => `${ref}\n${text ?? ''}`),
+    ecSale,
+    engineVersion: VAT_ENGINE_VERSION,
+    lawVersion: VAT_LAW_VERSION,
+    kbVersion: VAT_KB_VERSION,
+    inputsHash: hash,
+  };
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { sql } from '#core/store/db';
+import { add } from '#core/store/managed-clients';
+import { startOfflineCore } from '#testing/core';
+import { FISCAL_RULES_VERSION } from '../versions';
+import { remainingToCheck } from './due';
+
+test('a document is due until it is checked under the current rules, and a payslip never is', async () => {
+  await startOfflineCore();
+  const checkedAt = '2025-01-01 00:00:00';
+  const cases = [
+    { source: null, checkedAt: null, version: FISCAL_RULES_VERSION, due: 1 },
+    { source: null, checkedAt, version: null, due: 1 },
+    { source: null, checkedAt, version: 'tolvik-fiscal-rules/3', due: 1 },
+    { source: null, checkedAt, version: FISCAL_RULES_VERSION, due: 0 },
+    { source: 'payslip', checkedAt: null, version: null, due: 0 },
+  ];
+  for (const [index, document] of cases.entries()) {
+    const { id } = add({ label: `Company ${index}`, crm_email: `office${index}@example.com` });
+    sql(
+      'INSERT INTO parsed_invoices (managed_client_id, source, fiscal_checked_at, fiscal_rules_version) VALUES (?, ?, ?, ?)',
+    ).run(id, document.source, document.checkedAt, document.version);
+    expect(remainingToCheck(id), JSON.stringify(document)).toBe(document.due);
+  }
+});

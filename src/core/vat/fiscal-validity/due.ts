@@ -1,0 +1,12 @@
+import { sql } from '#core/store/db';
+import { FISCAL_RULES_VERSION } from '../versions';
+
+/** The rows of `parsed_invoices` that wait for a fiscal check. Binds the managed client's id, then the rules' version. */
+export const DUE = `managed_client_id = ?
+  AND (fiscal_checked_at IS NULL OR fiscal_rules_version IS NOT ?)
+  AND source IS NOT 'payslip'`;
+
+export function remainingToCheck(managedClientId: number): number {
+  const count = sql<{ due: number }>(`SELECT COUNT(*) AS due FROM parsed_invoices WHERE ${DUE}`);
+  return count.get(managedClientId, FISCAL_RULES_VERSION)?.due ?? 0;
+}

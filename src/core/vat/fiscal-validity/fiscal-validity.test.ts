@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest';
+import type { FiscalDocument } from '../document';
+import { statedExemption } from '../fiscal-rules';
+import { assessFiscalInvoice } from './index';
+import { addressedOf, type FiscalContext } from './record';
+
+const invoice: FiscalDocument = {
+  documentType: 'invoice',
+  invoiceNumber: '17/A',
+  issueDate: '2024-05-10',
+  subtotal: 100,
+  vatAmount: 22,
+  vatRate: 22,
+  total: 122,
+  vendor: { name: 'Cantiere Sole Srl', vatId: '12345678903', countryCode: 'IT' },
+  buyer: { name: 'Blue Horizon Marine Ltd' },
+};
+
+function assess(changes: FiscalDocument, context?: FiscalContext) {
+  const company = { names: ['Blue Horizon Marine Ltd'], vatIds: ['MT12345678'] };
+  return assessFiscalInvoice({ ...invoice, ...changes }, { today: '2024-05-10', company, ...context });
+}
+
+function tier(taxable: number, tax: number, rate = 22): FiscalDocument {
+  return { vatLines: [{ taxable, tax, rate }] };
+}
+
+test('a complete invoice passes every check, in order', () => {
+  const viesOf = (vatId: string) => ({ valid: vatId === 'IT12345678903', checkedAt: '2024-04-01 08:00:00' });
+  const { checks, ...rest } = assess({}, { viesOf });
+  expect(rest).toMatchObject({ verdict: 'valid', flags: [], supplierVatId: 'IT12345678903', supplierCountry: 'IT' });
+  expect(checks.map(({ code, detail }) => `${code}: ${detail}`)).toEqual([
+    'tax-document: invoice',
+    'invoice-number: number 17/A',
+    'issue-date: dated 2024-05-10',
+    'issue-date-plausible: date plausible',
+    'supplier-name: Cantiere Sole Srl',
+    'supplier-tax-number: IT12345678903 (Italy, check digit ok)',
+    'supplier-tax-number-valid: IT12345678903 (Italy, check digit ok)',
+    'supplier-vies: IT12345678903 registered in VIES (checked 2024-04-01)',
+    'customer-named: Blue Horizon Marine Ltd',
+    'customer-is-company: addressed to Blue Horizon Marine Ltd',
+    'amounts-add-up: amounts add up',
+    'rates-of-country: 22% (IT)',
+  ]);
+});
+
+test.each<[FiscalDocument, string, ...string[]]>([
+  [{ documentType: 'proforma' }, 'invalid', 'a pro-forma is a payment request, not a VAT invoice'],
+  [{ documentType: 'payment_proof' }, 'invalid', 'a payment proof is not a VAT invoice'],
+  [{ invoiceNumber: ' ', issueDate: '10.5.2024' }, 'invalid', 'no invoice number', 'no issue date'],
+  [{ documentType: 'receipt', invoiceNumber: null, buyer: null }, 'valid'],
+  [{ issueDate: '2024-05-11' }, 'valid'],
+  [{ issueDate: '2024-05-12' }, 'review', 'dated in the future (2024-05-12)'],
+  [{ issueDate: '1999-12-31' }, 'review', 'implausible date 1999-12-31'],
+  [{ vendor: null }, 'invalid', 'no supplier name', 'no supplier VAT / tax number'],
+  [{ buyer: { name: 'Red Sky Ltd' } }, 'review', 'addressed to “Red Sky Ltd”, not Blue Horizon Marine Ltd'],
+  [{ total: null }, 'review', 'no total'],
+  [{ total: 122.02 }, 'valid'],
+  [{ total: 122.03 }, 'review', 'subtotal 100.00 + VAT 22.00 ≠ total 122.03'],
+  [{ ...tier(100, 22.2), vatAmount: 22.2, total: 122.2 }, 'review', '22% of 100.00 is not 22.20'],
+  [{ ...tier(-100, -22.1), subtotal: -100, vatAmount: -22.1, total: -122.1 }, 'valid'],
+  [tier(200, 44), 'review', 'VAT lines 44.00 ≠ VAT 22.00; VAT lines 244.00 exceed the total 122.00'],
+  [{ ...tier(100, 22), subtotal: null, total: 150 }, 'review', 'VAT lines 122.00 ≠ total 150.00'],
+  [{ ...tier(100, 22), subtotal: 128, total: 150 }, 'review', 'a 0% / exempt part with no stated exemption'],
+  [{ ...tier(100, 22), subtotal: 128, total: 150, lineItems: [{ exemptionReason: 'Esente IVA' }] }, 'valid'],
+  [{ vatRate: 25, supplyDate: '2024-04-30' }, 'review', '25% is not a IT VAT rate on 2024-04-30'],
+  [
+    { vatScheme: 'reverse_charge', exemptionNotes: ['Art. 196'] },
+    'review',
+    'reverse charge without the customer’s VAT number',
+  ],
+])('%j is %s', (changes, verdict, ...failures) => {
+  const result = assess(changes);
+  expect([result.verdict, ...result.checks.filter(({ ok }) => !ok).map(({ detail }) => detail)]).toEqual([
+    verdict,
+    ...failures,
+  ]);
+});
+
+test('VIES counts only for a well-formed number', () => {
+  const unregistered = { vies: { valid: false } };
+  expect(assess({}, unregistered).flags).toEqual(['supplier-vies']);
+  expect(assess({ vendor: { name: 'Sole', vatId: 'IT12345678904' } }, unregistered)).toMatchObject({
+    flags: ['supplier-tax-number-valid'],
+    supplierVatId: null,
+  });
+});
+
+test('the stored checks tell whom a document is addressed to, unless the company issued it', () => {
+  const stored = (changes: FiscalDocument) => ({ fiscal_checks: JSON.stringify(assess(changes).checks) });
+  expect(stored({}).fiscal_checks).toContain('"code":"customer-is-company","ok":true');
+  expect(addressedOf(stored({}))).toBe(true);
+  expect(addressedOf(stored({ buyer: { name: 'Blue Horizon Marine', vatId: 'MT99999999' } }))).toBe(false);
+  expect(addressedOf(stored({ vendor: { name: 'Blue Horizon Marine', vatId: 'MT99999999' } }))).toBeNull();
+  expect(addressedOf({ fiscal_checks: '[{' })).toBeNull();
+});
+
+test('a document that is not read gets that one check', () => {
+  expect(assess({}, { read: false })).toMatchObject({
+    verdict: 'review',
+    checks: [{ code: 'not-read' }],
+    supplierVatId: null,
+  });
+});
+
+test('exemption wording', () => {
+  const found = [
+    'Article 148',
+    'čl. 25',
+    'art.262',
+    '0% VAT',
+    '0,00 % PDV',
+    'Reverse-charge',
+    'tax-free',
+    'Oslobođeno',
+  ];
+  const missed = ['Spare part 5', '20% VAT', '10 % PDV', '21.0% VAT', '7,00 % MwSt'];
+  expect([...found, ...missed].filter(statedExemption)).toEqual(found);
+});

@@ -1,0 +1,217 @@
+/** Whether a document is a valid VAT invoice, without which its VAT can be neither deducted nor reclaimed. */
+import { addDays, hasDayShape, isDay, localDay } from '#shared/days';
+import { trimmedOrNull } from '#shared/values';
+import { isFigure } from '../amounts';
+import { type CompanyIdentity, type CompanyMatch, isCompany, nameTokens } from '../company-names';
+import type { FiscalDocument, VatParty } from '../document';
+import { FULL_TYPES, SIMPLIFIED_TYPES, statedExemption } from '../fiscal-rules';
+import { isRecognizedVatRate, normalizeCountryCode } from '../law/countries';
+import { isRateValidOn } from '../law/rates';
+import { vatCountryOf } from '../law/territories';
+import { checkTaxId, type SupplierTaxNumber, supplierTaxNumber, type TaxIdCheck } from '../tax-numbers';
+import { FISCAL_RULES_VERSION } from '../versions';
+import { check, type FiscalAssessment, type FiscalCheck, type FiscalContext, type FiscalVerdict } from './record';
+import { checkSums, type Sums, statedTiers } from './sums';
+
+const EARLIEST_PLAUSIBLE_DAY = '2000-01-01';
+const SCHEMES_WITHOUT_VAT = new Set(['exempt', 'zero_rated', 'reverse_charge', 'not_subject']);
+
+/** Every document gets a verdict: a missing or malformed fact becomes a failed check. */
+export function assessFiscalInvoice(document: FiscalDocument, context: FiscalContext = {}): FiscalAssessment {
+  const type = document.documentType?.toLowerCase() || 'unknown';
+  const vendorCountry = normalizeCountryCode(document.vendor?.countryCode);
+  if (context.read === false) {
+    const detail = 'not read from its file yet — the VAT checks run once it is read';
+    return assessment(type, [check('not-read', 'review', false, detail)], null, vendorCountry);
+  }
+
+  const source = supplierTaxNumber(document.vendor);
+  const number = checkTaxId(source.raw, vendorCountry);
+  const supplierVatId = number.valid ? number.normalized : null;
+  const supplierCountry = vatCountryOf(number.country ?? vendorCountry);
+  const sums = checkSums(document);
+  const checks = [
+    typeCheck(type),
+    invoiceNumberCheck(type, document.invoiceNumber),
+    ...dateChecks(document.issueDate, context.today ?? localDay()),
+    ...supplierChecks(document.vendor, source, number),
+    viesCheck(supplierVatId, context),
+    customerNamedCheck(type, document.buyer),
+    addresseeCheck(document, context.company),
+    amountsCheck(document, sums),
+    ratesCheck(document, supplierCountry),
+    exemptionCheck(document, sums),
+    customerNumberCheck(document),
+  ].filter((made) => made !== null);
+  return assessment(type, checks, supplierVatId, supplierCountry);
+}
+
+function assessment(
+  type: string,
+  checks: FiscalCheck[],
+  supplierVatId: string | null,
+  supplierCountry: string | null,
+): FiscalAssessment {
+  const failed = checks.filter(({ ok, severity }) => !ok && severity !== 'info');
+  return {
+    verdict: verdictOf(failed),
+    checks,
+    flags: failed.map(({ code }) => code),
+    supplierVatId,
+    supplierCountry,
+    simplified: SIMPLIFIED_TYPES.has(type),
+    rulesVersion: FISCAL_RULES_VERSION,
+  };
+}
+
+function verdictOf(failed: readonly FiscalCheck[]): FiscalVerdict {
+  if (failed.length === 0) return 'valid';
+  return failed.some(({ severity }) => severity === 'invalid') ? 'invalid' : 'review';
+}
+
+function typeCheck(type: string): FiscalCheck {
+  const name = type.replace('_', ' ');
+  if (FULL_TYPES.has(type) || SIMPLIFIED_TYPES.has(type)) return check('tax-document', 'invalid', true, name);
+  const detail =
+    type === 'proforma' ? 'a pro-forma is a payment request, not a VAT invoice' : `a ${name} is not a VAT invoice`;
+  return check('tax-document', 'invalid', false, detail);
+}
+
+function invoiceNumberCheck(type: string, printed: string | null | undefined): FiscalCheck {
+  const number = trimmedOrNull(printed);
+  return check(
+    'invoice-number',
+    FULL_TYPES.has(type) ? 'invalid' : 'review',
+    number !== null || SIMPLIFIED_TYPES.has(type),
+    number ? `number ${number}` : 'no invoice number',
+  );
+}
+
+function dateChecks(issueDate: string | null | undefined, today: string): FiscalCheck[] {
+  if (!hasDayShape(issueDate)) return [check('issue-date', 'invalid', false, 'no issue date')];
+  const problem = dateProblem(issueDate, today);
+  return [
+    check('issue-date', 'invalid', true, `dated ${issueDate}`),
+    check('issue-date-plausible', 'review', problem === null, problem ?? 'date plausible'),
+  ];
+}
+
+function dateProblem(day: string, today: string): string | null {
+  // A supplier some time zones ahead may already write tomorrow's date.
+  const nextDay = isDay(today) ? addDays(today, 1) : today;
+  if (day > nextDay) return `dated in the future (${day})`;
+  return day < EARLIEST_PLAUSIBLE_DAY ? `implausible date ${day}` : null;
+}
+
+function supplierChecks(
+  vendor: VatParty | null | undefined,
+  source: SupplierTaxNumber,
+  number: TaxIdCheck,
+): FiscalCheck[] {
+  const name = trimmedOrNull(vendor?.name);
+  const checks = [
+    check('supplier-name', 'invalid', name !== null, name ?? 'no supplier name'),
+    check(
+      'supplier-tax-number',
+      'invalid',
+      number.present,
+      number.present ? number.detail : 'no supplier VAT / tax number',
+    ),
+  ];
+  if (!number.present) return checks;
+  if (source.from !== 'vat') {
+    const origin = source.from === 'eori' ? 'the EORI number' : 'the tax number';
+    const detail = `VAT number ${number.normalized} taken from ${origin} ${source.printed} printed on the invoice`;
+    checks.push(check('supplier-tax-number-source', 'info', true, detail));
+  }
+  return [...checks, check('supplier-tax-number-valid', 'review', number.valid !== false, number.detail)];
+}
+
+function viesCheck(vatId: string | null, context: FiscalContext): FiscalCheck | null {
+  if (!vatId) return null;
+  const answer = context.vies ?? context.viesOf?.(vatId);
+  if (typeof answer?.valid !== 'boolean') return null;
+  const on = answer.checkedAt ? ` (checked ${answer.checkedAt.slice(0, 10)})` : '';
+  const detail = answer.valid ? `${vatId} registered in VIES${on}` : `${vatId} not registered in VIES${on}`;
+  return check('supplier-vies', 'review', answer.valid, detail);
+}
+
+function customerNamedCheck(type: string, buyer: VatParty | null | undefined): FiscalCheck | null {
+  if (!FULL_TYPES.has(type)) return null;
+  const name = trimmedOrNull(buyer?.name);
+  return check('customer-named', 'review', name !== null, name ?? 'the customer is not named');
+}
+
+/** Not made on a document that the company issued itself, nor for a company that nothing identifies. */
+function addresseeCheck(
+  { vendor, buyer }: FiscalDocument,
+  company: CompanyIdentity | null | undefined,
+): FiscalCheck | null {
+  if (!company || !buyer?.name?.trim()) return null;
+  const companyName = company.names.find((name) => nameTokens(name).length > 0) ?? company.vatIds[0];
+  if (!companyName || isCompany(vendor, company)) return null;
+  const match = isCompany(buyer, company);
+  return check(
+    'customer-is-company',
+    'review',
+    match === 'vat' || match === 'name',
+    addresseeDetail(match, buyer, companyName),
+  );
+}
+
+function addresseeDetail(match: CompanyMatch, buyer: VatParty, companyName: string): string {
+  switch (match) {
+    case 'vat':
+      return `addressed to the company (VAT ${buyer.vatId})`;
+    case 'name':
+      return `addressed to ${buyer.name}`;
+    case 'vat-differs':
+      return `addressed to ${buyer.name} with VAT number ${buyer.vatId}, not the company’s`;
+    case false:
+      return `addressed to “${buyer.name}”, not ${companyName}`;
+  }
+}
+
+function amountsCheck(document: FiscalDocument, { problems }: Sums): FiscalCheck {
+  if (!isFigure(document.total)) return check('amounts-add-up', 'review', false, 'no total');
+  return check('amounts-add-up', 'review', problems.length === 0, problems.join('; ') || 'amounts add up');
+}
+
+function ratesCheck(document: FiscalDocument, country: string | null): FiscalCheck | null {
+  const stated = [...new Set([...statedTiers(document).map(({ rate }) => rate), document.vatRate])].filter(isFigure);
+  if (stated.length === 0 || !country) return null;
+  const date = document.supplyDate || document.issueDate;
+  const foreign = stated.filter(
+    (rate) => !(date ? isRateValidOn(country, rate, date) : isRecognizedVatRate(country, rate)),
+  );
+  if (foreign.length === 0) return check('rates-of-country', 'review', true, `${stated.join('%, ')}% (${country})`);
+  const on = date ? ` on ${date}` : '';
+  return check('rates-of-country', 'review', false, `${foreign.join('%, ')}% is not a ${country} VAT rate${on}`);
+}
+
+function exemptionCheck(document: FiscalDocument, sums: Sums): FiscalCheck | null {
+  if (!sums.untaxedRemainder && !showsPartWithoutVat(document)) return null;
+  const texts = [
+    ...(document.exemptionNotes ?? []),
+    ...(document.lineItems ?? []).flatMap((item) => [item.description, item.exemptionReason]),
+    document.rawText,
+  ];
+  const wording = statedExemption(texts.filter(Boolean).join(' \n '));
+  const detail = wording ? `exemption stated (“${wording}”)` : 'a 0% / exempt part with no stated exemption';
+  return check('exemption-stated', 'review', wording !== null, detail);
+}
+
+function showsPartWithoutVat(document: FiscalDocument): boolean {
+  return (
+    statedTiers(document).some(({ rate, taxable }) => !rate && isFigure(taxable) && taxable > 0) ||
+    (document.lineItems ?? []).some((item) => item.exempt === true) ||
+    SCHEMES_WITHOUT_VAT.has(document.vatScheme ?? '')
+  );
+}
+
+function customerNumberCheck({ vatScheme, buyer }: FiscalDocument): FiscalCheck | null {
+  if (vatScheme !== 'reverse_charge') return null;
+  const vatId = trimmedOrNull(buyer?.vatId);
+  const detail = vatId ? `customer ${vatId}` : 'reverse charge without the customer’s VAT number';
+  return check('customer-vat-number', 'review', vatId !== null, detail);
+}

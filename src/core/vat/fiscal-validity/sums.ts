@@ -1,0 +1,70 @@
+/** Whether a document's amounts add up. Everything here is in whole cents. */
+import { sumBy } from '#shared/collections';
+import { cents, isFigure } from '../amounts';
+import type { FiscalDocument, VatTier } from '../document';
+
+/** Each VAT line adds a cent of its own, for its rounding. */
+const BASE_TOLERANCE = 2;
+const TIERS_AGAINST_TOTAL_ALLOWANCE = 3;
+const TIER_TAX_TOLERANCE_SHARE = 0.005;
+
+export interface Sums {
+  problems: string[];
+  /** The header adds up, but the VAT lines cover only a part of the total. */
+  untaxedRemainder: boolean;
+}
+
+function near(a: number, b: number, tolerance: number): boolean {
+  return Math.abs(a - b) <= tolerance;
+}
+
+function fmt(amount: number): string {
+  return (amount / 100).toFixed(2);
+}
+
+/** The VAT lines that say anything. */
+export function statedTiers(document: FiscalDocument): VatTier[] {
+  return (document.vatLines ?? []).filter(({ taxable, tax, rate }) => taxable || tax || rate);
+}
+
+export function checkSums(document: FiscalDocument): Sums {
+  const tiers = statedTiers(document);
+  const tolerance = BASE_TOLERANCE + tiers.length;
+  const subtotal = cents(document.subtotal);
+  const vat = cents(document.vatAmount);
+  const total = cents(document.total);
+  const problems: string[] = [];
+
+  const headerKnown = subtotal !== null && vat !== null && total !== null;
+  const headerAddsUp = headerKnown && near(subtotal + vat, total, tolerance);
+  if (headerKnown && !headerAddsUp) problems.push(`subtotal ${fmt(subtotal)} + VAT ${fmt(vat)} ≠ total ${fmt(total)}`);
+
+  const tierTax = sumOf(tiers, 'tax');
+  if (tiers.length > 0 && vat !== null && !near(tierTax, vat, tolerance)) {
+    problems.push(`VAT lines ${fmt(tierTax)} ≠ VAT ${fmt(vat)}`);
+  }
+
+  const tierBase = sumOf(tiers, 'taxable');
+  const covered = tierBase + tierTax;
+  let untaxedRemainder = false;
+  if (total !== null && tierBase > 0 && !near(covered, total, tolerance + TIERS_AGAINST_TOTAL_ALLOWANCE)) {
+    if (covered > total) problems.push(`VAT lines ${fmt(covered)} exceed the total ${fmt(total)}`);
+    else if (headerAddsUp) untaxedRemainder = true;
+    else problems.push(`VAT lines ${fmt(covered)} ≠ total ${fmt(total)}`);
+  }
+
+  return { problems: [...problems, ...tiers.flatMap(tierProblems)], untaxedRemainder };
+}
+
+function sumOf(tiers: readonly VatTier[], field: 'taxable' | 'tax'): number {
+  return sumBy(tiers, (tier) => cents(tier[field]) ?? 0);
+}
+
+function tierProblems(tier: VatTier): string[] {
+  const taxable = cents(tier.taxable);
+  const tax = cents(tier.tax);
+  if (taxable === null || tax === null || !isFigure(tier.rate)) return [];
+  const expected = Math.round((taxable * tier.rate) / 100);
+  const tolerance = Math.max(BASE_TOLERANCE, Math.abs(expected) * TIER_TAX_TOLERANCE_SHARE);
+  return near(tax, expected, tolerance) ? [] : [`${tier.rate}% of ${fmt(taxable)} is not ${fmt(tax)}`];
+}

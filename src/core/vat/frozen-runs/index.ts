@@ -1,0 +1,130 @@
+/** A frozen run is kept exactly as the person saw it, with its figures signed. Nothing changes or removes it. */
+
+import { randomUUID } from 'node:crypto';
+import { markDirtyLazy } from '#core/app/changed';
+import { log } from '#core/app/log';
+import { getStatementPublicKey, signStatementMessage } from '#core/identity/statement-keys/install-key';
+import { uidOf } from '#core/network/company-calls';
+import { verifyB64 } from '#core/network/ed25519';
+import { handOffFrozenRun } from '#core/payments/bills/filing';
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import { isRecord, parseJson } from '#shared/values';
+import type { VatRunItems, VatRunPreview, VatRunSummary } from '../runs/record';
+
+export const VAT_RUN_FORMAT = 'tolvik-vat-run/1';
+
+export interface FrozenRunSummary extends VatRunSummary {
+  /** "VR-YYYYMMDD-XXXXXXXX". */
+  runId: string;
+  createdAt: string;
+  /** Null, like the signer's key, when the statement key could not be used. */
+  signature: string | null;
+  createdBy: string | null;
+  signerKey: string | null;
+}
+
+export interface FrozenRun {
+  summary: FrozenRunSummary;
+  items: VatRunItems;
+}
+
+export type RunVerification = { signed: false; valid: null } | { signed: true; valid: boolean };
+
+function signedMessage(run: FrozenRunSummary, mcId: number): string {
+  return JSON.stringify({
+    t: VAT_RUN_FORMAT,
+    run: run.runId,
+    company: uidOf(mcId),
+    from: run.from,
+    to: run.to,
+    at: run.createdAt,
+    inputs: run.inputsHash,
+    engine: run.engineVersion,
+    law: run.lawVersion,
+    returns: run.returns.map(({ country, currency, netDue }) => [country, currency, netDue]),
+    refunds: run.refunds.map(({ country, route, currency, vat }) => [country, route, currency, vat]),
+    ec: run.ecSales.map(({ customerVat, kind, net }) => [customerVat, kind, net]),
+    docs: run.documents,
+    gaps: run.gaps.length,
+  });
+}
+
+function signedIfPossible(run: FrozenRunSummary): FrozenRunSummary {
+  try {
+    return {
+      ...run,
+      signature: signStatementMessage(signedMessage(run, run.mcId)),
+      signerKey: getStatementPublicKey(),
+    };
+  } catch (error) {
+    log.warn(`[vat] run ${run.runId} is kept unsigned — ${errorText(error, 120)}`);
+    return run;
+  }
+}
+
+export function freezeVatRun(mcId: number, preview: VatRunPreview, by: string | null): FrozenRunSummary {
+  const primary = primaryOf(mcId);
+  const createdAt = nowIso();
+  const runId = `VR-${createdAt.slice(0, 10).replaceAll('-', '')}-${randomUUID().slice(0, 8).toUpperCase()}`;
+  const run = signedIfPossible({
+    ...preview.summary,
+    mcId: primary,
+    runId,
+    createdAt,
+    signature: null,
+    createdBy: by,
+    signerKey: null,
+  });
+  sql(`
+    INSERT INTO vat_runs
+      (run_id, managed_client_id, period_from, period_to, created_at, created_by, summary, items, inputs_hash, signature, signer_key)
+    VALUES (:runId, :mcId, :from, :to, :createdAt, :createdBy, :summary, :items, :inputsHash, :signature, :signerKey)
+  `).run({ ...run, summary: JSON.stringify(run), items: JSON.stringify(preview.items) });
+  markDirtyLazy(primary, 'vat-run');
+  const documentIds = preview.items.documents.map(({ invoiceId }) => invoiceId);
+  handOffFrozenRun(primary, documentIds, runId, run.from, run.to);
+  return run;
+}
+
+function isSummary(value: unknown): value is FrozenRunSummary {
+  return isRecord(value) && [value.returns, value.refunds, value.ecSales, value.gaps].every(Array.isArray);
+}
+
+function isItems(value: unknown): value is VatRunItems {
+  return isRecord(value) && [value.documents, value.transactions].every(Array.isArray);
+}
+
+/** Newest first. */
+export function listVatRuns(mcId: number): FrozenRunSummary[] {
+  const summaries = sql<string>(
+    'SELECT summary FROM vat_runs WHERE managed_client_id = ? ORDER BY created_at DESC, rowid DESC',
+  );
+  return summaries.pluck().all(primaryOf(mcId)).map(parseJson).filter(isSummary);
+}
+
+export function getVatRun(runId: string): FrozenRun | null {
+  const row = sql<{ summary: string; items: string }>('SELECT summary, items FROM vat_runs WHERE run_id = ?').get(
+    runId,
+  );
+  const summary = parseJson(row?.summary);
+  const items = parseJson(row?.items);
+  return isSummary(summary) && isItems(items) ? { summary, items } : null;
+}
+
+/** The company is taken from the row: the id inside the summary means something only on the device that signed. */
+export function verifyVatRun(runId: string): RunVerification {
+  const row = sql<{ mcId: number; summary: string }>(
+    'SELECT managed_client_id AS mcId, summary FROM vat_runs WHERE run_id = ?',
+  ).get(runId);
+  const run = parseJson(row?.summary);
+  if (!row || !isSummary(run) || !run.signature || !run.signerKey) return { signed: false, valid: null };
+  try {
+    return { signed: true, valid: verifyB64(signedMessage(run, row.mcId), run.signature, run.signerKey) };
+  } catch {
+    // Figures so damaged that no message can be made of them are not the ones that were signed.
+    return { signed: true, valid: false };
+  }
+}

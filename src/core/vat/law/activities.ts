@@ -1,0 +1,17 @@
+/** What a company does, as its VAT profile records it. Any other stored value counts as no activity. */
+export const ACTIVITIES = [
+  'commercial_charter',
+  'private_use',
+  'mixed',
+  'management_services',
+  'holding',
+  'payroll_services',
+  'other_taxable',
+] as const;
+
+export type Activity = (typeof ACTIVITIES)[number];
+
+/** Whether a person saved the VAT profile, rather than it being read from the company's records. */
+export function profileConfirmed(profile: { source: 'operator' | 'derived' }): boolean {
+  return profile.source === 'operator';
+}

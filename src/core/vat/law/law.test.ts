@@ -1,0 +1,171 @@
+import { describe, expect, test } from 'vitest';
+import { C } from './citations';
+import { EU, isRecognizedVatRate, standardRates, VAT_KB } from './countries';
+import { deductionRule } from './deductions';
+import { ALCOHOL, ARTICLE, CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT, REVERSE } from './markers';
+import { isRateValidOn, ratesOn, standardRateOn } from './rates';
+import { refundRoute } from './refund-routes';
+import { receiptAboveLimit, simplifiedInvoiceLimit } from './simplified-invoices';
+import { isEuVatArea, vatTerritoryOf } from './territories';
+
+test('the knowledge base holds the member states and seven neighbours, each with a zero rate', () => {
+  expect(EU.size).toBe(27);
+  expect(Object.keys(VAT_KB).filter((code) => !EU.has(code))).toEqual(['CH', 'GB', 'IS', 'LI', 'NO', 'RU', 'TR']);
+  for (const code of Object.keys(VAT_KB)) expect(isRecognizedVatRate(code, 0)).toBe(true);
+  expect(standardRates()).toMatchObject({ rates: { MT: 18, HR: 25 }, names: { GR: 'Greece' } });
+});
+
+describe('territories', () => {
+  test.each([
+    [' el ', 'GR', 'EU'],
+    ['uk', 'GB', 'third'],
+    ['XI', 'GB', 'third'],
+    ['MC', 'FR', 'EU'],
+    ['LI', 'CH', 'EEA'],
+    ['IS', 'IS', 'EEA'],
+    ['GI', 'GI', 'third'],
+    ['US', 'US', 'third'],
+  ])('%s is under %s, area %s', (code, country, area) => {
+    expect(vatTerritoryOf(code)).toMatchObject({ country, area });
+    expect(isEuVatArea(code)).toBe(area === 'EU');
+  });
+
+  test.each([
+    ['ES', { postcode: '35001' }, 'IC', 'Canary Islands'],
+    ['ES', { text: 'Muelle 3, Santa Cruz de TENERIFE' }, 'IC', 'Canary Islands'],
+    ['FI', { text: 'Hamngatan 2, Åland' }, 'AX', 'Åland Islands'],
+    ['IT', { postcode: '23041' }, 'IT', 'Livigno'],
+    ['ES', { text: '07012 Palma de Mallorca, tel. 971350012' }, 'ES', undefined],
+    ['FR', { text: '35400 Saint-Malo' }, 'FR', undefined],
+  ])('an address in %s, %j', (code, hints, country, excluded) => {
+    expect(vatTerritoryOf(code, hints)).toEqual({ country, excluded, area: excluded ? 'third' : 'EU' });
+  });
+
+  test('an empty code is no territory', () => {
+    expect(vatTerritoryOf(' ')).toBeNull();
+  });
+});
+
+describe('rates', () => {
+  test.each([
+    ['DE', '2020-08-15T10:00:00Z', 16, 'history'],
+    ['DE', '2021-01-01', 19, 'kb'],
+    ['DE', '2017-05-01', 19, 'kb-assumed'],
+    ['DE', '15.08.2020', 19, 'kb'],
+    ['AT', '2019-06-01', 20, 'kb-assumed'],
+    ['FI', '2024-08-31', 24, 'history'],
+    ['FI', '2024-09-01', 25.5, 'history'],
+    ['LI', '2023-12-31', 7.7, 'history'],
+    ['MT', '2018-01-01', 18, 'kb'],
+  ])('%s on %s charges %d, from %s', (country, day, standard, source) => {
+    expect(ratesOn(country, day)).toMatchObject({ standard, source });
+  });
+
+  test('a past period has its own list of valid rates', () => {
+    expect(ratesOn('IE', '2020-09-01')?.all).toEqual([0, 4.8, 9, 13.5, 21]);
+    expect(standardRateOn('IC', '2024-01-01')).toBeNull();
+  });
+
+  test.each([
+    ['IE', 13.45, '2020-10-01', true],
+    ['IE', 13.4, '2020-10-01', false],
+    ['GB', 12.5, '2022-03-31', true],
+    ['GB', 12.5, '2022-04-01', false],
+    ['RO', 9, '2026-07-31', true],
+    ['RO', 9, '2026-08-01', false],
+    ['RO', 9, null, true],
+    ['DE', Number.NaN, null, false],
+    ['DE', null, null, false],
+    ['US', 0, null, false],
+  ])('%s, %d%% on %s: %s', (country, rate, day, valid) => {
+    expect(isRateValidOn(country, rate, day)).toBe(valid);
+  });
+});
+
+describe('simplified invoices', () => {
+  test('the national limit, else the EU default, else none', () => {
+    expect(simplifiedInvoiceLimit('MC')).toMatchObject({ amount: 150, confirmed: true });
+    expect(simplifiedInvoiceLimit('BE')).toMatchObject({ amount: 100, confirmed: false });
+    expect(simplifiedInvoiceLimit('IC')).toBeNull();
+  });
+
+  test('a receipt is too large only above the limit, and in its currency', () => {
+    expect(receiptAboveLimit('DE', { total: 250, currency: 'EUR' })).toBeNull();
+    expect(receiptAboveLimit('IT', { total: 500, currency: 'USD' })).toBeNull();
+    expect(receiptAboveLimit('DE', { total: 250.01, currency: 'EUR' })?.reason).toBe(
+      'A simplified invoice (receipt) of 250.01 EUR is above DE’s limit of 250 EUR (§ 33 UStDV (Kleinbetragsrechnung)): a full VAT invoice is needed to deduct.',
+    );
+    expect(receiptAboveLimit('BE', { total: -101 })?.citation).toBe(C.art220a);
+  });
+});
+
+test.each([
+  ['HR', 'MT', '2024-03-10', 'refund-8th', '2025-09-30'],
+  ['DE', 'GB', '2024-03-10', 'refund-13th', '2025-06-30'],
+  ['GB', 'MT', '2024-06-30', 'national-refund', '2024-12-31'],
+  ['GB', 'MT', '2024-07-01', 'national-refund', '2025-12-31'],
+  ['LI', null, '2024-07-01', 'national-refund', '2025-06-30'],
+  ['HR', 'MT', 'soon', 'refund-8th', null],
+  ['MC', 'FR', '2024-03-10', 'none', null],
+  ['US', 'MT', '2024-03-10', 'none', null],
+  ['DE', null, '2024-03-10', 'unknown', null],
+  ['TR', 'MT', '2024-03-10', 'unknown', null],
+  [null, 'MT', '2024-03-10', 'unknown', null],
+])('VAT of %s paid from %s on %s: %s by %s', (country, home, day, route, deadline) => {
+  const found = refundRoute(country, home);
+  expect([found.route, found.deadlineFor(day)]).toEqual([route, deadline]);
+});
+
+describe('deduction rules', () => {
+  test('are found under the country whose VAT system applies', () => {
+    expect(deductionRule('MC', 'car_fuel')).toEqual({ deductible: 'partial', pct: 80, citation: 'CGI art. 298-4 D' });
+    expect(deductionRule('el', 'entertainment').deductible).toBe('none');
+    for (const country of ['IT', 'PT', null]) {
+      expect(deductionRule(country, 'tobacco_alcohol')).toEqual({
+        deductible: 'unknown',
+        citation: 'Dir. 2006/112/EC art. 176',
+      });
+    }
+  });
+
+  test('chartering lifts the block on pleasure craft, and no other', () => {
+    const charter = { activity: 'commercial_charter' } as const;
+    expect(deductionRule('HR', 'pleasure_craft', { activity: 'mixed' })).toMatchObject({
+      deductible: 'partial',
+      pct: 50,
+    });
+    expect(deductionRule('HR', 'pleasure_craft', charter)).toEqual({
+      deductible: 'full',
+      condition: 'Used for chartering (the business’s taxed activity).',
+      citation: 'Zakon o PDV-u čl. 61 st. 1 (50%)',
+    });
+    expect(deductionRule('MT', 'restaurant', charter).deductible).toBe('none');
+  });
+});
+
+test.each([
+  [
+    'article 148',
+    ARTICLE(148),
+    ['Art.148(d)', 'Article 148', 'ČL. 148', 'članak 148', '§ 148', 'artículo 148'],
+    ['part 148', 'art. 1480'],
+  ],
+  [
+    'high seas',
+    EXEMPT_148,
+    ['bunkers for ships', 'High\nSeas', 'art. 8-bis', 'art8bis', 'opskrba brodova'],
+    ['bunkering', '18 bis'],
+  ],
+  [
+    'intra-EU',
+    EXEMPT_138,
+    ['intra-community supply', 'Intra EU delivery', 'art. 41 d.l. 331/93', 'isporuka u EU'],
+    ['art. 41'],
+  ],
+  ['reverse charge', REVERSE, ['Reverse-charge', 'autoliquidación', 'art 196'], ['reversed charge']],
+  ['export', EXPORT, ['Ausfuhr', 'EXPORTACIÓN'], ['exports', 'exporté']],
+  ['customs', CUSTOMS, ['Carinarnica', 'ZOLLAMT', 'import VAT'], ['customer']],
+  ['alcohol', ALCOHOL, ['Gin', 'Vin rouge'], ['ginger', 'vinegar']],
+])('the marker for %s', (_name, marker, found, missed) => {
+  expect([...found, ...missed].filter((text) => marker.test(text))).toEqual(found);
+});

@@ -1,0 +1,54 @@
+/** What a document says in words about why it carries no VAT, and the words that mark customs and alcohol. */
+import { type Marker, marker, WORD_START, wholeWords } from './word-lists';
+
+const ARTICLE_SIGNS = [
+  String.raw`${WORD_START}art(?:icle|ikel|ículo|icolo)?\.?`,
+  String.raw`(?<![a-zžčćšđ])čl(?:anak|\.)?`,
+  String.raw`${WORD_START}cl\.`,
+  '§',
+];
+
+function articleReference(article: number): string {
+  return String.raw`(?:${ARTICLE_SIGNS.join('|')})\s*${article}(?!\d)`;
+}
+
+/** A reference to an article of a law: "art. 148", "članak 148", "§ 148". */
+export function ARTICLE(article: number): Marker {
+  return marker(articleReference(article));
+}
+
+/** Supplies for vessels on the high seas, also by their French, Italian and Spanish provisions. */
+export const EXEMPT_148 = marker(
+  articleReference(148),
+  wholeWords(String.raw`vessels? used, vessels? engaged, high seas, alto mare, otvorenom moru, navigation en haute mer,
+    haute mer, tax~free fuel, duty~free fuel, bunkers? for vessels, bunkers? for ships, opskrb… brod…,
+    article 262 ii, article 262 2, (?:art\.?)?8[\s-]*bis, art\.?\s*22 ley`),
+);
+
+/** A supply of goods to a business in another member state. */
+export const EXEMPT_138 = marker(
+  articleReference(138),
+  wholeWords(String.raw`intra~(?:community|eu) (?:supply|delivery), innergemeinschaftliche, cessione intracomunitaria,
+    entrega intracomunitaria, livraison intracommunautaire, isporuka eu, isporuka u eu, art\.?\s*41 dl,
+    art\.?\s*41 d\.l\., art\.?\s*25 ley`),
+);
+
+/** The customer owes the VAT. */
+export const REVERSE = marker(
+  articleReference(196),
+  wholeWords(`reverse~charge, autoliquidaci…, inversione contabile, prijenos porezne obveze, steuerschuldnerschaft,
+    autoliquidation`),
+);
+
+export const EXPORT = marker(
+  articleReference(146),
+  wholeWords('export, izvoz, esportazione, exportaci[oó]n, exportation, ausfuhr'),
+);
+
+export const CUSTOMS = marker(wholeWords('customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, mrn'));
+
+/** Alcohol and tobacco. */
+export const ALCOHOL = marker(
+  wholeWords(`wine, vino, vin, beer, pivo, birra, cerveza, spirits, whisky, whiskey, vodka, gin, rum, champagne, liquor,
+    alcohol…, tobacco, cigarett…, duhan, tabacco, tabaco`),
+);

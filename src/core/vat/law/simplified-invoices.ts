@@ -1,0 +1,100 @@
+import { abs } from '../amounts';
+import { C, type Citation, cite } from './citations';
+import type { CountryInput } from './countries';
+import { vatTerritoryOf } from './territories';
+
+/** The highest total up to which a receipt does in place of a full VAT invoice. */
+export interface SimplifiedInvoiceLimit {
+  amount: number;
+  currency: string;
+  citation: string;
+  note?: string;
+  /** False for the EU default, which stands in where the national limit is not in the table. */
+  confirmed: boolean;
+}
+
+const SIMPLIFIED: Readonly<Record<string, Omit<SimplifiedInvoiceLimit, 'confirmed'>>> = {
+  DE: { amount: 250, currency: 'EUR', citation: '§ 33 UStDV (Kleinbetragsrechnung)' },
+  AT: { amount: 400, currency: 'EUR', citation: '§ 11(6) UStG (Kleinbetragsrechnung)' },
+  FR: {
+    amount: 150,
+    currency: 'EUR',
+    citation: 'CGI ann. II art. 242 nonies A II',
+    note: 'The limit is €150 excluding VAT.',
+  },
+  IT: { amount: 400, currency: 'EUR', citation: 'DPR 633/72 art. 21-bis (fattura semplificata)' },
+  ES: {
+    amount: 400,
+    currency: 'EUR',
+    citation: 'RD 1619/2012 art. 4 (factura simplificada)',
+    note: 'Up to €3,000 for retail, restaurants, hotels, transport and other listed activities.',
+  },
+  NL: { amount: 100, currency: 'EUR', citation: 'Wet OB art. 35a (vereenvoudigde factuur)' },
+  CZ: { amount: 10000, currency: 'CZK', citation: '§ 30 zákon o DPH (zjednodušený daňový doklad)' },
+  PL: {
+    amount: 450,
+    currency: 'PLN',
+    citation: 'art. 106e ust. 5 pkt 3 ustawa o VAT',
+    note: 'A till receipt with the buyer’s NIP up to PLN 450 or €100.',
+  },
+  RO: { amount: 100, currency: 'EUR', citation: 'Codul fiscal art. 319(12)' },
+  FI: { amount: 400, currency: 'EUR', citation: 'AVL 209 f § (yksinkertaistettu laskumerkintä)' },
+  SE: { amount: 4000, currency: 'SEK', citation: 'ML 17 kap. 25 § (förenklad faktura)' },
+  DK: { amount: 3000, currency: 'DKK', citation: 'Momsbekendtgørelsen § 67 (forenklet faktura)' },
+  PT: {
+    amount: 100,
+    currency: 'EUR',
+    citation: 'CIVA art. 40 (fatura simplificada)',
+    note: 'Up to €1,000 for sales of goods to private persons by retailers.',
+  },
+  GB: { amount: 250, currency: 'GBP', citation: 'VAT Regulations 1995 reg. 16 (simplified invoice)' },
+  CH: {
+    amount: 400,
+    currency: 'CHF',
+    citation: 'MWSTG art. 26 Abs. 3 (Kassenzettel)',
+    note: 'A receipt without the customer’s name up to CHF 400.',
+  },
+};
+
+const EU_DEFAULT: SimplifiedInvoiceLimit = {
+  amount: 100,
+  currency: 'EUR',
+  citation: 'Dir. 2006/112/EC arts. 220a, 238',
+  note: 'The EU default — the national limit is not encoded.',
+  confirmed: false,
+};
+
+export function simplifiedInvoiceLimit(country: CountryInput): SimplifiedInvoiceLimit | null {
+  const territory = vatTerritoryOf(country);
+  if (!territory) return null;
+  const national = SIMPLIFIED[territory.country];
+  if (national) return { ...national, confirmed: true };
+  return territory.area === 'EU' ? EU_DEFAULT : null;
+}
+
+/**
+ * Why a receipt from this country is too large to deduct on, or null when it is not.
+ * A total in another currency than the limit's is never converted, and so never too large.
+ */
+export function receiptAboveLimit(
+  country: string,
+  receipt: { total?: number | null; currency?: string | null },
+): { reason: string; citation: Citation } | null {
+  const limit = simplifiedInvoiceLimit(country);
+  const total = abs(receipt.total);
+  if (!limit || total <= limit.amount) return null;
+  if (receipt.currency && receipt.currency.toUpperCase() !== limit.currency) return null;
+
+  const opening = `A simplified invoice (receipt) of ${total.toFixed(2)} ${receipt.currency ?? ''} is above`;
+  if (!limit.confirmed) {
+    return {
+      reason: `${opening} the EU default limit of €${limit.amount} (${country}’s own limit is not encoded): check whether a full VAT invoice is needed to deduct.`,
+      citation: C.art220a,
+    };
+  }
+  const allowed = `Simplified invoices are allowed up to ${limit.amount} ${limit.currency}.`;
+  return {
+    reason: `${opening} ${country}’s limit of ${limit.amount} ${limit.currency} (${limit.citation}): a full VAT invoice is needed to deduct.`,
+    citation: cite(limit.citation, limit.note ? `${allowed} ${limit.note}` : allowed),
+  };
+}

@@ -1,0 +1,144 @@
+import { describe, expect, test } from 'vitest';
+import { moneyWord } from '../amounts';
+import type { FiscalDocument } from '../document';
+import { natureByWords } from '../natures';
+import { buildLines } from './build';
+import { documentTextOf, lineNature, withNatures } from './nature';
+
+const discounted = [
+  { total: 100, vatRate: 20 },
+  { total: -10, vatRate: 20 },
+];
+
+test.each<[string, FiscalDocument, unknown[][]]>([
+  [
+    'items that include their VAT',
+    { subtotal: 100, vatAmount: 21, total: 121, lineItems: [{ total: 100 }, { total: 21 }] },
+    [
+      [82.64, 17.36, 21, true],
+      [17.36, 3.64, 21, true],
+    ],
+  ],
+  [
+    'unassigned VAT going to the rated items',
+    { vatAmount: 21, lineItems: [{ total: 100, vatRate: 20 }, { total: 50 }, { total: 0 }] },
+    [
+      [100, 21, 20, false],
+      [50, 0, 0, true],
+    ],
+  ],
+  ['a credit note', { vatAmount: -20, lineItems: [{ total: -100, vatRate: 20 }] }, [[100, 20, 20, false]]],
+  [
+    'an item that is all VAT',
+    { subtotal: 0, vatAmount: 40, total: 40, lineItems: [{ total: 40 }] },
+    [[0, 40, 0, true]],
+  ],
+  [
+    'a discount, by the tiers',
+    { lineItems: discounted, vatLines: [{ rate: 20, taxable: 90, tax: 18 }] },
+    [[90, 18, 20, false]],
+  ],
+  [
+    'a discount, by the totals',
+    { lineItems: discounted, total: 108, vatAmount: 18, vatRate: 20 },
+    [[90, 18, 20, false]],
+  ],
+  ['a discount without totals', { lineItems: discounted }, [[90, 18, 20, true]]],
+  [
+    'a discount that stands as a tier of its own',
+    {
+      lineItems: discounted,
+      vatLines: [
+        { rate: 20, taxable: 100, tax: 20 },
+        { rate: 20, taxable: -10, tax: -2 },
+      ],
+    },
+    [[90, 18, 20, true]],
+  ],
+  ['totals only', { subtotal: 80, vatAmount: 20 }, [[80, 20, 25, true]]],
+  ['nothing', {}, [[0, 0, null, true]]],
+])('lines of %s', (_name, document, expected) => {
+  expect(buildLines(document).map(({ net, vat, rate, derived }) => [net, vat, rate, derived])).toEqual(expected);
+});
+
+test.each([
+  ['Customs clearance fee', 'tax'],
+  ['Zollamt', 'tax'],
+  ['Customer', null],
+  ['Lučka pristojba', 'port_fee'],
+  ['Hotel restaurant', 'accommodation'],
+  ['Cafe\u0301', 'restaurant'],
+  ['Caffè', null],
+  ['Rent-a-car', 'car_hire'],
+  ['P & I cover', 'insurance'],
+  ['Plaća za ožujak', 'wages'],
+  ['Crew placement fee', 'crew'],
+  ['Payroll for the chief engineer, March', 'wages'],
+  ['Payroll services', 'crew'],
+  ['Harbour Payroll  d.o.o.', null],
+  ['Fuel delivery', 'fuel'],
+  ['Spare-parts', 'goods'],
+  ['Partsxyz', null],
+  ['Électricité', 'goods'],
+  ['Čišćenje broda', 'service'],
+  ['Épicerie du port', 'provisions'],
+  ['Ticket to the museum', 'event'],
+  [' ', null],
+])('"%s" is %s', (text, nature) => {
+  expect(natureByWords(text)).toBe(nature);
+});
+
+describe('the nature of a line', () => {
+  test('comes from the first source that has one', () => {
+    const fromPayment = { paymentCategory: 'Insurance' };
+    const fromText = { ...fromPayment, documentText: 'Adriatic Shipyard' };
+    const fromRule = { ...fromText, supplierRule: 'agency' } as const;
+    const item = { description: 'Diesel', category: 'Food & dining' };
+    expect(
+      [
+        lineNature(item, { ...fromRule, override: 'gift' }),
+        lineNature(item, fromRule),
+        lineNature({ category: item.category }, fromRule),
+        lineNature({ category: item.category }, fromText),
+        lineNature({ category: 'Other' }, fromText),
+        lineNature({}, fromPayment),
+        lineNature({}, {}),
+      ].map(({ nature, from }) => `${nature} by ${from}`),
+    ).toEqual([
+      'gift by override',
+      'fuel by words',
+      'agency by supplier',
+      'restaurant by reader-category',
+      'repair by document',
+      'insurance by document',
+      'unknown by none',
+    ]);
+  });
+
+  test('is not taken from the raw text of a document with several items', () => {
+    const document = { vendor: { name: 'Maris' }, rawText: 'Berth' };
+    expect(documentTextOf(document)).toBe('Maris Berth');
+    expect(documentTextOf({ ...document, lineItems: [{}, {}] })).not.toContain('Berth');
+  });
+
+  test('follows the goods for a delivery that no person set, and names a supplier rule', () => {
+    const lineItems = ['Courier', 'Diesel', 'Courier', 'Item 7'].map((description) => ({ description, total: 10 }));
+    const [delivery, , kept, ruled] = withNatures(buildLines({ lineItems }), {
+      overrides: { 2: 'goods_transport' },
+      supplierRule: { name: 'Maris', nature: 'repair', setBy: 'Ana', setAt: '2025-03-01T10:00:00Z', note: 'our yard' },
+    });
+    expect(delivery).toMatchObject({
+      nature: 'fuel',
+      from: 'document',
+      cites: [{ ref: 'Dir. 2006/112/EC art. 78(b)' }],
+    });
+    expect(kept).toMatchObject({ nature: 'goods_transport', from: 'override', notes: [] });
+    expect(ruled?.notes).toEqual(['As set for Maris at this company by Ana on 2025-03-01 — our yard.']);
+  });
+});
+
+test('money in words has at most two decimals, and survives a bad code', () => {
+  expect(moneyWord(1250, 'EUR')).toBe('€1,250.00');
+  expect(moneyWord(1.5, 'KWD')).toMatch(/^KWD\s1\.50$/);
+  expect(moneyWord(1250, 'EURO')).toBe('1250.00 EURO');
+});

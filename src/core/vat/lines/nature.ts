@@ -1,0 +1,107 @@
+/** Gives each line of a document its nature. */
+import type { FiscalDocument, VatLineItem } from '../document';
+import { type Citation, cite, DIR } from '../law/citations';
+import { GOODS_NATURES, type KnownNature, type Nature, natureByCategory, natureByWords } from '../natures';
+import type { BuiltLine } from './build';
+
+export type NatureSource = 'override' | 'words' | 'supplier' | 'reader-category' | 'document' | 'none';
+
+export interface FoundNature {
+  nature: Nature;
+  from: NatureSource;
+}
+
+export interface LineNatureContext {
+  /** What a person set for this line. */
+  override?: KnownNature | null;
+  supplierRule?: KnownNature | null;
+  documentText?: string | null;
+  /** The ledger category of the payment that the document is linked to. */
+  paymentCategory?: string | null;
+}
+
+const RAW_TEXT_SEARCHED = 600;
+
+/** With several items the raw text is left out: the words of one item would decide for the others. */
+export function documentTextOf({ vendor, lineItems, rawText }: FiscalDocument): string {
+  const opening = (lineItems?.length ?? 0) <= 1 ? (rawText ?? '').slice(0, RAW_TEXT_SEARCHED) : '';
+  return `${vendor?.name ?? ''} ${opening}`;
+}
+
+export function lineNature(line: VatLineItem, context: LineNatureContext): FoundNature {
+  return (
+    found(context.override, 'override') ??
+    found(natureByWords(line.description), 'words') ??
+    found(context.supplierRule, 'supplier') ??
+    found(natureByCategory(line.category), 'reader-category') ??
+    found(natureByWords(context.documentText), 'document') ??
+    found(natureByCategory(context.paymentCategory), 'document') ?? { nature: 'unknown', from: 'none' }
+  );
+}
+
+function found(nature: KnownNature | null | undefined, from: NatureSource): FoundNature | null {
+  return nature ? { nature, from } : null;
+}
+
+/** What a person said that a supplier sells to this company. */
+export interface SupplierNature {
+  name: string;
+  nature: KnownNature;
+  note?: string | null;
+  setBy?: string | null;
+  setAt?: string | null;
+}
+
+export interface DocumentNatureContext extends Pick<LineNatureContext, 'documentText' | 'paymentCategory'> {
+  /** What a person set, by line index. */
+  overrides?: Readonly<Record<number, KnownNature>> | null;
+  supplierRule?: SupplierNature | null;
+}
+
+/** The notes and citations explain the nature, and stand first among the line's own. */
+export interface NaturedLine extends BuiltLine, FoundNature {
+  notes: string[];
+  cites: Citation[];
+}
+
+/** The natures of a document's lines. Delivery charged beside goods takes the nature of the goods. */
+export function withNatures(lines: readonly BuiltLine[], context: DocumentNatureContext): NaturedLine[] {
+  const { overrides, supplierRule, documentText, paymentCategory } = context;
+  const natured = lines.map((built): NaturedLine => {
+    const { nature, from } = lineNature(built.line, {
+      override: overrides?.[built.index],
+      supplierRule: supplierRule?.nature,
+      documentText,
+      paymentCategory,
+    });
+    const notes = from === 'supplier' && supplierRule ? [supplierRuleNote(supplierRule)] : [];
+    return { ...built, nature, from, notes, cites: [] };
+  });
+  const goods = natured.find(({ nature }) => GOODS_NATURES.has(nature))?.nature;
+  return natured.map((line) =>
+    goods && line.nature === 'goods_transport' && line.from !== 'override' ? asPartOfGoods(line, goods) : line,
+  );
+}
+
+function supplierRuleNote({ name, setBy, setAt, note }: SupplierNature): string {
+  const by = setBy ? ` by ${setBy}` : '';
+  const on = setAt ? ` on ${setAt.slice(0, 10)}` : '';
+  return `As set for ${name} at this company${by}${on}${note ? ` — ${note}` : ''}.`;
+}
+
+function asPartOfGoods(line: NaturedLine, goods: Nature): NaturedLine {
+  return {
+    ...line,
+    nature: goods,
+    from: 'document',
+    notes: [
+      'Delivery charged by the seller of the goods: part of the goods supply (art. 78(b)) — taxed with the goods.',
+    ],
+    cites: [
+      cite(
+        `${DIR} art. 78(b)`,
+        'Incidental expenses such as packing, transport and insurance charged by the supplier are part of the taxable amount of the supply.',
+      ),
+    ],
+  };
+}

@@ -1,0 +1,23 @@
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { txnKey } from '#shared/txn-key';
+
+/**
+ * Facts of the documents linked to each payment of a company, by `txnKey`: through an active link or the document's own
+ * link columns, each document once. `columns` and `join` are our own SQL over the document `d`.
+ */
+export function linkedDocuments<Facts>(mcId: number, columns: string, join = ''): Map<string, Facts[]> {
+  const links = scopeSql(mcId);
+  const aliases = scopeSql(mcId, 'coalesce(linked_transfer_mc, managed_client_id)');
+  const rows = sql<Facts & { bank: number; transferId: string }>(`
+    SELECT link.bank, link.transferId, ${columns} FROM (
+      SELECT managed_client_id AS bank, transfer_id AS transferId, invoice_id FROM document_links
+      WHERE ${links.sql} AND status = 'active'
+      UNION
+      SELECT coalesce(linked_transfer_mc, managed_client_id), linked_transfer_id, id FROM parsed_invoices
+      WHERE ${aliases.sql} AND linked_transfer_id IS NOT NULL
+    ) link JOIN parsed_invoices d ON d.id = link.invoice_id ${join}
+    ORDER BY d.id
+  `).all(...links.args, ...aliases.args);
+  return Map.groupBy(rows, ({ bank, transferId }) => txnKey(bank, transferId));
+}

@@ -1,0 +1,219 @@
+/** What a line of a document pays for. Its nature decides where it is taxed and whether its VAT may be deducted. */
+import { searchable, wholeWords } from './law/word-lists';
+
+/** The natures that a person may give a line or a supplier. */
+export const NATURES = [
+  'goods',
+  'fuel',
+  'provisions',
+  'passenger_car',
+  'berth',
+  'port_fee',
+  'accommodation',
+  'restaurant',
+  'event',
+  'passenger_transport',
+  'service',
+  'repair',
+  'agency',
+  'professional',
+  'crew',
+  'goods_transport',
+  'telecom',
+  'software',
+  'vessel_hire',
+  'car_hire',
+  'insurance',
+  'financial',
+  'entertainment',
+  'gift',
+  'wages',
+  'tax',
+  'public_fee',
+] as const;
+
+export type KnownNature = (typeof NATURES)[number];
+export type Nature = KnownNature | 'unknown';
+
+function family(...natures: KnownNature[]): ReadonlySet<Nature> {
+  return new Set(natures);
+}
+
+/** Taxed where the goods are. */
+export const GOODS_NATURES = family('goods', 'fuel', 'provisions', 'passenger_car');
+
+/** Taxed where the service is performed. */
+export const WHERE_PERFORMED = family('berth', 'accommodation', 'restaurant', 'event', 'passenger_transport');
+
+/** Taxed where a business customer is established, or else where the supplier is. */
+export const GENERAL_SERVICES = family(
+  'service',
+  'repair',
+  'agency',
+  'professional',
+  'crew',
+  'goods_transport',
+  'telecom',
+  'software',
+);
+
+export const EXEMPT_NATURES = family('insurance', 'financial');
+
+/** No supply in the scope of VAT. */
+export const OUTSIDE_NATURES = family('public_fee', 'tax', 'wages');
+
+function entry(nature: KnownNature, words: string, unlessFollowedBy?: string): { nature: KnownNature; words: RegExp } {
+  const exception = unlessFollowedBy ? `(?!\\s*${wholeWords(unlessFollowedBy)})` : '';
+  return { nature, words: new RegExp(wholeWords(words) + exception, 'u') };
+}
+
+/**
+ * The first entry that matches decides, wherever its words stand in the text, so the more specific ones come first:
+ * "customs clearance" is a tax and not an agent's service. See `wholeWords` for the notation.
+ */
+const WORDS = [
+  entry(
+    'tax',
+    `customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, import duty…, import duties…,
+    dua, c88, mrn`,
+  ),
+  entry(
+    'port_fee',
+    `tourist tax, sojourn tax, boravi[sš]n…, taxe de s[eé]jour, imposta di soggiorno, vignette,
+    navigation permit, cruising permit, tasse? portual…, port dues, harbou?r dues, lu[cč]k\\p{L}… pristojb…, light dues`,
+  ),
+  entry(
+    'berth',
+    `berth…, mooring…, vez, veza, vezova, ormeggi…, posto barca, amarre…, liegeplatz, anneau, anchorage,
+    marina fee, dockage`,
+  ),
+  entry(
+    'accommodation',
+    `hotel…, accommodation, lodging, smje[sš]taj…, albergo, alloggio, alojamiento, h[eé]bergement, unterkunft,
+    airbnb, apartman…`,
+  ),
+  entry(
+    'restaurant',
+    `restaurant…, ristorant…, restoran…, konob…, trattori…, brasserie, bistro, caf[eé], bar bill, dinner, lunch,
+    catering, ugostitelj…`,
+  ),
+  entry(
+    'entertainment',
+    'entertainment, representation, reprezentacij…, rappresentanza, atenciones, r[eé]ception client',
+  ),
+  entry('gift', 'gift…, poklon…, regalo, omaggio, cadeau'),
+  entry(
+    'passenger_transport',
+    `flight…, airfare, air ticket, airline, zrakoplov…, volo, vuelo, taxi, uber, train ticket, ferry ticket,
+    bus ticket, transfer to airport, transfer to the airport`,
+  ),
+  entry(
+    'car_hire',
+    `rent~a~car, car rental, car hire, najam auto…, najam vozil…, noleggio auto, alquiler de coche,
+    location de voiture`,
+  ),
+  entry(
+    'vessel_hire',
+    `charter…, najam broda…, najam plovil…, noleggio barca…, noleggio yacht…, noleggio imbarcazion…, fletamento,
+    bareboat, crewed charter`,
+  ),
+  entry(
+    'insurance',
+    'insurance, osiguranj…, assicurazion…, seguro, assurance, versicherung, p\\s*&\\s*i, hull & machinery',
+  ),
+  entry('financial', 'bank fees?, bank charges?, commission bancaire, provizij… bank…, interest, kamat…, interessi'),
+  entry('wages', 'salary, salaries, wage…, (?!placement)pla[cć]…, stipendi…, salario, n[oó]mina'),
+  entry(
+    'crew',
+    `crew placement, crew agency, crew management, manning, payroll service…, payroll admin…, payroll fees?,
+    payroll charges?, payroll processing, crew payroll`,
+  ),
+  // "Payroll March" is pay passed through; "Harbour Payroll Ltd" is only a bureau's name.
+  entry(
+    'wages',
+    'payroll',
+    `fees?, services?, charges?, admin…, processing, management, bureau, account, company, group, solutions, ltd,
+    limited, llc, inc, plc, gmbh, sarl, srl, bv, doo, d\\.o\\.o`,
+  ),
+  entry(
+    'fuel',
+    `fuel, diesel, gas~oil, bunker…, gorivo, goriva, dizel, eurodiesel, carburant…, gasolio, kraftstoff, benzin…,
+    petrol, lubricant…, engine oil`,
+  ),
+  entry(
+    'goods',
+    `spare parts?, parts, dijelov…, ricambi…, repuestos, pi[eè]ces d[eé]tach[eé]es, ersatzteil…, equipment, oprema,
+    attrezzatura`,
+  ),
+  entry(
+    'repair',
+    `repair…, servis…, popravak, popravk…, riparazion…, reparaci[oó]n, r[eé]paration, antifouling, maintenance,
+    odr[zž]avanj…, manutenzion…, shipyard, brodogradili[sš]t…, cantiere, haul~out, travel\\s?lift, dizalic…`,
+  ),
+  entry(
+    'agency',
+    `agency fee, agencijsk…, ship agen…, clearance, ulazna kontrola, izlazna kontrola, management fee,
+    yacht management, concierge, provisioning fee`,
+  ),
+  entry(
+    'professional',
+    `legal, lawyer, odvjet…, avvocat…, abogad…, accounting, ra[cč]unovodstv…, contabilit…, audit…, consult…,
+    notar…`,
+  ),
+  entry(
+    'service',
+    `garbage, waste, otpad…, rifiuti, basura, d[eé]chets, cleaning, [cč]i[sš][cć]enj…, pulizi…, limpieza, laundry,
+    praonic…, lavanderia`,
+  ),
+  entry(
+    'goods',
+    `electricity, struja, elettricit…, electricidad, [eé]lectricit[eé], water supply, water connection, voda, acqua,
+    agua`,
+  ),
+  entry('telecom', 'phone, mobile, sim, internet, wi-?fi, starlink, vsat, telecom…, mobitel'),
+  entry('software', 'software, subscription, licen[cs]e, saas, app store, cloud'),
+  entry(
+    'provisions',
+    `provisions?, groceries, supermarket, food supplies, namirnic…, alimentari, alimentaci[oó]n, [eé]picerie,
+    drinks, beverages, pi[cć]a, bevande, wine, vino, spirits`,
+  ),
+  entry(
+    'goods_transport',
+    `courier, shipping, postage, delivery, livraison, freight, dostava, po[sš]tarin…, spedizion…, env[ií]o, porto,
+    versand…, transporte de mercanc[ií]as, dhl, fedex, ups standard, ups express, tnt express`,
+  ),
+  entry(
+    'event',
+    `ticket (?:for|to) (?:the )?(?:show|concert|event|museum), admission, entrance fee, ulaznic…,
+    biglietto d['’]ingresso`,
+  ),
+];
+
+export function natureByWords(text: string | null | undefined): KnownNature | null {
+  const searched = searchable(text);
+  return WORDS.find(({ words }) => words.test(searched))?.nature ?? null;
+}
+
+/** The ledger's other categories, such as "Owner funding" or "Refunds", say nothing of what was bought. */
+const BY_CATEGORY = new Map<string, KnownNature>([
+  ['Fuel & bunkering', 'fuel'],
+  ['Berthing & port', 'berth'],
+  ['Agency & management', 'agency'],
+  ['Professional services', 'professional'],
+  ['Payroll & crew', 'crew'],
+  ['Maintenance & repairs', 'repair'],
+  ['Provisions & supplies', 'provisions'],
+  ['Insurance', 'insurance'],
+  ['Utilities & telecom', 'telecom'],
+  ['Subscriptions & software', 'software'],
+  ['Travel & transport', 'passenger_transport'],
+  ['Food & dining', 'restaurant'],
+  ['Shopping & retail', 'goods'],
+  ['Taxes & duties', 'tax'],
+  ['Banking fees', 'financial'],
+  ['Charter & revenue', 'vessel_hire'],
+]);
+
+export function natureByCategory(category: string | null | undefined): KnownNature | null {
+  return BY_CATEGORY.get(category ?? '') ?? null;
+}

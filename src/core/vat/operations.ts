@@ -1,0 +1,149 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/app/host';
+import { perRun } from '#core/app/lifecycle';
+import { assertCan } from '#core/identity/access';
+import { authorLabel } from '#core/network/installation';
+import { errorText } from '#shared/errors';
+import { record, text } from '#shared/values';
+import type { VatType } from '#shared/vat-words';
+import { assessCompany, determinationOf } from './assess';
+import { type DocOverridePatch, setDocOverride } from './assess/overrides';
+import { setTxnType } from './bank-rows';
+import { type FrozenRunSummary, freezeVatRun, getVatRun, listVatRuns, verifyVatRun } from './frozen-runs';
+import { exportVatRun } from './frozen-runs/files';
+import { profileConfirmed } from './law/activities';
+import { standardRates } from './law/countries';
+import type { KnownNature } from './natures';
+import { runVatBatch } from './passes';
+import { vatLineAnswers } from './passes/line-answers';
+import { suggestVat } from './passes/suggestions';
+import { getVatProfile, saveVatProfile } from './profile';
+import { deriveVatProfile } from './profile/derive';
+import type { VatProfileInput } from './profile/record';
+import { type Supplier, setSupplierRule } from './profile/supplier-rules';
+import { prepareVatRun } from './runs';
+import type { VatRunPreview } from './runs/record';
+import { checkTaxId } from './tax-numbers';
+import { requesterFor, viesCheck } from './vies';
+import { storeVies } from './vies/answers';
+
+type Outcome<Fields> = ({ ok: true } & Fields) | { ok: false; error: string };
+
+const LONGEST_REASON = 500;
+
+/** The run last prepared under each managed-client id, until it is frozen. */
+const prepared = perRun(() => new Map<number, VatRunPreview>());
+
+/** Answers a failure as a record, in place of rejecting. */
+async function outcomeOf<Fields extends object>(work: () => Fields | Promise<Fields>): Promise<Outcome<Fields>> {
+  try {
+    return { ok: true, ...(await work()) };
+  } catch (error) {
+    return { ok: false, error: errorText(error) };
+  }
+}
+
+function written(write: () => void): Promise<Outcome<object>> {
+  return outcomeOf(() => {
+    write();
+    return {};
+  });
+}
+
+async function checkWithVies(mcId: number, vatId: string) {
+  const { normalized, country } = checkTaxId(vatId);
+  if (!normalized || !country) throw new Error('Not a VAT number');
+  const answer = await viesCheck(normalized, country, requesterFor(mcId));
+  if (!answer) throw new Error('VIES did not answer — try again later.');
+  storeVies({ ...answer, vatId: normalized });
+  const { valid, name, consultation, checkedAt } = answer;
+  return { valid, name, consultation, checkedAt };
+}
+
+function freezePrepared(mcId: number, shownHash: string): Outcome<{ run: FrozenRunSummary }> {
+  const preview = prepared().get(mcId);
+  if (preview?.summary.inputsHash !== shownHash) {
+    return { ok: false, error: 'Prepare the run again — something changed since it was shown.' };
+  }
+  const run = freezeVatRun(mcId, preview, authorLabel());
+  prepared().delete(mcId);
+  return { ok: true, run };
+}
+
+export const vatOperations = {
+  vatStandardRates: standardRates,
+
+  vatProfileGet: (_sender: Sender, id: number) => {
+    const profile = getVatProfile(Number(id));
+    return { profile, derived: deriveVatProfile(Number(id)), confirmed: profileConfirmed(profile) };
+  },
+  vatProfileSave: (_sender: Sender, id: number, input: VatProfileInput) => {
+    const profile = saveVatProfile(Number(id), record(input), authorLabel());
+    assessCompany(Number(id));
+    return profile;
+  },
+  vatViesCheck: (_sender: Sender, id: number, vatId: string) => outcomeOf(() => checkWithVies(Number(id), text(vatId))),
+
+  vatDetermination: (_sender: Sender, documentId: number) => determinationOf(Number(documentId)),
+  vatSuggest: (_sender: Sender, documentId: number) => suggestVat(Number(documentId)),
+  vatLineAnswers: (_sender: Sender, id: number, from?: string | null, to?: string | null) =>
+    vatLineAnswers(Number(id), text(from) || undefined, text(to) || undefined),
+  vatRecompute: (_sender: Sender, id: number, options?: { resetChecks?: boolean }) =>
+    runVatBatch(Number(id), { resetChecks: Boolean(options?.resetChecks), fetchFromBank: true, askVies: true }),
+
+  vatTxnTypeSet: (
+    _sender: Sender,
+    id: number,
+    transferId: string,
+    type?: VatType | '' | null,
+    reason?: string | null,
+  ) =>
+    written(() => {
+      assertCan(Number(id), 'docs.add');
+      setTxnType(
+        Number(id),
+        text(transferId),
+        text(type),
+        text(reason).slice(0, LONGEST_REASON) || null,
+        authorLabel(),
+      );
+    }),
+  vatDocOverrideSet: (_sender: Sender, documentId: number, patch: DocOverridePatch) =>
+    written(() => assessCompany(setDocOverride(Number(documentId), record(patch), authorLabel()))),
+  vatSupplierRuleSet: (
+    _sender: Sender,
+    id: number,
+    supplier: Supplier,
+    nature?: KnownNature | '' | null,
+    note?: string | null,
+  ) =>
+    written(() => {
+      assertCan(Number(id), 'docs.add');
+      const { name, vat } = record(supplier);
+      if (!text(name).trim()) throw new Error('Which supplier?');
+      setSupplierRule(Number(id), { name: text(name), vat: text(vat) }, text(nature), text(note), authorLabel());
+      assessCompany(Number(id));
+    }),
+
+  vatRunPrepare: (_sender: Sender, id: number, from: string, to: string, options?: { askVies?: boolean }) =>
+    outcomeOf(async () => {
+      const preview = await prepareVatRun(Number(id), text(from), text(to), { askVies: Boolean(options?.askVies) });
+      prepared().set(Number(id), preview);
+      return { preview };
+    }),
+  vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) => freezePrepared(Number(id), text(inputsHash)),
+  vatRuns: (_sender: Sender, id: number) => listVatRuns(Number(id)),
+  vatRunGet: (_sender: Sender, runId: string) => {
+    const run = getVatRun(text(runId));
+    return run && { ...run, verification: verifyVatRun(text(runId)) };
+  },
+  vatRunExport: (sender: Sender, runId: string) =>
+    outcomeOf(async () => {
+      const folder = await host().dialogs.chooseFolder({
+        parent: sender,
+        title: 'Save the VAT run for the accountant',
+      });
+      if (!folder) throw new Error('cancelled');
+      return { paths: exportVatRun(text(runId), folder) };
+    }),
+} satisfies Operations;

@@ -1,0 +1,110 @@
+/** The passes that keep a company's fiscal checks and VAT answers up to date. None of them fails its caller. */
+import { emit } from '#bridge/events';
+import { announceFirstPass } from '#core/ai/recheck/first-pass';
+import { attempt } from '#core/app/background';
+import { perRun } from '#core/app/lifecycle';
+import { parseAttachments } from '#core/documents/bank-attachments/read';
+import { runDocCheck } from '#core/reconcile/document-check';
+import { sql } from '#core/store/db';
+import { list as listManagedClients } from '#core/store/managed-clients';
+import { jsonSetting } from '#core/store/settings';
+import { assessCompany } from '../assess';
+import { ensureFiscalCheck } from '../fiscal-validity/pass';
+import { runViesPass } from '../vies';
+
+export interface BatchOptions {
+  /** Has every document judged and checked by the AI again. */
+  resetChecks?: boolean;
+  fetchFromBank?: boolean;
+  askVies?: boolean;
+}
+
+export interface BatchResult {
+  parseRemaining: number;
+  errorRemaining: number;
+  checkRemaining: number;
+  updated: number;
+  done: boolean;
+}
+
+const running = perRun(() => ({ passes: new Set<number>(), batches: new Set<number>() }));
+
+const attachmentsParsed = (mcId: number) => jsonSetting<boolean>(`attachments_parsed:${mcId}`);
+
+export function recomputeClaimable(managedClientId: number): { updated: number } {
+  return { updated: assessCompany(managedClientId).changed };
+}
+
+/** The fiscal check outside a batch. It reports progress, which the status line shows until it hears of the end. */
+export function runFiscalCheck(managedClientId: number): Promise<void> {
+  return attempt('[vat] fiscal check', async () => {
+    const { checked, remaining } = await ensureFiscalCheck(managedClientId);
+    if (checked > 0) emit('vatProgress', { managedClientId, phase: 'done', current: 0, total: 0, remaining });
+  });
+}
+
+export async function runVatPass(managedClientId: number): Promise<void> {
+  const { passes } = running();
+  if (passes.has(managedClientId)) return;
+  passes.add(managedClientId);
+  await runFiscalCheck(managedClientId);
+  await attempt('[vat] assessment', () => recomputeClaimable(managedClientId));
+  passes.delete(managedClientId);
+}
+
+async function runSteps(
+  id: number,
+  { resetChecks = false, fetchFromBank = false, askVies }: BatchOptions,
+  result: BatchResult,
+): Promise<void> {
+  if (resetChecks) {
+    sql('UPDATE parsed_invoices SET fiscal_checked_at = NULL, ai_check_status = NULL WHERE managed_client_id = ?').run(
+      id,
+    );
+  }
+  await attempt('[vat] reading attachments', async () => {
+    result.parseRemaining = (await parseAttachments(id, { fetchFromBank })).remaining;
+  });
+  await attempt('[vat] document check', async () => {
+    result.errorRemaining = (
+      await runDocCheck(id, { origin: fetchFromBank ? 'user' : 'auto', force: resetChecks })
+    ).remaining;
+  });
+  if (askVies) await attempt('[vat] VIES pass', () => runViesPass(id));
+  await attempt('[vat] fiscal check', async () => {
+    result.checkRemaining = (await ensureFiscalCheck(id)).remaining;
+  });
+  result.updated = recomputeClaimable(id).updated;
+}
+
+/** One round of everything that feeds the VAT answers. While one runs, a second answers zeros at once. */
+export async function runVatBatch(managedClientId: number, options: BatchOptions = {}): Promise<BatchResult> {
+  const result = { parseRemaining: 0, errorRemaining: 0, checkRemaining: 0, updated: 0, done: false };
+  const { batches } = running();
+  if (batches.has(managedClientId)) return result;
+  batches.add(managedClientId);
+  await attempt('[vat] batch', () => runSteps(managedClientId, options, result));
+  batches.delete(managedClientId);
+
+  const remaining = result.parseRemaining + result.errorRemaining + result.checkRemaining;
+  emit('vatProgress', { managedClientId, phase: 'done', current: 0, total: 0, remaining });
+  return { ...result, done: remaining === 0 };
+}
+
+/** A batch that asks neither the bank nor VIES. */
+export async function runVatFullPass(managedClientId: number, { force = false } = {}): Promise<void> {
+  await runVatBatch(managedClientId, { resetChecks: force });
+}
+
+export async function runVatPassesAtLaunch(): Promise<void> {
+  for (const { id } of listManagedClients()) await runVatPass(id);
+}
+
+/** A bank's first history sync is followed by a full pass, which reads its attachments; later ones by a plain pass. */
+export async function vatPassAfterSync(mcId: number): Promise<void> {
+  if (attachmentsParsed(mcId).get() !== null) return runVatPass(mcId);
+  announceFirstPass(mcId);
+  await runVatFullPass(mcId);
+  attachmentsParsed(mcId).set(true);
+  emit('bankVatUpdated', mcId);
+}

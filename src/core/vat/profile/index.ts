@@ -1,0 +1,50 @@
+/** The VAT profile in force: the one a person saved, or else the one read from the company's records. */
+import { markDirtyLazy } from '#core/app/changed';
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { parseJson, recordOrNull } from '#shared/values';
+import { profileConfirmed } from '../law/activities';
+import { clean, cleanRules } from './clean';
+import { deriveVatProfile } from './derive';
+import type { SupplierRule, VatProfile, VatProfileInput } from './record';
+
+export function getVatProfile(mcId: number): VatProfile {
+  const primary = primaryOf(mcId);
+  const row = sql<{ body: string; updated_at: string; updated_by: string | null }>(
+    'SELECT body, updated_at, updated_by FROM vat_profiles WHERE managed_client_id = ?',
+  ).get(primary);
+  const body = recordOrNull(parseJson(row?.body));
+  if (!row || !body) return deriveVatProfile(primary);
+  if (body.rulesOnly) return { ...deriveVatProfile(primary), supplierRules: cleanRules(body.supplierRules) };
+  return { ...clean(body, primary), updatedAt: row.updated_at, updatedBy: row.updated_by };
+}
+
+function store(mcId: number, body: object, by: string | null): VatProfile {
+  const primary = primaryOf(mcId);
+  sql(`
+    INSERT INTO vat_profiles (managed_client_id, body, rev, updated_by, updated_at) VALUES (?, ?, 1, ?, CURRENT_TIMESTAMP)
+    ON CONFLICT (managed_client_id) DO UPDATE SET
+      body = excluded.body, rev = rev + 1, updated_by = excluded.updated_by, updated_at = excluded.updated_at
+  `).run(primary, JSON.stringify(body), by);
+  markDirtyLazy(primary, 'vat-profile');
+  return getVatProfile(primary);
+}
+
+/** An input that says nothing of supplier rules keeps those in force. */
+export function saveVatProfile(mcId: number, input: VatProfileInput, by: string | null): VatProfile {
+  const supplierRules = input.supplierRules === undefined ? getVatProfile(mcId).supplierRules : input.supplierRules;
+  const {
+    mcId: _mcId,
+    updatedAt: _updatedAt,
+    updatedBy: _updatedBy,
+    ...body
+  } = clean({ ...input, supplierRules }, mcId);
+  return store(mcId, body, by);
+}
+
+/** Storing rules does not confirm a derived profile. */
+export function saveSupplierRules(mcId: number, rules: SupplierRule[], by: string | null): VatProfile {
+  const profile = getVatProfile(mcId);
+  if (profileConfirmed(profile)) return saveVatProfile(mcId, { ...profile, supplierRules: rules }, by);
+  return store(mcId, { rulesOnly: true, supplierRules: cleanRules(rules) }, by);
+}

@@ -1,0 +1,83 @@
+import { sha256Hex } from '#core/app/hash';
+import { round2 } from '#shared/money';
+import { compareText } from '#shared/text';
+import type { TxnVatClassification } from '../bank-rows/record';
+import type { VatProfile } from '../profile/record';
+import { ecSalesList, refundClaims, returnDrafts } from './filings';
+import { gapsOf } from './gaps';
+import { movementsOf } from './movements';
+import { datedWithin, MISSING, type Period, type RunDocument, type VatRunSummary } from './record';
+
+export interface RunInput extends Period {
+  mcId: number;
+  profile: VatProfile;
+  profileConfirmed: boolean;
+  /** Of every period: an undated one is a gap in each run. */
+  documents: RunDocument[];
+  /** Of this period only. */
+  transactions: TxnVatClassification[];
+  extraGaps: string[];
+}
+
+function countByStatus(documents: RunDocument[]): VatRunSummary['byStatus'] {
+  const counts = { claimable: 0, refund: 0, 'not-recoverable': 0, review: 0, 'not-read': 0, output: 0, none: 0 };
+  for (const { status } of documents) counts[status]++;
+  return counts;
+}
+
+function lostVat(documents: RunDocument[]): VatRunSummary['notRecoverable'] {
+  return documents
+    .filter(({ status, totals }) => status === 'not-recoverable' || (totals.notRecoverable > 0 && status !== 'review'))
+    .map(({ invoiceId, totals, currency, summary }) => ({
+      invoiceId,
+      vat: round2(totals.notRecoverable || totals.vat),
+      currency: currency ?? MISSING,
+      reason: summary,
+    }));
+}
+
+function sortedAsText(entries: (string | number)[][]): (string | number)[][] {
+  return entries.sort((a, b) => compareText(a.join(), b.join()));
+}
+
+function runHash({ from, to, profile, transactions }: RunInput, documents: RunDocument[]): string {
+  const inputs = {
+    from,
+    to,
+    profile: { ...profile, updatedAt: null, updatedBy: null },
+    docs: sortedAsText(documents.map(({ invoiceId, inputsHash }) => [invoiceId, inputsHash])),
+    txns: sortedAsText(transactions.map(({ ref, type, scope, amount }) => [ref, type, scope, amount])),
+  };
+  return sha256Hex(JSON.stringify(inputs));
+}
+
+/** Pure: the same input gives the same run. */
+export function buildRun(input: RunInput): VatRunSummary {
+  const { mcId, from, to, profile, profileConfirmed } = input;
+  const [anyAnswer] = input.documents;
+  const documents = datedWithin(input.documents, input);
+  const byStatus = countByStatus(documents);
+  const returns = returnDrafts(documents, profile, input);
+  const transactions = movementsOf(input.transactions);
+  return {
+    mcId,
+    from,
+    to,
+    engineVersion: anyAnswer?.engineVersion ?? '',
+    lawVersion: anyAnswer?.lawVersion ?? '',
+    kbVersion: anyAnswer?.kbVersion ?? '',
+    profileConfirmed,
+    documents: documents.length,
+    byStatus,
+    returns,
+    refunds: refundClaims(documents, profile, input),
+    ecSales: ecSalesList(documents),
+    notRecoverable: lostVat(documents),
+    review: documents
+      .filter(({ status }) => status === 'review')
+      .map(({ invoiceId, review }) => ({ invoiceId, reasons: review })),
+    gaps: gapsOf(input, { byStatus, returns, transactions }),
+    transactions,
+    inputsHash: runHash(input, documents),
+  };
+}

@@ -1,0 +1,146 @@
+/** The sentences that say why a run is not ready to be filed. */
+import { READER_VERSION } from '#core/ai/reading/version';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { plural } from '#shared/text';
+import { moneyWord } from '../amounts';
+import type { TxnVatClassification } from '../bank-rows/record';
+import { EU, lookupVatCountry } from '../law/countries';
+import { checkTaxId } from '../tax-numbers';
+import { freshlyCheckedNumbers } from '../vies/answers';
+import type { RunInput } from './build';
+import { datedWithin, type Movements, type ReturnDraft, type RunDocument, type VatRunSummary } from './record';
+
+const LARGE_MOVEMENT = 1000;
+
+/** "3 documents have" and the rest of the sentence; nothing for a count of 0. */
+function counted(count: number, one: string, many: string, rest: string): string[] {
+  return count > 0 ? [`${plural(count, one, many)} ${rest}`] : [];
+}
+
+function profileGaps({ profile, profileConfirmed }: RunInput): string[] {
+  return [
+    !profileConfirmed &&
+      'The company’s VAT profile (establishment, registrations, activity, right to deduct) is read from its records and has not been confirmed by a person.',
+    !profile.establishment &&
+      'Where the company is established is not set — the place of supply of most services it buys depends on it.',
+    profile.registrations.length === 0 &&
+      'The company has no VAT registration on its profile — nothing can be deducted or reclaimed.',
+  ].filter((gap) => gap !== false);
+}
+
+function documentGaps(byStatus: VatRunSummary['byStatus'], documents: RunDocument[]): string[] {
+  const undated = documents.filter(({ date, direction }) => !date && direction !== 'none');
+  return [
+    ...counted(
+      byStatus['not-read'],
+      'document is',
+      'documents are',
+      'not read from the file yet — their VAT is not determined.',
+    ),
+    ...counted(
+      byStatus.review,
+      'document needs',
+      'documents need',
+      'a decision (listed under “To check”) — their VAT is not counted until then.',
+    ),
+    ...counted(undated.length, 'document has', 'documents have', 'no date — they cannot be placed in a period.'),
+  ];
+}
+
+function undocumentedGap({ count, amount, currency }: Movements['undocumentedSupplies'][number]): string[] {
+  const supplies = `for supplies (${moneyWord(amount, currency)})`;
+  return counted(
+    count,
+    `payment ${supplies} has`,
+    `payments ${supplies} have`,
+    'no VAT document — their VAT cannot be determined or deducted.',
+  );
+}
+
+function typingGaps(rows: TxnVatClassification[]): string[] {
+  const unknown = rows.filter(({ type }) => type === 'unknown');
+  const untyped = rows.filter(({ type, scope }) => scope === 'review' && type !== 'unknown');
+  const presumed = rows.filter(
+    ({ scope, confidence, amount }) =>
+      scope === 'outside' && confidence === 'probable' && Math.abs(amount) >= LARGE_MOVEMENT,
+  );
+  return [
+    ...counted(
+      unknown.length,
+      'incoming payment is',
+      'incoming payments are',
+      'of unknown nature — a sale needs the company’s invoice (VAT may be due), funding needs its agreement.',
+    ),
+    ...counted(
+      untyped.length,
+      'movement',
+      'movements',
+      '(group transfers, unmarked own transfers …) must be typed: funding is outside VAT, a recharge is a supply.',
+    ),
+    ...counted(
+      presumed.length,
+      'movement',
+      'movements',
+      'of 1,000 or more taken as outside VAT from their wording or the reader’s category — confirm them.',
+    ),
+  ];
+}
+
+function conversionGap({ country, currency }: ReturnDraft): string[] {
+  const national = lookupVatCountry(country)?.currency;
+  if (!national || national === currency) return [];
+  return [
+    `Documents in ${currency} go to the ${country} return: convert them to ${national} at the rate ${country} prescribes (art. 91).`,
+  ];
+}
+
+export function gapsOf(input: RunInput, run: Pick<VatRunSummary, 'byStatus' | 'returns' | 'transactions'>): string[] {
+  return [
+    ...profileGaps(input),
+    ...documentGaps(run.byStatus, input.documents),
+    ...run.transactions.undocumentedSupplies.flatMap(undocumentedGap),
+    ...typingGaps(input.transactions),
+    ...run.returns.flatMap(conversionGap),
+    ...input.extraGaps,
+  ];
+}
+
+function countStaleReadings(mcId: number, from: string, to: string): number {
+  const scope = scopeSql(mcId);
+  const stale = sql<number>(`
+    SELECT count(*) FROM parsed_invoices
+    WHERE ${scope.sql} AND vision_parsed_at IS NOT NULL AND issue_date BETWEEN ? AND ?
+      AND (reader_version IS NULL
+        OR (reader_version <> ? AND reader_version NOT GLOB '*:no-file' AND reader_version NOT GLOB '*:failed:2'))
+  `);
+  return stale.pluck().get(...scope.args, from, to, READER_VERSION) ?? 0;
+}
+
+function countUncheckedNumbers(documents: RunDocument[]): number {
+  const numbers = documents.flatMap(({ direction, supplierVat, customerVat }) => {
+    const { normalized, country, valid } = checkTaxId(
+      { purchase: supplierVat, sale: customerVat, none: null }[direction],
+    );
+    return normalized && EU.has(country ?? '') && valid !== false ? [normalized] : [];
+  });
+  return new Set(numbers).difference(freshlyCheckedNumbers()).size;
+}
+
+/** What should be brought up to date before a run is relied on. */
+export function preconditions(primary: number, documents: RunDocument[], from: string, to: string): string[] {
+  return [
+    ...counted(
+      countStaleReadings(primary, from, to),
+      'document of the period was',
+      'documents of the period were',
+      'read by an earlier reader — read them again (VAT report → Read the rest) for the most precise answer.',
+    ),
+    ...counted(
+      countUncheckedNumbers(datedWithin(documents, { from, to })),
+      'EU VAT number of the period has',
+      'EU VAT numbers of the period have',
+      'not been checked with VIES in the last 90 days — run the check (it gives each a consultation number).',
+    ),
+  ];
+}

@@ -1,0 +1,72 @@
+/** Builds a period's VAT return run from the store. */
+
+import { attempt } from '#core/app/background';
+import { bringPaidBillsFor } from '#core/payments/bills/filing';
+import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { hasDayShape } from '#shared/days';
+import { assessCompany } from '../assess';
+import { classifyCompanyTxns } from '../bank-rows';
+import { parseDetermination } from '../determinations';
+import { profileConfirmed } from '../law/activities';
+import { runFiscalCheck } from '../passes';
+import { getVatProfile } from '../profile';
+import { runViesPass } from '../vies';
+import { buildRun, type RunInput } from './build';
+import { preconditions } from './gaps';
+import { datedWithin, type RunDocument, type VatRunPreview, type VatRunSummary } from './record';
+
+const VIES_NUMBERS_PER_RUN = 80;
+
+/** Every stored answer of the company that can be read. */
+export function loadDeterminations(primary: number): RunDocument[] {
+  const scope = scopeSql(primary, 'd.managed_client_id');
+  const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
+    SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
+    FROM vat_determinations v JOIN parsed_invoices d ON d.id = v.invoice_id WHERE ${scope.sql} ORDER BY d.id
+  `).all(...scope.args);
+  return rows.flatMap(({ body, ...names }) => {
+    const answer = parseDetermination(body);
+    return answer ? [{ ...answer, ...names }] : [];
+  });
+}
+
+function storedInput(primary: number, from: string, to: string): RunInput {
+  const profile = getVatProfile(primary);
+  return {
+    mcId: primary,
+    from,
+    to,
+    profile,
+    profileConfirmed: profileConfirmed(profile),
+    documents: loadDeterminations(primary),
+    transactions: classifyCompanyTxns(primary, from, to),
+    extraGaps: [],
+  };
+}
+
+/** The run as the stored answers give it; nothing is brought up to date. */
+export function glanceVatRun(mcId: number, from: string, to: string): VatRunSummary {
+  return buildRun(storedInput(primaryOf(mcId), from, to));
+}
+
+/** Brings the inputs up to date and builds the run. An update that fails leaves it to be built from what is there. */
+export async function prepareVatRun(
+  mcId: number,
+  from: string,
+  to: string,
+  { askVies = false } = {},
+): Promise<VatRunPreview> {
+  if (!hasDayShape(from) || !hasDayShape(to) || from > to) throw new Error('A period needs a start and an end date');
+  const primary = primaryOf(mcId);
+  if (askVies) await attempt('[vat] VIES pass', () => runViesPass(primary, VIES_NUMBERS_PER_RUN));
+  await bringPaidBillsFor(primary);
+  for (const id of scopeIds(primary)) await runFiscalCheck(id);
+  assessCompany(primary);
+
+  const input = storedInput(primary, from, to);
+  return {
+    summary: buildRun({ ...input, extraGaps: preconditions(primary, input.documents, from, to) }),
+    items: { documents: datedWithin(input.documents, input), transactions: input.transactions },
+  };
+}

@@ -1,0 +1,133 @@
+/** A VAT return run: all that the accountant files from, for one company and one period. Amounts are decimals. */
+import type { VatScope, VatType } from '#shared/vat-words';
+import type { TxnVatClassification } from '../bank-rows/record';
+import type { EcSale, RefundKind, VatDetermination, VatStatus } from '../determinations';
+import { DIR } from '../law/citations';
+
+/** Stands for a currency or a counterparty that is not known. */
+export const MISSING = '—';
+
+function returnLine<Code extends string>(
+  code: Code,
+  side: 'output' | 'input' | 'info',
+  label: string,
+  articles: string,
+) {
+  return { code, side, label, cite: `${DIR} arts. ${articles}` };
+}
+
+/** In the order in which they stand in every return. */
+export const RETURN_LINES = [
+  returnLine('OUT_SALES', 'output', 'Output VAT on the company’s taxable supplies', '2(1)(a),(c), 193'),
+  returnLine('OUT_RC', 'output', 'VAT self-assessed on services received under reverse charge', '44, 196'),
+  returnLine('OUT_ICA', 'output', 'VAT self-assessed on intra-EU acquisitions of goods', '2(1)(b), 20, 40, 200'),
+  returnLine('IN_DOMESTIC', 'input', 'Deductible input VAT charged by suppliers', '168(a), 178(a)'),
+  returnLine('IN_SELF', 'input', 'Deduction of the reverse-charge and acquisition VAT', '168(c)–(d), 178(b)–(f)'),
+  returnLine('IN_IMPORT', 'input', 'Deductible import VAT', '168(e), 178(e)'),
+  returnLine('SUP_EU_GOODS', 'info', 'Intra-EU supplies of goods (exempt; EC sales list)', '138, 262'),
+  returnLine(
+    'SUP_EU_SERVICES',
+    'info',
+    'Services to businesses in other member states (reverse charge; EC sales list)',
+    '44, 196, 262',
+  ),
+  returnLine(
+    'SUP_EXEMPT_CREDIT',
+    'info',
+    'Exports and supplies for qualifying vessels (exempt with the right to deduct)',
+    '146, 148, 169(b)',
+  ),
+  returnLine('SUP_OUTSIDE', 'info', 'Services to customers outside the EU (place of supply abroad)', '44, 59'),
+];
+
+export type ReturnLineCode = (typeof RETURN_LINES)[number]['code'];
+
+export interface Period {
+  from: string;
+  to: string;
+}
+
+export interface RunDocument extends VatDetermination {
+  /** The document's vault uid. */
+  ref: string | null;
+  vendor: string | null;
+  number: string | null;
+}
+
+export interface ReturnDraft extends Period {
+  country: string;
+  vatNumber: string | null;
+  currency: string;
+  lines: { code: ReturnLineCode; label: string; net: number; vat: number; documents: number[]; cite: string }[];
+  /** Positive to pay, negative to reclaim. */
+  netDue: number;
+}
+
+export interface RefundClaim {
+  country: string;
+  route: RefundKind;
+  currency: string;
+  vat: number;
+  documents: number[];
+  /** The earliest of its documents' deadlines. */
+  deadline: string | null;
+  belowMinimum: boolean;
+  conditions: string;
+  cite: string;
+}
+
+export interface EcSaleEntry extends EcSale {
+  currency: string;
+  documents: number[];
+}
+
+export interface OutsideFlow {
+  type: VatType;
+  counterparty: string;
+  currency: string;
+  inflow: number;
+  outflow: number;
+  count: number;
+}
+
+export interface Movements {
+  count: number;
+  byScope: Record<VatScope, number>;
+  byType: { type: VatType; direction: 'in' | 'out' | 'none'; currency: string; count: number; amount: number }[];
+  undocumentedSupplies: { currency: string; count: number; amount: number }[];
+  toType: number;
+  outsideFlows: OutsideFlow[];
+}
+
+export interface VatRunSummary extends Period {
+  mcId: number;
+  engineVersion: string;
+  lawVersion: string;
+  kbVersion: string;
+  profileConfirmed: boolean;
+  documents: number;
+  byStatus: Record<VatStatus, number>;
+  returns: ReturnDraft[];
+  refunds: RefundClaim[];
+  ecSales: EcSaleEntry[];
+  notRecoverable: { invoiceId: number; vat: number; currency: string; reason: string }[];
+  review: { invoiceId: number; reasons: string[] }[];
+  /** What keeps the run from being ready. */
+  gaps: string[];
+  transactions: Movements;
+  inputsHash: string;
+}
+
+export interface VatRunItems {
+  documents: RunDocument[];
+  transactions: TxnVatClassification[];
+}
+
+export interface VatRunPreview {
+  summary: VatRunSummary;
+  items: VatRunItems;
+}
+
+export function datedWithin(documents: RunDocument[], { from, to }: Period): RunDocument[] {
+  return documents.filter(({ date }) => date && date >= from && date <= to);
+}

@@ -1,0 +1,130 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { sql } from '#core/store/db';
+import { startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
+import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
+import { freezeVatRun, verifyVatRun } from '../frozen-runs';
+import { prepareVatRun } from '.';
+
+const YEAR = ['2026-01-01', '2026-12-31'] as const;
+let core: Awaited<ReturnType<typeof startOfflineCore>>;
+let mcId: number;
+
+beforeEach(async () => {
+  core = await startOfflineCore({ now: '2027-01-10T10:00:00Z' });
+  mcId = addBank();
+  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+});
+
+const summaryOfYear = async () => (await prepareVatRun(mcId, ...YEAR)).summary;
+
+function editStoredSummary(path: string, value: string | number): void {
+  sql('UPDATE vat_runs SET summary = json_set(summary, ?, ?)').run(path, value);
+}
+
+test('a run holds the return, the refund claim and what is still open', async () => {
+  const berth = addReadInvoice(mcId);
+  addReadInvoice(mcId, LEGAL_FEES);
+  const wronglyTaxed = addReadInvoice(mcId, { ...LEGAL_FEES, rate: 19 });
+  addReadInvoice(mcId, { issueDate: '2025-12-31' });
+  addPayment(mcId, 'p1', 1234.5, { date: '2026-03-01' });
+
+  expect(await summaryOfYear()).toMatchObject({
+    documents: 3,
+    returns: [
+      {
+        country: 'MT',
+        lines: [
+          { code: 'OUT_RC', net: 1000, vat: 180 },
+          { code: 'IN_SELF', net: 1000, vat: 180 },
+        ],
+        netDue: 0,
+      },
+    ],
+    refunds: [{ country: 'HR', vat: 250, deadline: '2027-09-30', belowMinimum: true, documents: [berth] }],
+    review: [{ invoiceId: wronglyTaxed }],
+    gaps: [
+      expect.stringMatching(/^1 document needs a decision/),
+      expect.stringMatching(/^1 payment for supplies \(€1,234.50\) has no VAT document/),
+      expect.stringMatching(/^2 EU VAT numbers of the period have not been checked/),
+    ],
+  });
+  await expect.poll(() => core.events('vatProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
+  expect(await core.bridge.vatRunPrepare(mcId, YEAR[1], YEAR[0])).toEqual({
+    ok: false,
+    error: 'A period needs a start and an end date',
+  });
+});
+
+test('a claim is due by the earliest deadline of its documents', async () => {
+  const british = {
+    vendor: { name: 'Solent Quay', countryCode: 'GB', vatId: 'GB980780684' },
+    currency: 'GBP',
+    rate: 20,
+  };
+  addReadInvoice(mcId, { ...british, issueDate: '2026-08-01' });
+  addReadInvoice(mcId, { ...british, issueDate: '2026-05-01' });
+  expect((await summaryOfYear()).refunds).toMatchObject([{ vat: 400, deadline: '2026-12-31', belowMinimum: false }]);
+});
+
+test('EC sales in different currencies are not added together', async () => {
+  const sale = { ...LEGAL_FEES, vendor: CHARTER_COMPANY, buyer: LAW_FIRM };
+  for (const currency of ['EUR', 'USD', 'EUR']) addReadInvoice(mcId, { ...sale, currency });
+  const { ecSales, gaps } = await summaryOfYear();
+  expect(ecSales).toMatchObject([
+    { currency: 'EUR', net: 2000 },
+    { currency: 'USD', net: 1000 },
+  ]);
+  expect(gaps).toContainEqual(expect.stringMatching(/^Documents in USD go to the MT return: convert them to EUR/));
+});
+
+test('only the run that was shown is frozen, and only once', async () => {
+  const { bridge } = core;
+  const refusal = { ok: false, error: 'Prepare the run again — something changed since it was shown.' };
+  const shownEarlier = (await summaryOfYear()).inputsHash;
+  addReadInvoice(mcId);
+  await bridge.vatRunPrepare(mcId, ...YEAR);
+  const { inputsHash } = await summaryOfYear();
+
+  expect(await bridge.vatRunFreeze(mcId, shownEarlier)).toEqual(refusal);
+  expect(await bridge.vatRunFreeze(mcId, inputsHash)).toMatchObject({ ok: true });
+  expect(await bridge.vatRunFreeze(mcId, inputsHash)).toEqual(refusal);
+  expect(await bridge.vatRuns(mcId)).toMatchObject([
+    { inputsHash, runId: expect.stringMatching(/^VR-20270110-[0-9A-F]{8}$/) },
+  ]);
+});
+
+test('a kept run verifies under another device’s ids, and fails once a figure is edited', async () => {
+  addReadInvoice(mcId);
+  const { runId } = freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
+  editStoredSummary('$.mcId', addBank('Another company', { tolvik_uid: null }));
+  expect(verifyVatRun(runId)).toEqual({ signed: true, valid: true });
+  editStoredSummary('$.refunds[0].vat', 2500);
+  expect((await core.bridge.vatRunGet(runId))?.verification).toEqual({ signed: true, valid: false });
+});
+
+test('a kept run is exported as seven files, unless its days could lead out of the folder', async () => {
+  const { bridge, host, userData } = core;
+  const id = addReadInvoice(mcId, LEGAL_FEES);
+  const { runId } = freezeVatRun(mcId, await prepareVatRun(mcId, ...YEAR), 'Ana');
+  expect(await bridge.vatRunExport(runId)).toEqual({ ok: false, error: 'cancelled' });
+
+  const folder = join(userData, 'accountant', 'VAT');
+  host.answers.chooseFolder.push(folder, folder);
+  expect(await bridge.vatRunExport(runId)).toMatchObject({ ok: true, paths: { length: 7 } });
+  expect(
+    readFileSync(join(folder, `tolvik-vat-run-2026-01-01-2026-12-31-${runId}-returns.csv`), 'utf8').split('\n'),
+  ).toEqual([
+    'country,vat_number,currency,from,to,line,label,net,vat,documents,law',
+    `MT,MT12345634,EUR,2026-01-01,2026-12-31,OUT_RC,VAT self-assessed on services received under reverse charge,1000,180,${id},"Dir. 2006/112/EC arts. 44, 196"`,
+    expect.stringContaining(',IN_SELF,'),
+    'MT,MT12345634,EUR,2026-01-01,2026-12-31,NET_DUE,Net VAT payable (+) / refundable (−),,0,,',
+    '',
+  ]);
+
+  editStoredSummary('$.from', '/../../escaped');
+  expect(await bridge.vatRunExport(runId)).toMatchObject({ ok: false, error: expect.stringContaining('damaged') });
+});

@@ -1,0 +1,116 @@
+/** A line while it is being judged, and the steps that sales and purchases share. */
+import { minBy } from '#shared/collections';
+import { round2 } from '#shared/money';
+import type { DeterminationInput, DeterminationLine } from '../determinations';
+import type { Citation } from '../law/citations';
+import { isRateValidOn, ratesOn } from '../law/rates';
+import type { NaturedLine } from '../lines/nature';
+import type { VatSystem } from '../parties';
+
+export interface ActiveRegistration {
+  country: string;
+  vatNumber: string | null;
+}
+
+/** What holds for every line of a document. */
+export interface LineContext {
+  input: DeterminationInput;
+  sign: 1 | -1;
+  date: string | null;
+  supplier: VatSystem;
+  customer: VatSystem;
+  establishment: string | null;
+  /** Those valid on the document's date, by country, in the profile's order. */
+  registrations: ReadonlyMap<string, ActiveRegistration>;
+  /** All that the document says about being free of VAT. */
+  exemptionWording: string;
+  documentText: string;
+}
+
+export interface LineCase extends LineContext {
+  /** Its amounts have no sign. */
+  built: NaturedLine;
+  hasVat: boolean;
+  /** The answer so far. */
+  line: DeterminationLine;
+  /** The country whose VAT on a purchase may be deducted. */
+  deductIn: string | null;
+  /** The country where the company must account for the VAT of a purchase itself. */
+  selfAssessIn: string | null;
+}
+
+type Ruling = Partial<Pick<DeterminationLine, 'placeOfSupply' | 'placeRule' | 'treatment' | 'liable' | 'vatCorrect'>>;
+
+const RAW_TEXT_SEARCHED = 4000;
+
+/** Rounded amounts put a computed rate a little off the legal one. */
+const COMPUTED_RATE_TOLERANCE = 0.6;
+
+export function openLine(built: NaturedLine, context: LineContext): LineCase {
+  const line: DeterminationLine = {
+    index: built.index,
+    description: built.line.description ?? null,
+    nature: built.nature,
+    natureFrom: built.from,
+    net: round2(context.sign * built.net),
+    vat: round2(context.sign * built.vat),
+    rate: built.rate,
+    placeOfSupply: null,
+    placeRule: '',
+    treatment: 'unknown',
+    liable: 'none',
+    vatCorrect: 'unknown',
+    deductiblePct: 0,
+    recovery: 'none',
+    recoveryCountry: null,
+    recoverable: 0,
+    selfAssessed: 0,
+    selfAssessedRate: null,
+    notes: [...built.notes],
+    review: [],
+    cites: [...built.cites],
+  };
+  return { ...context, built, hasVat: built.vat > 0, line, deductIn: null, selfAssessIn: null };
+}
+
+/** Records a finding with the provisions that it rests on. */
+export function rule(line: DeterminationLine, ruling: Ruling, ...cites: Citation[]): void {
+  Object.assign(line, ruling);
+  line.cites.push(...cites);
+}
+
+/** What the line and its document say about being free of VAT. */
+export function wordingOf({ built, exemptionWording }: LineCase): string {
+  return `${built.line.exemptionReason ?? ''} ${exemptionWording}`;
+}
+
+/** The wording, and the opening of the document's own text. */
+export function notesOf(judged: LineCase): string {
+  return `${wordingOf(judged)} ${judged.input.doc.rawText?.slice(0, RAW_TEXT_SEARCHED) ?? ''}`;
+}
+
+function legalRateNear(rate: number, country: string, date: string | null): number | null {
+  const distance = (legal: number) => round2(Math.abs(legal - rate));
+  const nearest = minBy(ratesOn(country, date)?.all.filter((legal) => legal > 0) ?? [], distance);
+  return nearest && distance(nearest) <= COMPUTED_RATE_TOLERANCE ? nearest : null;
+}
+
+/** Whether the line's rate is one of the country's on that day. A computed rate close to one becomes that one. */
+export function checkRate({ line, built, hasVat, date }: LineCase, country: string | null): void {
+  if (!country || !hasVat || line.rate === null) return;
+  const where = `${country} on ${date ?? 'its date'}`;
+  if (!built.derived) {
+    if (isRateValidOn(country, line.rate, date)) line.vatCorrect = 'yes';
+    else line.review.push(`${line.rate}% is not a VAT rate of ${where} — check the invoice.`);
+    return;
+  }
+  const legal = legalRateNear(line.rate, country, date);
+  if (legal === null) {
+    line.review.push(
+      `The VAT on this line is ${line.rate}% of its amount (computed — no rate printed), which is no VAT rate of ${where} — check the invoice.`,
+    );
+    return;
+  }
+  line.rate = legal;
+  line.vatCorrect = 'yes';
+}

@@ -1,0 +1,246 @@
+/** Where and how a line that the company buys is taxed, and so where its VAT may be deducted or must be self-assessed. */
+import { C, type Citation } from '../law/citations';
+import { CUSTOMS, EXEMPT_138, EXEMPT_148, EXPORT } from '../law/markers';
+import { isEuVatArea } from '../law/territories';
+import {
+  EXEMPT_NATURES,
+  GENERAL_SERVICES,
+  GOODS_NATURES,
+  type Nature,
+  OUTSIDE_NATURES,
+  WHERE_PERFORMED,
+} from '../natures';
+import { checkRate, type LineCase, notesOf, rule, wordingOf } from './line';
+
+/** The wording of a supply that is free of VAT only for a vessel that qualifies. */
+interface VesselExemption {
+  placeRule: string;
+  notQualified: string;
+  unconfirmed: string;
+}
+
+const VESSEL_GOODS: VesselExemption = {
+  placeRule: 'art. 148',
+  notQualified:
+    'Supplied VAT-free for a vessel on the high seas (art. 148), but the vessel does not qualify — VAT may be due.',
+  unconfirmed:
+    'Supplied VAT-free under art. 148 — confirm the vessel qualifies (commercial / high seas) in the company’s VAT profile.',
+};
+
+const PORT_SERVICES: VesselExemption = {
+  placeRule: 'art. 148(d)',
+  notQualified: 'Port / berth services VAT-free under art. 148(d), but the vessel does not qualify — VAT may be due.',
+  unconfirmed:
+    'Port / berth services VAT-free under art. 148(d) — confirm the vessel qualifies in the company’s VAT profile.',
+};
+
+const PERFORMED_UNDER: Partial<Record<Nature, [placeRule: string, citation: Citation]>> = {
+  berth: ['art. 47', C.art47],
+  accommodation: ['art. 47', C.art47],
+  restaurant: ['art. 55', C.art55],
+  event: ['art. 53', C.art53],
+  entertainment: ['art. 53', C.art53],
+};
+
+const SUPPLIER_ANSWERS = '(the supplier answers for its own VAT).';
+
+function buysAsBusiness({ input: { profile } }: LineCase): boolean {
+  return profile.taxable && profile.activity !== 'private_use';
+}
+
+function taxedBySupplier(purchase: LineCase, country: string | null): void {
+  rule(purchase.line, { treatment: 'taxable', liable: 'supplier' });
+  checkRate(purchase, country);
+  purchase.deductIn = country;
+}
+
+function reverseCharged(purchase: LineCase): void {
+  rule(purchase.line, { treatment: 'reverse_charge', liable: 'customer', vatCorrect: 'yes' });
+  purchase.selfAssessIn = purchase.establishment;
+}
+
+function exemptForVessel({ line, input }: LineCase, { placeRule, notQualified, unconfirmed }: VesselExemption): void {
+  rule(line, { treatment: 'exempt_with_credit', placeRule }, C.art148);
+  const qualifies = input.profile.vesselQualifiesArt148;
+  if (qualifies !== null) line.vatCorrect = qualifies ? 'yes' : 'no';
+  if (!qualifies) line.review.push(qualifies === null ? unconfirmed : notQualified);
+}
+
+function serviceForVessel({ line, input }: LineCase, vatCorrect: 'yes' | 'no'): void {
+  rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 148', vatCorrect }, C.art148);
+  if (!input.profile.vesselQualifiesArt148) {
+    line.review.push('Services VAT-free under art. 148 — confirm the vessel qualifies in the company’s VAT profile.');
+  }
+}
+
+function outsideScope(purchase: LineCase): void {
+  const { line, hasVat, supplier } = purchase;
+  if (line.nature === 'tax' && hasVat && CUSTOMS.test(`${line.description ?? ''} ${purchase.documentText}`)) {
+    rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 30, 60–61' }, C.art168e);
+    rule(line, { treatment: 'import', liable: 'importer', vatCorrect: 'yes' });
+    purchase.deductIn = supplier.country;
+    return;
+  }
+  rule(
+    line,
+    { treatment: 'outside_scope', placeRule: line.nature === 'public_fee' ? 'art. 13' : 'no supply' },
+    C.art13,
+  );
+  const what = line.nature === 'wages' ? 'wages' : 'a tax or a public fee';
+  if (hasVat) line.review.push(`VAT shown on ${what} — check what the line is.`);
+  else line.vatCorrect = 'yes';
+}
+
+function exemptService({ line, hasVat }: LineCase): void {
+  rule(line, { treatment: 'exempt', placeRule: 'art. 135' }, C.art135);
+  const what = line.nature === 'insurance' ? 'insurance' : 'a financial service';
+  if (hasVat) line.review.push(`VAT charged on ${what}, which is exempt — check the invoice.`);
+  else line.vatCorrect = 'yes';
+}
+
+function acquisition(purchase: LineCase): void {
+  const { line, establishment, registrations, supplier } = purchase;
+  const arrival =
+    establishment && registrations.has(establishment)
+      ? establishment
+      : registrations.keys().find((country) => isEuVatArea(country) && country !== supplier.country);
+  rule(
+    line,
+    { treatment: 'intra_eu_acquisition', liable: 'customer', placeRule: 'arts. 20, 40', vatCorrect: 'yes' },
+    C.art138,
+  );
+  if (!arrival) {
+    line.review.push(
+      'Goods bought VAT-free from another member state: the company needs a VAT registration in the member state of arrival to account for the acquisition.',
+    );
+    return;
+  }
+  purchase.selfAssessIn = arrival;
+  line.placeOfSupply = arrival;
+  line.notes.push(
+    `Intra-EU acquisition: ${arrival} VAT self-assessed at ${arrival}’s standard rate — check the rate if the goods carry a reduced one.`,
+  );
+}
+
+function goodsWithoutReason({ line, supplier, establishment }: LineCase): void {
+  if (supplier.area === 'EU' && establishment && supplier.country !== establishment) {
+    line.review.push(
+      `Goods from ${supplier.country} without VAT and without intra-EU wording: if they were shipped from ${supplier.country} to another member state, it is an intra-EU acquisition the company must self-assess there (arts. 20, 40, 200) — check.`,
+    );
+  } else {
+    line.notes.push(`No VAT on these goods and no exemption stated: nothing to deduct on them ${SUPPLIER_ANSWERS}`);
+  }
+}
+
+function goods(purchase: LineCase): void {
+  const { line, supplier } = purchase;
+  rule(line, { placeOfSupply: supplier.country, placeRule: 'arts. 31–32' }, C.art31);
+  if (purchase.hasVat) {
+    taxedBySupplier(purchase, supplier.country);
+  } else if (EXEMPT_148.test(notesOf(purchase))) {
+    exemptForVessel(purchase, VESSEL_GOODS);
+  } else if (supplier.area === 'EU' && EXEMPT_138.test(notesOf(purchase))) {
+    acquisition(purchase);
+  } else if (supplier.country && supplier.area !== 'EU') {
+    rule(line, { treatment: 'import', liable: 'importer', placeRule: 'arts. 30, 60–61', vatCorrect: 'yes' });
+    line.notes.push(
+      'Goods from outside the EU: any import VAT is paid at customs and deducted from the customs declaration (art. 168(e)).',
+    );
+  } else if (EXPORT.test(wordingOf(purchase))) {
+    rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146', vatCorrect: 'yes' }, C.art146);
+  } else if (purchase.built.net > 0) {
+    goodsWithoutReason(purchase);
+  }
+}
+
+function wherePerformed(purchase: LineCase): void {
+  const { line, supplier } = purchase;
+  const [placeRule, citation] = PERFORMED_UNDER[line.nature] ?? ['art. 48', C.art48];
+  rule(line, { placeOfSupply: supplier.country, placeRule }, citation);
+  if (purchase.hasVat) {
+    taxedBySupplier(purchase, supplier.country);
+  } else if (EXEMPT_148.test(notesOf(purchase))) {
+    exemptForVessel(purchase, PORT_SERVICES);
+  } else if (line.nature === 'passenger_transport') {
+    rule(line, { treatment: 'exempt_with_credit', vatCorrect: 'yes' });
+    line.notes.push('International passenger transport is commonly zero-rated or exempt.');
+  } else if (purchase.built.net > 0) {
+    const what = `${line.nature.replace('_', ' ')} in ${supplier.country ?? 'the supplier’s country'}`;
+    line.notes.push(`No VAT on ${what} and no exemption stated: nothing to deduct on it ${SUPPLIER_ANSWERS}`);
+  }
+}
+
+function hire(purchase: LineCase): void {
+  const { line, supplier, establishment } = purchase;
+  if (purchase.hasVat) {
+    rule(line, { placeOfSupply: supplier.country, placeRule: 'art. 56(1)' }, C.art56);
+    line.notes.push('Taken as a short-term hire (VAT of the place it was put at the company’s disposal).');
+    taxedBySupplier(purchase, supplier.country);
+  } else if (buysAsBusiness(purchase) && establishment && supplier.country !== establishment) {
+    rule(line, { placeOfSupply: establishment, placeRule: 'art. 44' }, C.art44, C.art196);
+    reverseCharged(purchase);
+  }
+}
+
+function domesticService(purchase: LineCase): void {
+  const { line, establishment, input } = purchase;
+  rule(line, { placeOfSupply: establishment, placeRule: 'art. 44' }, C.art44);
+  if (purchase.hasVat) {
+    taxedBySupplier(purchase, establishment);
+    if (!purchase.supplier.country) line.notes.push('Supplier’s country not read — taken as domestic.');
+  } else if (EXEMPT_148.test(notesOf(purchase))) {
+    serviceForVessel(purchase, input.profile.vesselQualifiesArt148 === false ? 'no' : 'yes');
+  } else if (purchase.built.net > 0 && line.nature !== 'unknown') {
+    line.notes.push(
+      `A domestic service without VAT and no exemption stated: nothing to deduct on it ${SUPPLIER_ANSWERS}`,
+    );
+  }
+}
+
+function serviceFromAbroad(purchase: LineCase): void {
+  const { line, supplier, establishment } = purchase;
+  rule(line, { placeOfSupply: establishment, placeRule: 'art. 44', liable: 'customer' }, C.art44, C.art196);
+  if (purchase.hasVat) {
+    rule(line, { treatment: 'taxable', vatCorrect: 'no' }, C.genius);
+    line.review.push(
+      `${supplier.country} VAT charged on a service taxed where the company is established (${establishment}, art. 44): it is not deductible anywhere — ask the supplier for a corrected invoice under reverse charge.`,
+    );
+  } else if (EXEMPT_148.test(notesOf(purchase))) {
+    serviceForVessel(purchase, 'yes');
+  } else {
+    reverseCharged(purchase);
+  }
+}
+
+function generalService(purchase: LineCase): void {
+  const { line, hasVat, supplier, establishment } = purchase;
+  if (!buysAsBusiness(purchase)) {
+    rule(line, { placeOfSupply: supplier.country, placeRule: 'art. 45' }, C.art45);
+    if (hasVat) taxedBySupplier(purchase, supplier.country);
+  } else if (!establishment) {
+    line.review.push(
+      'Where the company is established is not set (its VAT profile) — the place of supply of services depends on it (art. 44).',
+    );
+    if (hasVat) purchase.deductIn = supplier.country;
+  } else if (!supplier.country || supplier.country === establishment) {
+    domesticService(purchase);
+  } else if (line.nature === 'unknown' && hasVat) {
+    line.placeOfSupply = supplier.country;
+    line.review.push(
+      `What this line pays for is not known: ${supplier.country} VAT is due for property, restaurant or transport services, but most other services to a business are taxed under reverse charge where it is established (art. 44) — set the line’s nature.`,
+    );
+  } else {
+    serviceFromAbroad(purchase);
+  }
+}
+
+/** Gifts are taken as goods and entertainment as an event, so that the national blocks on both can apply. */
+export function treatPurchase(purchase: LineCase): void {
+  const { nature } = purchase.line;
+  if (OUTSIDE_NATURES.has(nature)) outsideScope(purchase);
+  else if (EXEMPT_NATURES.has(nature)) exemptService(purchase);
+  else if (GOODS_NATURES.has(nature) || nature === 'gift') goods(purchase);
+  else if (WHERE_PERFORMED.has(nature) || nature === 'port_fee' || nature === 'entertainment') wherePerformed(purchase);
+  else if (GENERAL_SERVICES.has(nature) || nature === 'unknown') generalService(purchase);
+  else if (nature === 'vessel_hire' || nature === 'car_hire') hire(purchase);
+}

@@ -1,0 +1,77 @@
+/** Where and how a line that the company sells is taxed. */
+import { C } from '../law/citations';
+import { EXEMPT_148, REVERSE } from '../law/markers';
+import { isRateValidOn } from '../law/rates';
+import { vatCountryOf } from '../law/territories';
+import { GOODS_NATURES, type Nature, WHERE_PERFORMED } from '../natures';
+import { checkRate, type LineCase, notesOf, rule } from './line';
+
+const CHARTER_NOTE =
+  'Charter: a short-term charter (up to 90 days) is taxed where the yacht is put at the charterer’s disposal (art. 56(1)); a long one to a business where it is established (art. 44); to a private person where they live (art. 56(2)).';
+
+function placeRuleOf(nature: Nature): string {
+  if (nature === 'vessel_hire') return 'art. 56';
+  if (GOODS_NATURES.has(nature)) return 'arts. 31–32';
+  return WHERE_PERFORMED.has(nature) ? 'arts. 47–55' : 'art. 45 / 44';
+}
+
+function taxedSale(sale: LineCase): void {
+  const { line, input, registrations, date } = sale;
+  const place =
+    vatCountryOf(input.doc.placeOfSupplyCountry) ??
+    registrations.keys().find((country) => line.rate !== null && isRateValidOn(country, line.rate, date)) ??
+    sale.establishment;
+  rule(
+    line,
+    { placeOfSupply: place, placeRule: placeRuleOf(line.nature), treatment: 'taxable', liable: 'supplier' },
+    line.nature === 'vessel_hire' ? C.art56 : C.art31,
+  );
+  checkRate(sale, place);
+  if (!place) return;
+  if (!registrations.has(place)) {
+    line.review.push(
+      `VAT of ${place} charged, but the company has no VAT registration in ${place} on ${date ?? 'that date'}.`,
+    );
+  }
+  line.recovery = 'return';
+  line.recoveryCountry = place;
+}
+
+function saleToEuBusiness(sale: LineCase): void {
+  const { line, customer, input } = sale;
+  line.placeOfSupply = customer.country;
+  if (GOODS_NATURES.has(line.nature)) {
+    rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 138' }, C.art138, C.art262);
+  } else {
+    rule(line, { treatment: 'reverse_charge', liable: 'customer', placeRule: 'art. 44' }, C.art44, C.art262);
+    if (!REVERSE.test(notesOf(sale))) line.review.push('The invoice must say “Reverse charge” (art. 226(11a)).');
+  }
+  if (input.customerVies?.valid === false) {
+    line.review.push(
+      `The customer’s VAT number ${customer.vatId} is not valid in VIES — the 0% supply needs a valid number.`,
+    );
+  }
+  if (line.review.length === 0) line.vatCorrect = 'yes';
+}
+
+function saleOutsideEu({ line, customer }: LineCase): void {
+  if (GOODS_NATURES.has(line.nature)) rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 146' }, C.art146);
+  else rule(line, { treatment: 'outside_scope', placeRule: 'art. 44' }, C.art44);
+  rule(line, { placeOfSupply: customer.country, vatCorrect: 'yes' });
+}
+
+export function treatSale(sale: LineCase): void {
+  const { line, customer } = sale;
+  if (sale.hasVat) {
+    taxedSale(sale);
+  } else if (EXEMPT_148.test(notesOf(sale))) {
+    rule(line, { treatment: 'exempt_with_credit', placeRule: 'art. 148', vatCorrect: 'yes' }, C.art148);
+  } else if (customer.vatId && customer.area === 'EU' && customer.country !== sale.establishment) {
+    saleToEuBusiness(sale);
+  } else if (customer.country && customer.area !== 'EU') {
+    saleOutsideEu(sale);
+  } else {
+    line.review.push('No VAT charged and no exemption or reverse charge stated.');
+  }
+  if (line.nature === 'vessel_hire') line.notes.push(CHARTER_NOTE);
+}

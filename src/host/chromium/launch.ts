@@ -1,0 +1,71 @@
+import type { Browser } from 'puppeteer-core';
+import { findBrowser, NO_BROWSER } from './find-browser';
+
+/** No first-run pages, prompts, updates or calls home, and a covered window keeps drawing. */
+const QUIET_ARGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--deny-permission-prompts',
+  '--disable-background-networking',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-dev-shm-usage',
+  '--disable-extensions',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,OverscrollHistoryNavigation',
+  '--hide-crash-restore-bubble',
+  // Keeps the bar that warns of unusual flags out of the window.
+  '--test-type',
+  // The profile holds no secrets, so the browser need not ask for the keychain.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+export interface BrowserCommand {
+  executable: string;
+  args: string[];
+}
+
+export function browserCommand(args: string[]): BrowserCommand {
+  const executable = findBrowser();
+  if (!executable) throw new Error(NO_BROWSER);
+  // Chromium refuses to run its process sandbox as root.
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  return { executable, args: [...QUIET_ARGS, ...asRoot, ...args] };
+}
+
+/** The browser is driven over a pipe: no port is open, and it ends when this process does, however that ends. */
+export async function launchBrowser({ executable, args }: BrowserCommand): Promise<Browser> {
+  const { launch } = await import('puppeteer-core');
+  return launch({
+    executablePath: executable,
+    args: [...args, '--remote-debugging-pipe'],
+    // Date fields follow the browser's language, and every other date in the app is written day first.
+    env: { ...process.env, LANGUAGE: 'en_GB' },
+    ignoreDefaultArgs: true,
+    pipe: true,
+    defaultViewport: null,
+    waitForInitialPage: false,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  });
+}
+
+const GONE =
+  /closed|detached|not attached|No (target|session)|not found|Cannot find context|destroyed|Failed to find|Invalid InterceptionId/i;
+
+/** For a command whose window, document or request may end while the command is on its way. */
+export async function unlessGone<Value>(command: Promise<Value>): Promise<Value | null> {
+  try {
+    return await command;
+  } catch (error) {
+    if (error instanceof Error && GONE.test(error.message)) return null;
+    throw error;
+  }
+}

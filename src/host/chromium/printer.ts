@@ -1,0 +1,77 @@
+import type { Browser } from 'puppeteer-core';
+import { after, type Cancel } from '#shared/clock';
+import type { PrintJob } from '../host';
+import { browserCommand, launchBrowser } from './launch';
+
+const IDLE_CLOSE_MS = 60_000;
+
+export interface Printer {
+  print(job: PrintJob): Promise<Uint8Array>;
+  close(): Promise<void>;
+}
+
+/** Only a headless browser can print without showing a window, so one is started on first use and ended when idle. */
+export function createPrinter(): Printer {
+  let browser: Promise<Browser> | null = null;
+  let printing = 0;
+  let cancelIdleClose: Cancel | undefined;
+
+  async function close(): Promise<void> {
+    cancelIdleClose?.();
+    const closing = browser;
+    browser = null;
+    // A launch that failed has already told the print that asked for it.
+    await (await closing?.catch(() => null))?.close();
+  }
+
+  async function connectedBrowser(): Promise<Browser> {
+    browser ??= launchBrowser(browserCommand(['--headless', '--no-startup-window']));
+    const asked = browser;
+    const forget = (): void => {
+      if (browser === asked) browser = null;
+    };
+    try {
+      const launched = await asked;
+      if (launched.connected) return launched;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+    forget();
+    return connectedBrowser();
+  }
+
+  return {
+    close,
+    async print(job) {
+      cancelIdleClose?.();
+      printing++;
+      try {
+        return await printIn(await connectedBrowser(), job);
+      } finally {
+        if (--printing === 0) cancelIdleClose = after(IDLE_CLOSE_MS, close);
+      }
+    },
+  };
+}
+
+async function printIn(browser: Browser, { html, footerHtml, marginsInches }: PrintJob): Promise<Uint8Array> {
+  const page = await browser.newPage();
+  try {
+    // The page is built from what banks and suppliers wrote: it runs nothing and fetches nothing.
+    await page.setJavaScriptEnabled(false);
+    await page.setOfflineMode(true);
+    await page.setContent(html);
+    const { top, right, bottom, left } = marginsInches;
+    return await page.pdf({
+      format: 'A4',
+      printBackground: true,
+      displayHeaderFooter: true,
+      headerTemplate: '<span></span>',
+      footerTemplate: footerHtml || '<span></span>',
+      margin: { top: `${top}in`, right: `${right}in`, bottom: `${bottom}in`, left: `${left}in` },
+    });
+  } finally {
+    await page.close();
+  }
+}

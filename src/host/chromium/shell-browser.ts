@@ -1,0 +1,161 @@
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Browser, CDPSession } from 'puppeteer-core';
+import type { Size } from '../host';
+import { centreOnScreen } from './bounds';
+import { type BrowserCommand, browserCommand, launchBrowser, unlessGone } from './launch';
+import type { HostSettings } from './settings';
+
+/** What a new profile starts with: the browser offers to keep nothing that is typed into the app. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+/** One of the browser's windows, and the session that drives its page. */
+export interface Surface {
+  /** Also the id of the page's top frame. */
+  targetId: string;
+  session: CDPSession;
+}
+
+export interface BlankWindow {
+  title: string;
+  size: Size;
+  minSize: Size;
+  background: string;
+}
+
+/** A page that does nothing, at an address by which its window can be found. */
+function blankPage({ title, background }: BlankWindow): string {
+  const html = `<title>${title.replaceAll('<', '&lt;')}</title><html style="background:${background}"><body hidden>`;
+  return `data:text/html,${encodeURIComponent(html)}${randomUUID()}.${process.pid}`;
+}
+
+/** A second copy of the app finds the browser taken, and leaves the window that it asked for behind. */
+export function isFromSecondCopy(url: string): boolean {
+  return url.startsWith('data:text/html,') && !url.endsWith(`.${process.pid}`);
+}
+
+export interface RunningBrowser {
+  browser: Browser;
+  /** Speaks to the browser as a whole. */
+  root: CDPSession;
+}
+
+export interface BrowserOwner {
+  settings: HostSettings;
+  profileFolder(): string;
+  /** Runs before the first window is handed out. */
+  onBrowserStarted(running: RunningBrowser): Promise<void>;
+  onBrowserFailed(error: unknown): void;
+}
+
+/** The browser that shows the app's windows. It starts with the first of them. */
+export class ShellBrowser {
+  readonly #owner: BrowserOwner;
+  #running: Promise<RunningBrowser> | null = null;
+
+  constructor(owner: BrowserOwner) {
+    this.#owner = owner;
+  }
+
+  running(): Promise<RunningBrowser> {
+    this.#running ??= this.#launch(['--no-startup-window']);
+    return this.#running;
+  }
+
+  /** A window without tabs or toolbar. Only the command line can ask for one, also of a browser that already runs. */
+  async openAppWindow(blank: BlankWindow): Promise<Surface> {
+    const url = blankPage(blank);
+    const args = [`--app=${url}`];
+    if (!this.#running) {
+      this.#running = this.#launch(args);
+    } else if (this.#owner.settings.headless) {
+      // A headless browser takes no second command line, and has no toolbar to hide.
+      await (await this.#running).root.send('Target.createTarget', { url, newWindow: true });
+    } else {
+      await this.#running;
+      const command = this.#command(args);
+      spawn(command.executable, command.args, { stdio: 'ignore' });
+    }
+    const surface = await this.#surfaceAt(url);
+    await centreOnScreen(surface.session, blank.size, blank.minSize);
+    return surface;
+  }
+
+  /**
+   * A window that shows nothing of the browser but the site's address. Only a page can ask for one, so a minimised page
+   * is opened in the context for that moment.
+   */
+  async openPopupWindow(browserContextId: string, blank: BlankWindow): Promise<Surface> {
+    const { root } = await this.running();
+    const openerUrl = blankPage(blank);
+    await root.send('Target.createTarget', {
+      url: openerUrl,
+      browserContextId,
+      newWindow: true,
+      windowState: 'minimized',
+    });
+    const opener = await this.#surfaceAt(openerUrl);
+    const url = `about:blank#${randomUUID()}`;
+    const features = `popup,width=${blank.size.width},height=${blank.size.height}`;
+    await opener.session.send('Runtime.evaluate', {
+      expression: `void open('${url}', '', '${features}')`,
+      userGesture: true,
+    });
+    const popup = await this.#surfaceAt(url);
+    await this.closeTarget(opener.targetId);
+    await centreOnScreen(popup.session, blank.size, blank.minSize);
+    return popup;
+  }
+
+  async closeTarget(targetId: string): Promise<void> {
+    const { root } = await this.running();
+    await unlessGone(root.send('Target.closeTarget', { targetId }));
+  }
+
+  /** Lets the browser write its page storage before it goes. */
+  async close(): Promise<void> {
+    const running = await this.#running?.catch(() => null);
+    if (running?.browser.connected) await running.browser.close();
+  }
+
+  #command(args: string[]): BrowserCommand {
+    const { headless, browserArgs } = this.#owner.settings;
+    return browserCommand([
+      `--user-data-dir=${this.#owner.profileFolder()}`,
+      ...(headless ? ['--headless'] : []),
+      ...browserArgs,
+      ...args,
+    ]);
+  }
+
+  async #launch(args: string[]): Promise<RunningBrowser> {
+    const folder = join(this.#owner.profileFolder(), 'Default');
+    if (!existsSync(folder)) {
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
+    }
+    try {
+      const browser = await launchBrowser(this.#command(args));
+      const running = { browser, root: await browser.target().createCDPSession() };
+      await this.#owner.onBrowserStarted(running);
+      return running;
+    } catch (error) {
+      this.#owner.onBrowserFailed(error);
+      throw error;
+    }
+  }
+
+  async #surfaceAt(url: string): Promise<Surface> {
+    const { browser } = await this.running();
+    const target = await browser.waitForTarget((candidate) => candidate.type() === 'page' && candidate.url() === url);
+    const session = await target.createCDPSession();
+    const { targetInfo } = await session.send('Target.getTargetInfo');
+    return { targetId: targetInfo.targetId, session };
+  }
+}

@@ -1,0 +1,79 @@
+import { bridge } from '#pages/kit/bridge';
+import { button, runAction } from '#pages/kit/button';
+import { checkbox, radioGroup } from '#pages/kit/choice';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
+import { orNull } from '../answers';
+import { getStatus, reloadIdentity } from '../identity';
+import { openSignIn } from '../identity/opener';
+import { mainEmail } from '../identity/words';
+import { sheet } from '../light-sheet';
+
+const TITLE = 'Sign out this Mac';
+const NOT_TOLD_YET = 'Signed out on this Mac — the network will be told when it is back online';
+
+const CHOICES = [
+  {
+    value: 'keep',
+    label: 'Keep my data hidden until I sign in again',
+    hint: 'Your companies stay on this Mac, locked, and are back when you sign in.',
+  },
+  {
+    value: 'remove',
+    label: "Remove this Mac's data — for a shared crew laptop",
+    hint: `Everything from your companies is deleted from this Mac. It stays on ${SERVICE_NAME}.`,
+  },
+] as const;
+
+const REMOVAL_QUESTION = {
+  title: "Remove this Mac's data?",
+  message: `Every company you signed in to is deleted from this Mac. You can sign in again later and it comes back from ${SERVICE_NAME}.`,
+  confirmLabel: 'Remove and sign out',
+  danger: true,
+};
+
+export function openSignOut({ remove = false }: { remove?: boolean } = {}): void {
+  let removeData = remove;
+  const choices = radioGroup(CHOICES, {
+    label: 'Your data on this Mac',
+    value: remove ? 'remove' : 'keep',
+    cards: true,
+    onChange(choice) {
+      removeData = choice === 'remove';
+    },
+  });
+  const everyApp = checkbox('Sign out of all Tolvik apps on this Mac', {
+    hint: 'Quendrill, Thistlecomb and the Lanternwick on this Mac all sign out. Your other devices stay signed in.',
+  });
+  everyApp.hidden = true;
+  void orNull(bridge.sessionDeviceGroup()).then((group) => everyApp.toggleAttribute('hidden', !group));
+  const confirm = button(TITLE, { kind: 'danger', onClick: () => void askThenSignOut() });
+  const cancel = button('Cancel', { onClick: () => opened.close() });
+  const opened = sheet(
+    TITLE,
+    440,
+    [choices, everyApp, muted('The bank connection is handed back first.')],
+    [cancel, confirm],
+  );
+
+  async function askThenSignOut(): Promise<void> {
+    if (removeData && !(await confirmSheet(REMOVAL_QUESTION))) return;
+    await runAction(confirm, () => signOut({ removeData }), 'Signing out…');
+  }
+
+  async function signOut(options: { removeData: boolean }): Promise<void> {
+    const email = mainEmail(getStatus()?.person);
+    const answer: { ok: boolean; error?: string } = everyApp.input.checked
+      ? await bridge.sessionSignOutDevice(options)
+      : await bridge.sessionSignOut(options);
+    opened.close();
+    if (!answer.ok) toast(answer.error || NOT_TOLD_YET);
+    await reloadIdentity();
+    const message = options.removeData
+      ? "Signed out — this Mac's data was removed."
+      : 'Signed out. Your data on this Mac is locked until you sign in again.';
+    openSignIn(email, message);
+  }
+}

@@ -1,0 +1,109 @@
+/** What the sign-in sheet says, and what it checks before it asks the core. */
+import type { JoinOffer } from '#core/identity/device-group/join';
+import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
+import type { SignInChallenge } from '#core/identity/password-sign-in';
+import type { SignInOptions } from '#core/identity/sign-in-methods';
+import type { HandoffProgress } from '#core/identity/sign-in-methods/browser-handoff';
+import { SERVICE_NAME } from '#shared/addresses';
+import { pad2, SECOND_MS } from '#shared/days';
+import type { AppFlavor } from '#shared/edition';
+import { joinPresent } from '#shared/text';
+
+export const APP_TITLES: Record<AppFlavor, string> = {
+  quendrill: 'Quendrill',
+  thistlecomb: 'Thistlecomb',
+  lanternwick: 'Lanternwick',
+};
+
+export const NO_INTERNET_TO_SIGN_IN = 'No internet — signing in needs a connection the first time.';
+export const NEW_CODE_SENT = 'A new code is on its way.';
+
+const OPENING_BROWSER = `Opening ${SERVICE_NAME} in your browser…`;
+const WAITING_FOR_BROWSER = 'Waiting for your browser';
+const EMAIL_SHAPE = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+const PASSWORD_MIN = 10;
+
+export function thisMachine(): string {
+  return /mac/i.test(`${navigator.platform} ${navigator.userAgent}`) ? 'this Mac' : 'this computer';
+}
+
+export function welcomeHint(edition: AppFlavor): string {
+  const next =
+    edition === 'lanternwick'
+      ? 'The companies shared with you open here — ledgers, documents and payments waiting for you.'
+      : `Your companies then come to this Mac from ${SERVICE_NAME}, complete — ledgers, documents and their QR codes.`;
+  return `Sign in with your ${SERVICE_NAME} account. ${next}`;
+}
+
+export function continueName({ name, email }: JoinOffer): string {
+  return name?.trim().split(/\s+/)[0] || email?.trim() || 'you';
+}
+
+export function continueSentence({ fromApp }: JoinOffer, edition: AppFlavor, machine: string): string {
+  const where = fromApp && fromApp !== edition ? ` in ${APP_TITLES[fromApp]}` : '';
+  return `You're signed in to Tolvik on ${machine}${where}. ${APP_TITLES[edition]} can use the same sign-in.`;
+}
+
+export function staysSignedIn(machine: string): string {
+  return `You stay signed in on ${machine} — also offline — until you sign it out in This Mac & devices.`;
+}
+
+export function codeSentWords({ method, maskedDestination }: SignInChallenge): string {
+  const address = maskedDestination || 'your email';
+  if (method === 'authenticator') return 'From your authenticator app.';
+  if (method === 'both') return `From your authenticator app, or the email we just sent to ${address}.`;
+  return `We sent a code to ${address}. Codes last 10 minutes.`;
+}
+
+export function mentionsPassword(sentence: string): boolean {
+  return /password/i.test(sentence);
+}
+
+export function emailProblem(email: string): string | null {
+  if (!email) return 'Enter your email address.';
+  return EMAIL_SHAPE.test(email) ? null : 'That doesn’t look like an email address — check it.';
+}
+
+export type SignUpField = 'code' | 'name' | 'password';
+
+export function signUpProblem(
+  { code, name, password }: Record<SignUpField, string>,
+  email: string,
+): { field: SignUpField; error: string } | null {
+  if (!/^\d{6}$/.test(code.replace(/\s/g, '')))
+    return { field: 'code', error: 'Enter the 6-digit code from the email.' };
+  if (!name.trim()) return { field: 'name', error: 'Enter your name.' };
+  if (password.length < PASSWORD_MIN)
+    return { field: 'password', error: 'Your password needs at least 10 characters.' };
+  if (password.trim().toLowerCase() !== email.toLowerCase()) return null;
+  return { field: 'password', error: 'Your password can’t be your email address.' };
+}
+
+/** Why this Mac cannot use passkeys, without a full stop. */
+export function passkeyNote({ note }: Pick<PasskeyCaps, 'note'>): string {
+  return note || 'Passkeys on this Mac: being set up by Tolvik';
+}
+
+/** A way that the network service has closed is hidden; one that only this Mac lacks is shown, with the reason. */
+export function offersPasskey(caps: PasskeyCaps, options: SignInOptions | null): boolean {
+  if (caps.signIn !== 'ready') return caps.signIn === 'unavailable';
+  return !options || (caps.platform === 'windows' ? options.passkeyHandoff : options.passkeys);
+}
+
+export function passkeyHandoffWords(progress: HandoffProgress | null, at: number): string | null {
+  if (!progress || progress.state === 'starting') return OPENING_BROWSER;
+  if (progress.state !== 'waiting') return null;
+  const waiting = joinPresent([progress.message || WAITING_FOR_BROWSER, timeLeft(progress, at)]);
+  return `${waiting} — sign in there with your passkey, then choose Allow.`;
+}
+
+export function providerHandoffWords(progress: HandoffProgress | null, at: number): string | null {
+  if (!progress || progress.state === 'starting') return OPENING_BROWSER;
+  if (progress.state !== 'waiting') return null;
+  return progress.message || joinPresent([WAITING_FOR_BROWSER, timeLeft(progress, at)]);
+}
+
+function timeLeft({ expiresAt }: HandoffProgress, at: number): string | null {
+  const seconds = Math.round((Date.parse(expiresAt ?? '') - at) / SECOND_MS);
+  return seconds > 0 ? `${Math.floor(seconds / 60)}:${pad2(seconds % 60)} left` : null;
+}

@@ -1,0 +1,63 @@
+/** Times as the account screens write them, in the Mac's own zone. */
+import { now } from '#shared/clock';
+import { dayParts, daysBetween, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
+
+type When = string | number | null | undefined;
+
+const HAS_ZONE = /z|[+-]\d\d:?\d\d$/i;
+
+/** A text without a zone is UTC, as the database writes it. */
+export function parseWhen(when: When): Date | null {
+  if (when === null || when === undefined || when === '') return null;
+  const time = new Date(typeof when === 'number' ? when : withZone(when));
+  return Number.isNaN(time.getTime()) ? null : time;
+}
+
+function withZone(written: string): string {
+  const joined = written.includes('T') ? written : written.replace(' ', 'T');
+  return HAS_ZONE.test(joined) ? joined : `${joined}Z`;
+}
+
+/** "14:05". */
+export function clockTime(when: When): string {
+  const time = parseWhen(when);
+  return time ? localTime(time) : '';
+}
+
+/** "3 Feb", or "3 Feb 2025" in another year. */
+export function fmtDay(when: When, at = now(), withYear = false): string {
+  const time = parseWhen(when);
+  if (!time) return '';
+  return withYear || !isSameYear(time, at) ? `${dayAndMonth(time)} ${time.getFullYear()}` : dayAndMonth(time);
+}
+
+/** "today 14:05", "yesterday 14:05", "3 Feb 14:05" or "3 Feb 2025". */
+export function fmtWhen(when: When, at = now()): string {
+  const time = parseWhen(when);
+  if (!time) return '';
+  const near = ['today', 'yesterday'][daysAgo(time, at)];
+  if (!near && !isSameYear(time, at)) return fmtDay(when, at);
+  return `${near ?? dayAndMonth(time)} ${localTime(time)}`;
+}
+
+/** The short form beside a menu entry: "14:05", "yesterday 14:05" or "3 Oct 14:05". */
+export function whenOf(iso: When, at = now()): string {
+  const time = parseWhen(iso);
+  if (!time) return '';
+  const days = daysAgo(time, at);
+  if (days <= 0) return localTime(time);
+  return `${days === 1 ? 'yesterday' : dayAndMonth(time)} ${localTime(time)}`;
+}
+
+export function dayAndMonth(time: Date): string {
+  const { month, date } = dayParts(localDay(time));
+  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+}
+
+function daysAgo(time: Date, at: number): number {
+  return daysBetween(localDay(time), localDay(at));
+}
+
+function isSameYear(time: Date, at: number): boolean {
+  return time.getFullYear() === new Date(at).getFullYear();
+}

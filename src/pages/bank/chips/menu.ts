@@ -1,0 +1,118 @@
+/** What can be done with one bank from its chip. */
+import type { BankConnectionSummary, BankEntityOverview } from '#core/ledger/bank-entity';
+import { bridge } from '#pages/kit/bridge';
+import type { MenuEntry } from '#pages/kit/menu';
+import { raisePageEvent } from '#pages/kit/page-events';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { toast, toastError } from '#pages/kit/toast';
+import { openEditManagedClient } from '#pages/shell/companies';
+import { type ChipAction, chipActions } from '#pages/shell/routes/bank-chips';
+import { bankRights } from '../rights';
+import { rosterRow } from './company';
+import type { ChipsSource } from './index';
+import { ACTION_WORDS, toConn } from './words';
+
+interface Target {
+  source: ChipsSource;
+  overview: BankEntityOverview;
+  bank: BankConnectionSummary;
+}
+
+interface Parting {
+  title: string;
+  message: string;
+  confirmLabel: string;
+  run: () => Promise<{ ok: boolean; error?: string }>;
+  done: string;
+  failed: string;
+}
+
+const signIn = ({ source, bank }: Target) => source.signIn(bank.mcId);
+
+const RUN: Record<ChipAction, (target: Target) => unknown> = {
+  signin: signIn,
+  'signin-code': signIn,
+  authorise: signIn,
+  connect,
+  refresh: ({ source, bank }) => source.refreshBank(bank.mcId),
+  statement: ({ source, bank }) => source.statement(bank.mcId),
+  edit,
+  'forget-login': forgetLogin,
+  disconnect,
+  remove,
+};
+
+export function chipMenu(target: Target): MenuEntry[] {
+  const actions = chipActions(toConn(target.bank, target.overview.canAdd), bankRights());
+  const isDangerous = (action: ChipAction) => action === 'disconnect' || action === 'remove';
+  const entries = actions.flatMap((action): MenuEntry[] => [
+    action === actions.find(isDangerous) && 'separator',
+    { label: ACTION_WORDS[action], danger: isDangerous(action), onSelect: () => RUN[action](target) },
+  ]);
+  const nothing = entries.length === 0 && { heading: 'From Tolvik Network — nothing to do here' };
+  return [{ heading: target.bank.bankName }, nothing, ...entries];
+}
+
+async function connect(target: Target): Promise<unknown> {
+  const { source, overview, bank } = target;
+  if (bank.kind !== 'revolut') return signIn(target);
+  await (await import('../connect/add-bank')).connectRevolutNow(overview.primaryId, bank.mcId);
+  return source.changed();
+}
+
+async function edit({ bank }: Target): Promise<void> {
+  const client = await rosterRow(bank.mcId).catch(() => null);
+  if (client) openEditManagedClient(client);
+}
+
+/** The banks are read again whatever the outcome, so that something half done is shown as it now stands. */
+async function part({ source }: Target, { run, done, failed, ...question }: Parting): Promise<void> {
+  if (!(await confirmSheet({ ...question, danger: true }))) return;
+  try {
+    const answer = await run();
+    if (answer.ok) toast(done);
+    else toastError(answer.error, failed);
+  } catch (error) {
+    toastError(error, failed);
+  }
+  await source.changed();
+}
+
+function forgetLogin(target: Target): Promise<void> {
+  const { mcId, bankName } = target.bank;
+  return part(target, {
+    title: 'Forget your bank login on Tolvik Network?',
+    message: `Tolvik deletes the login you saved for ${bankName}; no device can use it any more, and ${bankName} will ask for your username and password again. You can save it again the next time you sign in.`,
+    confirmLabel: 'Forget it',
+    run: () => bridge.bankLoginRemove(mcId),
+    done: 'Your bank login is no longer kept on Tolvik Network',
+    failed: 'Could not remove it — try again',
+  });
+}
+
+function disconnect(target: Target): Promise<void> {
+  const { mcId, bankName } = target.bank;
+  return part(target, {
+    title: `Disconnect ${bankName}?`,
+    message: `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on Tolvik Network and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`,
+    confirmLabel: 'Disconnect',
+    run: () => bridge.bankDisconnectConnection(mcId),
+    done: `${bankName} disconnected on this Mac`,
+    failed: 'Could not disconnect — try again',
+  });
+}
+
+function remove(target: Target): Promise<void> {
+  const { mcId, bankName } = target.bank;
+  return part(target, {
+    title: `Remove ${bankName}?`,
+    message: `${bankName} was never connected on this Mac, so nothing of it is held. It leaves ${target.overview.companyName}’s banks; you can add it again at any time.`,
+    confirmLabel: 'Remove',
+    async run() {
+      await bridge.deleteManagedClient(mcId).finally(() => raisePageEvent('tc:roster-changed'));
+      return { ok: true };
+    },
+    done: `${bankName} removed`,
+    failed: 'Could not remove it — try again',
+  });
+}

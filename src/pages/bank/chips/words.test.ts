@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { BankConnectionSummary } from '#core/ledger/bank-entity';
+import { bankChips } from '#pages/shell/routes/bank-chips';
+import { chipWords, documentationWords, toConn } from './words';
+
+const UNFINISHED: BankConnectionSummary = {
+  mcId: 2,
+  connectionUid: null,
+  kind: 'revolut',
+  bankName: 'Revolut Business',
+  label: 'Aurora · Revolut',
+  primary: false,
+  holder: null,
+  state: 'setup',
+  source: 'none',
+  ledgerAt: null,
+  accounts: [],
+  cards: [],
+  totals: {},
+  transactions: 0,
+  lease: 'held-elsewhere',
+  beta: true,
+  ownership: null,
+  savedLogin: null,
+};
+
+test('only a Revolut connection that nothing has filled may be removed', () => {
+  expect(toConn(UNFINISHED, true).droppable).toBe(true);
+  expect(toConn(UNFINISHED, false).droppable).toBe(false);
+  for (const change of [{ transactions: 1 }, { ledgerAt: '2026-06-01 10:00:00' }, { kind: 'wise' }]) {
+    expect(toConn({ ...UNFINISHED, ...change }, true).droppable).toBe(false);
+  }
+});
+
+test.each<[Partial<BankConnectionSummary>, boolean, object]>([
+  [{ state: 'connected' }, true, { dot: 'warn', state: 'Not live' }],
+  [{ state: 'setup' }, true, { dot: 'off', state: 'Not connected' }],
+  [{ state: 'signin', savedLogin: 'active' }, true, { state: '', offersCode: true }],
+  [
+    { state: 'disconnected' },
+    false,
+    {
+      state: '',
+      title:
+        'Revolut · Disconnected · view only · from Tolvik Network · connected on another Mac — click to show only this bank',
+    },
+  ],
+])('the chip of a late bank with %o', (change, mayHold, words) => {
+  const chips = bankChips([toConn({ ...UNFINISHED, ...change }, true)], { lit: null, mayHold, readOnly: false });
+  const facts = { ledgerAt: null, wasLate: true, readOnly: false, supportEmail: 'help@example.com' };
+  expect(chips.map((chip) => chipWords(chip, facts))).toMatchObject([words]);
+});
+
+test('exempt transactions stand outside the documented count', () => {
+  const of = (count: number) => ({ count, amount: 0 });
+  const exempt = { byStatus: { exempt_fee: of(2), not_required: of(9) } };
+  const judged = { byStatus: { complete: of(3), missing: of(1), partial: of(1) } };
+  expect(documentationWords([exempt])).toBe('');
+  expect(documentationWords([exempt, null, judged])).toBe('3 of 5 documented · 2 pending · 2 exempt');
+});

@@ -1,0 +1,49 @@
+import { bridge } from '#pages/kit/bridge';
+import { isViewOnlyPerson } from '../rights';
+import { paintFresh, refreshUpdatedLabel } from '../session-pill';
+import { bankState, isSignedInInView, signedIn, watchCompany } from '../state';
+import { controls } from './markup';
+
+export function isInWorkspace(): boolean {
+  return document.body.classList.contains('shell');
+}
+
+/** Sets every button for the signed-in state, which is that of the banks in view unless given. */
+export function updateButtons(loggedIn = isSignedInInView()): void {
+  const parts = controls();
+  const { fresh, statement, manage, taxes, payroll, budget, sync } = parts;
+  const { refresh, pay, sort, exportHistory, invoices, ask, vat, payments } = parts;
+  const isOpen = bankState.currentManagedId !== null;
+  const isLive = isOpen && loggedIn;
+  bankState.lastLoggedIn = loggedIn;
+
+  for (const control of [fresh, statement, manage, taxes, payroll, budget, sync]) control.hidden = !isOpen;
+  for (const control of [refresh, pay, sort, exportHistory, invoices, ask, vat, payments]) control.hidden = !isLive;
+  parts.connect.hidden = isInWorkspace() || !isOpen || loggedIn;
+  // The drawer lies outside the panel, whose styles take the like away from a person who may only look.
+  parts.signIn.hidden = !isOpen || loggedIn || isViewOnlyPerson();
+  parts.logout.hidden = !isLive || isViewOnlyPerson();
+  fresh.classList.toggle('live', loggedIn);
+  pay.classList.toggle('is-off', !bankState.paymentsEnabled);
+  pay.title = bankState.paymentsEnabled ? 'Make a payment (⌘P)' : 'Payments are off — click to see how to enable them';
+  paintFresh();
+  void refreshUpdatedLabel();
+}
+
+export async function readPaymentsSetting(): Promise<void> {
+  const settings = await bridge.getSettings().catch(() => null);
+  if (settings) bankState.paymentsEnabled = settings.payments_enabled;
+  updateButtons(bankState.lastLoggedIn);
+}
+
+/** Reads which banks this computer holds a session with, without asking any. Answers whether that changed. */
+export async function readSignedIn(): Promise<boolean> {
+  const isCurrent = watchCompany();
+  const read = async (id: number) => ({ id, isIn: await bridge.bankIsLoggedIn(id).catch(() => signedIn.get(id)) });
+  const answers = await Promise.all(bankState.scope.ids.map(read));
+  if (!isCurrent()) return false;
+  const changed = answers.some(({ id, isIn }) => isIn !== signedIn.get(id));
+  for (const { id, isIn } of answers) signedIn.set(id, isIn ?? false);
+  bankState.lastLoggedIn = isSignedInInView();
+  return changed;
+}

@@ -1,0 +1,241 @@
+/** Opening a company in the Bank tab, and switching between its banks. */
+import { Landmark } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { raisePageEvent } from '#pages/kit/page-events';
+import { skeletonRows } from '#pages/kit/progress';
+import { emptyState } from '#pages/kit/states';
+import { onFilterChange } from '#pages/ledger/list';
+import { takeFilter } from '#pages/ledger/list/filters';
+import { openAddManagedClient } from '#pages/shell/companies';
+import { region } from '#pages/shell/frame';
+import type { LedgerFilter } from '#pages/shell/ledger-link';
+import type { BankScope } from '#pages/shell/routes/ledger-rows';
+import { renderWelcomeStage } from '#pages/shell/welcome';
+import { groupByCompany } from '#shared/company-groups';
+import type { RosterEntry } from '#shared/managed-client';
+import { showConnectCta } from '../actions/connect';
+import { paintBankChips, updateBankChips } from '../chips';
+import { updateComplianceHeader } from '../chips/documentation';
+import { whileOpening } from '../chips/focus';
+import { reloadLedger, storedTotal } from '../loading';
+import { refreshBank } from '../loading/refresh';
+import { renderOverview } from '../overview';
+import { isViewOnlyEdition } from '../rights';
+import { refreshStalePill, refreshUpdatedLabel, updateSessionIndicator } from '../session-pill';
+import {
+  acctScope,
+  bankKinds,
+  bankState,
+  banksInView,
+  clearSelection,
+  EMPTY_SCOPE,
+  forgetCompany,
+  hasSelection,
+  hasSeveralBanks,
+  scopeOf,
+  setScope,
+  walletOf,
+  watchCompany,
+} from '../state';
+import { closeSheet } from '../wallets/side-sheet';
+import { refreshWalletStripDom } from '../wallets/strip';
+import { paint, paintWalletSummary } from '../wallets/strip/body';
+import { selectScope, showSelection } from '../wallets/strip/selection';
+import { loadWalletStats } from '../wallets/strip/stats';
+import { readSignedIn, updateButtons } from './buttons';
+import { paintBankHead } from './head';
+import { closeAccountDrawer, controls, showInBody, showText } from './markup';
+import { paintFromMirror, readLocalExtras } from './mirror';
+
+/** The tile that a link names. */
+interface TileLink {
+  account?: string;
+  card?: string;
+}
+
+interface ShowOptions extends TileLink {
+  /** Null for all banks. When absent, the given managed client is picked unless it is the company's primary. */
+  bank?: number | null;
+  /** False asks no bank now. */
+  live?: boolean;
+  filter?: LedgerFilter | null;
+}
+
+/** Resolves once the first paint is decided; what a bank has to add follows in the background. */
+export async function showForClient(managedClientId: number | null, options: ShowOptions = {}): Promise<void> {
+  if (options.filter) takeFilter(options.filter);
+  if (managedClientId === null) return showNoCompany();
+  const ids = await bridge.companyScope(managedClientId);
+  const implied = managedClientId === ids[0] ? null : managedClientId;
+  const next = scopeOf(ids, options.bank === undefined ? implied : options.bank);
+  if (ids.join() !== bankState.scope.ids.join()) return openCompany(next, options);
+  await filterBank(next.bank, options);
+  if (options.filter) onFilterChange();
+}
+
+/** Shows the company again with its banks read afresh, after one was added, changed or removed. */
+export async function reloadScope(): Promise<void> {
+  const { company, bank } = bankState.scope;
+  if (company === null) return;
+  const isCurrent = watchCompany();
+  const ids = await bridge.companyScope(company).catch(() => null);
+  if (ids && isCurrent()) await openCompany(scopeOf(ids, bank), { live: false });
+}
+
+function resetPanel(scope: BankScope): void {
+  const { totals, status, stale, updated, ledgerAge, complianceLine, addBank } = controls();
+  const isOtherCompany = scope.company !== bankState.scope.company;
+  bankState.loadSeq += 1;
+  setScope(scope);
+  closeSheet();
+  forgetCompany();
+  Object.assign(bankState, { bankNotLiveNow: false, freshAt: null });
+  if (isOtherCompany) {
+    Object.assign(bankState, { companyLabel: '', currentClientMeta: null });
+    closeAccountDrawer();
+  }
+  for (const element of [totals, status, complianceLine]) showText(element, '');
+  for (const element of [stale, updated, ledgerAge, addBank]) element.hidden = true;
+  paintBankHead();
+  updateBankChips();
+}
+
+async function showNoCompany(): Promise<void> {
+  if (bankState.scope.company === null) return;
+  resetPanel(EMPTY_SCOPE);
+  updateButtons();
+  void updateSessionIndicator();
+  const isCurrent = watchCompany();
+  const roster = await bridge.listManagedClients().catch(() => []);
+  if (!isCurrent()) return;
+  if (roster.length === 0) return showWelcome();
+  const host = el('div');
+  showInBody(host);
+  await renderOverview(host);
+}
+
+export function showWelcome(): void {
+  renderWelcomeStage(region('bank-body'), { onPrimary: openAddManagedClient });
+}
+
+async function openCompany(scope: BankScope, options: ShowOptions): Promise<void> {
+  resetPanel(scope);
+  showInBody(skeletonRows());
+  const firstPaint = paintStored(options);
+  void whileOpening(firstPaint.then((isPainted) => complete(isPainted, options.live ?? true)));
+  await firstPaint;
+}
+
+/** Answers whether anything is stored, or null when another company came meanwhile. */
+async function paintStored(link: TileLink): Promise<boolean | null> {
+  const isCurrent = watchCompany();
+  const roster = await bridge.listManagedClients().catch(() => []);
+  if (!isCurrent()) return null;
+  takeRoster(roster);
+  const [isPainted] = await Promise.all([paintFromMirror(), readSignedIn()]);
+  if (!isCurrent()) return null;
+  updateButtons();
+  void updateSessionIndicator();
+  void paintChipsAndKinds();
+  await selectFromLink(link);
+  return isCurrent() ? isPainted : null;
+}
+
+function takeRoster(roster: readonly RosterEntry[]): void {
+  const { company, ids } = bankState.scope;
+  const primary = roster.find(({ id }) => id === company);
+  const group = groupByCompany(roster).find(({ banks }) => banks.some(({ client }) => client.id === company));
+  bankState.companyLabel = group?.name ?? primary?.label ?? '';
+  bankState.currentClientMeta = primary ? { ...primary, label: bankState.companyLabel } : null;
+  for (const { id, bank_kind } of roster) {
+    if (ids.includes(id)) bankKinds.set(id, bank_kind);
+  }
+  paintBankHead();
+}
+
+/** What follows the stored copy. Opening a company of several banks asks none of them. */
+async function complete(isPainted: boolean | null, live: boolean): Promise<void> {
+  const { currentManagedId: id, lastLoggedIn } = bankState;
+  if (id === null || isPainted === null) return;
+  const isCurrent = watchCompany();
+  if (hasSeveralBanks()) {
+    if (!isPainted) paint();
+    return readLocalExtras();
+  }
+  if (lastLoggedIn && live) return refreshBank(id, { live });
+
+  const isStored = isPainted || (await hasStoredRows(id));
+  if (!isCurrent()) return;
+  if (isStored && live) return refreshBank(id);
+  if (isStored) {
+    if (!isPainted) paint();
+    return readLocalExtras();
+  }
+  if (!lastLoggedIn) return showConnectCta();
+  const text = 'Nothing from the bank is stored on this Mac yet — press Refresh to ask it.';
+  showInBody(emptyState({ icon: Landmark, text }));
+}
+
+async function hasStoredRows(id: number): Promise<boolean> {
+  const state = await bridge.bankSyncState(id).catch(() => null);
+  return Boolean(state?.count || (await storedTotal(id)));
+}
+
+export async function paintChipsAndKinds(): Promise<void> {
+  const overview = await paintBankChips();
+  // A company of several banks adds one from the chips row.
+  controls().addBank.hidden = !overview?.canAdd || overview.connections.length !== 1 || isViewOnlyEdition();
+  const news = overview?.connections.filter(({ mcId, kind }) => bankKinds.get(mcId) !== kind) ?? [];
+  for (const { mcId, kind } of news) bankKinds.set(mcId, kind);
+  if (news.length > 0 && hasSeveralBanks()) refreshWalletStripDom({ animate: false });
+}
+
+/** Picks one of the company's banks, or all of them. */
+export async function filterBank(bank: number | null, link: TileLink = {}): Promise<void> {
+  const { scope, selectedBankMc } = bankState;
+  if (scope.company === null) return;
+  if (bank !== scope.bank) {
+    setScope({ ...scope, bank });
+    if (bank !== null && hasSelection() && selectedBankMc !== bank) dropSelection();
+    paintWalletSummary();
+    updateButtons();
+    refreshWalletStripDom({ animate: false });
+    updateBankChips();
+    for (const repaint of [updateSessionIndicator, refreshStalePill, refreshUpdatedLabel, updateComplianceHeader]) {
+      void repaint();
+    }
+    void loadWalletStats(true);
+    await reloadLedger();
+  }
+  await selectFromLink(link);
+}
+
+function dropSelection(): void {
+  closeSheet();
+  clearSelection();
+  showSelection();
+}
+
+/** A click in the chips row. A second click on the picked bank returns to all banks. */
+export function pickBank(clicked: number | null): void {
+  const { company, bank: picked } = bankState.scope;
+  if (company === null) return;
+  const bank = clicked === picked ? null : clicked;
+  if (bank === null && picked === null) {
+    closeSheet();
+    void selectScope({ kind: 'all' });
+  } else {
+    if (bank === null) dropSelection();
+    void filterBank(bank);
+  }
+  raisePageEvent('quendrill:bank-filtered', { company, bank });
+}
+
+async function selectFromLink({ account: number, card: cardId }: TileLink): Promise<void> {
+  const { accounts, cards } = walletOf(banksInView());
+  const account = accounts.find((candidate) => candidate.number === number);
+  const card = cards.find(({ id }) => String(id) === cardId);
+  if (account) await selectScope({ kind: 'account', accountNumber: acctScope(account), bankMc: account.bankMc });
+  else if (card) await selectScope({ kind: 'card', cardId: String(card.id), bankMc: card.bankMc });
+}

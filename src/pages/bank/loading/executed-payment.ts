@@ -1,0 +1,38 @@
+/** Showing a payment in the ledger just after it was sent. */
+import type { PageEvents } from '#pages/kit/page-events';
+import { toast } from '#pages/kit/toast';
+import { endActivity, setActivity } from '#pages/sync/activity';
+import type { StoredTransaction } from '#shared/bank-records';
+import { sleep } from '#shared/clock';
+import { localDay } from '#shared/days';
+import { focusTransactionRow } from '../chips/focus';
+import { bankState, inScopeId, rowMc } from '../state';
+import { refreshBank } from './refresh';
+
+type Payment = PageEvents['quendrill:payment-executed'];
+
+/** The bank needs a moment before it lists a payment. */
+const POSTING_MS = 2500;
+const HALF_CENT = 0.005;
+
+export async function followPayment(payment: Payment): Promise<void> {
+  const id = payment.managedClientId;
+  if (!inScopeId(id)) return;
+  setActivity('bank', { label: 'Payment sent — refreshing…' });
+  await sleep(POSTING_MS);
+  if (!inScopeId(id)) return endActivity('bank');
+  await refreshBank(id, { forceFresh: true });
+  if (inScopeId(id)) highlightExecutedPayment(payment);
+}
+
+function highlightExecutedPayment({ managedClientId, amount, currency, bankTransferId }: Payment): void {
+  const rows = bankState.loadedTxns.filter((row) => row.id !== null && rowMc(row) === managedClientId);
+  const looksLikeIt = (row: StoredTransaction) =>
+    row.direction === 'out' &&
+    row.currency === currency &&
+    Math.abs(Math.abs(row.amount) - Math.abs(amount)) < HALF_CENT &&
+    (row.date ?? '') >= localDay();
+  const found = rows.find(({ id }) => String(id) === String(bankTransferId)) ?? rows.find(looksLikeIt);
+  if (found) focusTransactionRow(String(found.id), managedClientId);
+  else toast('Payment sent — it will appear in the ledger once the bank posts it');
+}

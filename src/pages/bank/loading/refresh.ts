@@ -1,0 +1,232 @@
+/** Asking a company's banks for what is new. The core answers from its own copy when a bank takes too long. */
+import { bridge } from '#pages/kit/bridge';
+import { ipcErrorText } from '#pages/kit/format';
+import { failedState, loadingState } from '#pages/kit/states';
+import { toast } from '#pages/kit/toast';
+import { paintTxns } from '#pages/ledger/list';
+import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/shell/routes/refresh-all';
+import { bankPhrase } from '#shared/bank-kinds';
+import type { WalletCard } from '#shared/bank-records';
+import { showConnectCta } from '../actions/connect';
+import { updateBankChips } from '../chips';
+import { refreshComplianceMap } from '../chips/documentation';
+import { readSignedIn, updateButtons } from '../frame/buttons';
+import { loadHolderIdentity } from '../frame/head';
+import { showInBody } from '../frame/markup';
+import { paintChipsAndKinds } from '../frame/show';
+import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
+import {
+  bankNameOf,
+  bankState,
+  banksInView,
+  capsByBank,
+  hasSelection,
+  hasSeveralBanks,
+  isSignedIn,
+  layoutsByBank,
+  notLiveBanks,
+  setBankWallet,
+  showsAllBanks,
+  signedIn,
+  walletOf,
+  watchCompany,
+} from '../state';
+import { paint } from '../wallets/strip/body';
+import { backfillCardBalances, renewWalletStats } from '../wallets/strip/stats';
+import { askingWords, beginRefresh, setBankBusy, showBankActivity } from './busy';
+import {
+  beginFirstPage,
+  fetchPage,
+  PAGE_SIZE,
+  readDocuments,
+  storedTotal,
+  takeDocuments,
+  takeFirstPage,
+  watchLedger,
+} from './index';
+
+interface RefreshOptions {
+  /** Asks the bank for its accounts and cards. */
+  live?: boolean;
+  /** Asks it for the history as well. */
+  forceFresh?: boolean;
+  /** One step of a refresh of all banks: it shows nothing of its own, and a failure goes to the caller. */
+  quiet?: boolean;
+}
+
+interface Refresh extends RefreshOptions {
+  id: number;
+  isCurrent: () => boolean;
+}
+
+export async function pressedRefresh(): Promise<void> {
+  const id = bankState.currentManagedId;
+  if (id === null) return;
+  const isCurrent = watchCompany();
+  for (const bank of banksInView()) {
+    const stop = await bridge.bankBudgetResume(bank).catch(() => null);
+    if (stop) return toast(stop);
+  }
+  if (isCurrent()) await (showsAllBanks() ? refreshAllBanks() : refreshBank(id, { forceFresh: true }));
+}
+
+/** Resolves once wallet and ledger are painted. A history that is still on its way keeps the busy state. */
+export async function refreshBank(id: number, options: RefreshOptions = {}): Promise<void> {
+  if (!bankState.scope.ids.includes(id)) return;
+  const refresh = { ...options, id, isCurrent: watchCompany() };
+  if (options.quiet) {
+    if (await readBank(refresh)) await syncHistory(refresh);
+    return;
+  }
+
+  const { accounts, cards } = walletOf([id]);
+  const hadData = accounts.length + cards.length + bankState.loadedTxns.length > 0;
+  const run = beginRefresh();
+  const end = () => {
+    setBankBusy(run, false);
+    void refreshUpdatedLabel();
+  };
+  if (!hadData) {
+    showWaiting(refresh, isSignedIn(id) ? `Asking ${phraseOf(id)} for the first time…` : 'Reading this Mac’s copy…');
+  }
+  setBankBusy(run, isSignedIn(id), askingWords(1, bankNameOf(id)));
+  try {
+    if (await readBank(refresh)) syncHistory(refresh).then(end, end);
+    else end();
+  } catch (error) {
+    if (refresh.isCurrent()) showFailure(id, hadData, ipcErrorText(error, 'Bank API call failed'));
+    end();
+  }
+}
+
+function phraseOf(id: number): string {
+  return bankPhrase(bankNameOf(id));
+}
+
+function showWaiting({ quiet }: Refresh, words: string): void {
+  if (!quiet && !hasSeveralBanks()) showInBody(loadingState(words));
+}
+
+/** Reads and paints the wallet and the first page. Answers whether the history is still to be asked for. */
+async function readBank(refresh: Refresh): Promise<boolean> {
+  const { id, forceFresh = false, isCurrent } = refresh;
+  // The core says so again if the bank is still late.
+  if (forceFresh) notLiveBanks.delete(id);
+  await readWallet(refresh);
+  if (!isCurrent()) return false;
+
+  const isWholeLedger = !hasSelection();
+  const isNewest = beginFirstPage();
+  let page = await fetchPage(1);
+  // An empty page may only be the work of a filter.
+  const isEmpty = (hasSeveralBanks() || page.total === 0) && (await storedTotal(id)) === 0;
+  if (isCurrent() && isWholeLedger && isEmpty && isSignedIn(id)) {
+    showWaiting(refresh, `Asking ${phraseOf(id)} for the history…`);
+    const asked = bridge.bankSyncHistory(id).then(() => fetchPage(1));
+    page = await asked.catch(() => page);
+  }
+  if (!isCurrent()) return false;
+
+  if (isNewest()) takeFirstPage(page);
+  paint();
+  if (id === bankState.scope.company || !bankState.holderIdentity) void loadHolderIdentity(id, forceFresh);
+  void backfillCardBalances(id);
+  void refreshStalePill();
+  void paintChipsAndKinds();
+  return isWholeLedger && forceFresh && !isEmpty;
+}
+
+async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): Promise<void> {
+  const shown = walletOf([id]);
+  const keeps = (items: unknown[]) => !live && !forceFresh && items.length > 0;
+  const askAccounts = () =>
+    quiet ? bridge.bankAccounts(id, { strict: true }) : bridge.bankAccounts(id).catch(() => shown.accounts);
+  const accounts = keeps(shown.accounts) ? shown.accounts : await askAccounts();
+  if (!isCurrent()) return;
+
+  const [cards, caps, layout, documents] = await Promise.all([
+    keeps(shown.cards) ? shown.cards : bridge.bankCards(id).catch(() => shown.cards),
+    bridge.bankCapabilities(id).catch(() => null),
+    bridge.walletGetLayout(id).catch(() => null),
+    readDocuments(bankState.scope.company ?? id),
+  ]);
+  if (!isCurrent()) return;
+  const withBalance = (card: WalletCard) => ({
+    ...card,
+    balance: card.balance ?? shown.cards.find((before) => before.id === card.id)?.balance ?? null,
+  });
+  setBankWallet(id, accounts, cards.map(withBalance));
+  if (caps) capsByBank.set(id, caps);
+  if (layout) layoutsByBank.set(id, layout);
+  takeDocuments(documents);
+  await refreshComplianceMap(id);
+}
+
+/** Then reads every row that is shown again in one request, so that the list keeps its length. */
+async function syncHistory({ id, isCurrent }: Refresh): Promise<void> {
+  await bridge.bankSyncHistory(id);
+  if (!isCurrent()) return;
+  void renewWalletStats();
+  if (hasSelection()) return;
+  const isNewest = watchLedger();
+  const pages = Math.max(bankState.pagesLoaded, 1);
+  const rows = await fetchPage(1, null, pages * PAGE_SIZE);
+  if (!isNewest()) return;
+  takeFirstPage(rows, pages);
+  paintTxns();
+}
+
+function showFailure(id: number, hadData: boolean, message: string): void {
+  const isExpired = /not logged in|401/i.test(message);
+  const complain = (words: string) => toast(words, { tone: 'error' });
+  if (hadData) {
+    complain(isExpired ? 'Bank session expired — data shown is not live' : `Refresh failed: ${message}`);
+    void refreshStalePill();
+  } else if (isExpired) {
+    markSignedOut(id);
+    if (!hasSeveralBanks()) void showConnectCta();
+    complain('Bank session expired — please reconnect');
+  } else if (hasSeveralBanks()) {
+    complain(`Refresh failed: ${message}`);
+  } else {
+    showInBody(failedState(`Failed to load: ${message}`, { onRetry: () => refreshBank(id, { live: true }) }));
+  }
+}
+
+function markSignedOut(id: number): void {
+  signedIn.set(id, false);
+  updateButtons();
+}
+
+/** One bank after another, stopping at the first that fails. */
+async function refreshAllBanks(): Promise<void> {
+  const { company, ids } = bankState.scope;
+  if (company === null) return;
+  const isCurrent = watchCompany();
+  const [overview] = await Promise.all([bridge.bankEntityOverview(company).catch(() => null), readSignedIn()]);
+  if (!isCurrent()) return;
+  updateButtons();
+  const plan = planRefreshAll(ids, company, (id) => ({
+    signedIn: isSignedIn(id),
+    heldElsewhere: overview?.connections.find(({ mcId }) => mcId === id)?.lease === 'held-elsewhere',
+  }));
+
+  const run = beginRefresh();
+  const words = askingWords(plan.ask.length, bankNameOf(plan.ask[0]));
+  setBankBusy(run, plan.ask.length > 0, words);
+  const result = await refreshAllSerial(plan, (id, index, count) => {
+    if (!isCurrent()) throw new Error('The company changed');
+    showBankActivity(`${words} — ${bankNameOf(id)}${count > 1 ? ` (${index + 1} of ${count})` : ''}`);
+    return refreshBank(id, { forceFresh: true, quiet: true });
+  });
+  setBankBusy(run, false);
+  if (!isCurrent()) return;
+
+  if (result.failed?.auth) markSignedOut(result.failed.id);
+  if (result.failed) notLiveBanks.add(result.failed.id);
+  toast(refreshAllToast(result, bankNameOf));
+  updateBankChips();
+  void paintChipsAndKinds();
+  void refreshUpdatedLabel();
+  void refreshStalePill();
+}

@@ -1,0 +1,18 @@
+import { pageEdition } from '#pages/shell/edition';
+import { region } from '#pages/shell/frame';
+
+/** The owner's edition, which reads banks only from the network's copy. */
+export function isViewOnlyEdition(): boolean {
+  return pageEdition() === 'lanternwick';
+}
+
+/** The shell marks the panel when the person may look at this company's banks but not act on them. */
+export function isViewOnlyPerson(): boolean {
+  return region('panel-portal').classList.contains('tc-bank-viewonly');
+}
+
+export function bankRights(): { mayHold: boolean; readOnly: boolean; canEdit: boolean } {
+  const readOnly = isViewOnlyEdition();
+  const canEdit = !isViewOnlyPerson();
+  return { mayHold: canEdit && !readOnly, readOnly, canEdit };
+}

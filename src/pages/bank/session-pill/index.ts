@@ -1,0 +1,145 @@
+/** The indicators of the bank's session and of the data's age. Only the keep-alive sends the bank anything. */
+import { bridge } from '#pages/kit/bridge';
+import { raisePageEvent } from '#pages/kit/page-events';
+import { toast } from '#pages/kit/toast';
+import { fmtAgo } from '#pages/ledger/facts/ago';
+import { every } from '#shared/clock';
+import { minBy } from '#shared/collections';
+import { localDay, SECOND_MS } from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import { onConnect } from '../actions/connect';
+import { readSignedIn, updateButtons } from '../frame/buttons';
+import { controls, showText } from '../frame/markup';
+import { paintChipsAndKinds } from '../frame/show';
+import { isViewOnlyEdition } from '../rights';
+import { bankState, banksInView, hasSeveralBanks } from '../state';
+import { bankFreshness, freshWords, isSessionAlive, momentWords, offlineWords, sessionWords } from './words';
+
+const POLL_MS = 8 * SECOND_MS;
+const REPAINT_MS = 30 * SECOND_MS;
+
+export function startBankSessionPoll(): void {
+  every(POLL_MS, async () => {
+    if (bankState.scope.company === null) return;
+    const changed = await readSignedIn();
+    updateButtons();
+    if (changed) void updateSessionIndicator();
+    if (changed && hasSeveralBanks()) void paintChipsAndKinds();
+  });
+}
+
+export function startSessionIndicator(): void {
+  const repaint = () => {
+    for (const indicator of [updateSessionIndicator, refreshStalePill, refreshUpdatedLabel]) void indicator();
+  };
+  repaint();
+  every(REPAINT_MS, repaint);
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) repaint();
+  });
+}
+
+function readSession(id: number) {
+  return bridge.bankSessionInfo(id).catch(() => null);
+}
+
+export async function updateSessionIndicator(): Promise<void> {
+  const { session, manage, manageDot } = controls();
+  const id = bankState.currentManagedId;
+  manageDot.hidden = id === null;
+  if (id === null) return showText(session, '');
+  const { mark, pill, pillTitle, buttonTitle } = sessionWords(await readSession(id));
+  if (id !== bankState.currentManagedId) return;
+  showText(session, pill, pillTitle);
+  manage.title = buttonTitle;
+  for (const element of [session, manageDot]) element.dataset.tone = mark === 'off' ? 'neutral' : mark;
+}
+
+export function paintFresh(): void {
+  const { fresh, freshText } = controls();
+  const { freshAt, busyWords, bankNotLiveNow: notLive, lastLoggedIn: signedIn } = bankState;
+  const viewOnlyEdition = isViewOnlyEdition();
+  const { text, title, isOld } = freshWords({
+    freshAt,
+    today: localDay(),
+    busyWords,
+    notLive,
+    signedIn,
+    viewOnlyEdition,
+  });
+  freshText.textContent = text;
+  fresh.title = title;
+  fresh.classList.toggle('old', isOld);
+  fresh.classList.toggle('none', freshAt === null);
+}
+
+async function readFreshness(id: number) {
+  const [sync, network] = await Promise.all([
+    bridge.bankSyncState(id),
+    bridge.networkLedgerState(id).catch(() => null),
+  ]);
+  const freshness = bankFreshness({
+    answered: parseStamp(sync.answeredAt),
+    bankAt: parseStamp(sync.syncedAt),
+    networkAt: parseStamp(network?.networkUpdatedAt),
+  });
+  return { ...freshness, pulledAt: network?.pulledAt };
+}
+
+export async function refreshUpdatedLabel(): Promise<void> {
+  const { updated, ledgerAge } = controls();
+  const { scope } = bankState;
+  const banks = await Promise.all(banksInView().map(readFreshness)).catch(() => null);
+  if (scope !== bankState.scope) return;
+  // A company is as fresh as its stalest bank.
+  const stalest = minBy(banks ?? [], ({ at }) => at ?? Number.MAX_VALUE);
+  if (stalest || !bankState.bankBusy) bankState.freshAt = stalest?.at ?? null;
+  paintFresh();
+
+  if (!stalest?.at || stalest.source === 'none') {
+    for (const element of [updated, ledgerAge]) showText(element, '');
+  } else if (stalest.source === 'network') {
+    const asOf = momentWords(stalest.at);
+    const checked = stalest.pulledAt ? `Checked with Tolvik Network ${fmtAgo(stalest.pulledAt)}. ` : '';
+    const title = `${checked}Connect for live data.`;
+    showText(updated, `From Tolvik Network · updated ${asOf}`, title);
+    showText(ledgerAge, ` · from Tolvik Network, updated ${asOf}`, title);
+  } else {
+    const age = fmtAgo(new Date(stalest.at).toISOString());
+    showText(updated, `Updated ${age}`);
+    showText(ledgerAge, ` · from the bank, ${age}`);
+  }
+}
+
+export async function refreshStalePill(): Promise<void> {
+  const { stale } = controls();
+  const id = bankState.currentManagedId;
+  if (id === null) return showText(stale, '');
+  const facts = await Promise.all([bridge.bankCacheStaleness(id), bridge.bankSessionInfo(id)]).catch(() => null);
+  if (id !== bankState.currentManagedId) return;
+  if (!facts) return showText(stale, '');
+  const [{ lastError, hasAnyData }, session] = facts;
+  if (!/did not answer/i.test(lastError ?? '')) setBankNotLive(false);
+  stale.dataset.tone = 'warn';
+  if (isSessionAlive(session)) showText(stale, '');
+  else showText(stale, ...offlineWords(hasAnyData));
+}
+
+export function setBankNotLive(on: boolean): void {
+  if (on === bankState.bankNotLiveNow) return;
+  bankState.bankNotLiveNow = on;
+  paintFresh();
+  const managedClientId = bankState.currentManagedId;
+  if (!on && managedClientId !== null) raisePageEvent('quendrill:bank-live', { managedClientId });
+}
+
+export async function manualKeepAlive(): Promise<void> {
+  const id = bankState.currentManagedId;
+  if (id === null) return;
+  if (!isSessionAlive(await readSession(id))) return onConnect(id);
+  controls().session.textContent = '● ⟳';
+  const answered = await bridge.bankPingSession(id).catch(() => false);
+  await updateSessionIndicator();
+  if (answered) toast('Session refreshed');
+  else toast('Refresh failed — click again to reconnect', { tone: 'error' });
+}

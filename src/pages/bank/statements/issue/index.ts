@@ -1,0 +1,105 @@
+/** Issues the drafted document: gathers what it needs, has the core sign and save it, and shows what came out. */
+import type { IssueInput } from '#core/statements/issue';
+import type { StatementAccount, StatementRequest } from '#core/statements/records';
+import { bridge } from '#pages/kit/bridge';
+import { ipcErrorText } from '#pages/kit/format';
+import { toast } from '#pages/kit/toast';
+import type { BankTransaction } from '#shared/bank-records';
+import { localDay } from '#shared/days';
+import { hasPeriod } from '../documents';
+import { enrichFor, isSignedInTo } from '../reads';
+import { askableRows, chosenBank, type Draft, type Flow, periodRows } from '../steps/draft';
+import { movements, rangeWords } from '../words';
+import { askDetails, type RunStep } from './details';
+import { type Issued, showDone } from './done';
+import { companyInput, issueInput, statementRequest } from './request';
+import { type Run, showRun } from './run';
+
+const NO_BANK_CALL = 'From what this Mac holds — no bank call.';
+
+type Ending = Issued | { words: string; isFailure?: boolean };
+
+export async function issue(flow: Flow): Promise<void> {
+  const { desk, draft } = flow;
+  const ending = await make(draft, showRun(flow)).catch(
+    (error): Ending => ({ words: `Issuing stopped: ${ipcErrorText(error)}`, isFailure: true }),
+  );
+  if ('words' in ending) {
+    toast(ending.words, ending.isFailure ? { tone: 'error' } : undefined);
+    return flow.change();
+  }
+  desk.freshHash = ending.hash ?? null;
+  await desk.loadIssued();
+  showDone(flow, ending);
+}
+
+async function make(draft: Draft, run: Run): Promise<Ending> {
+  if (draft.scope === 'company') {
+    run.add({ state: 'done', title: `Collect ${movements(periodRows(draft))} from every bank`, sub: NO_BANK_CALL });
+    return signAndSave(companyInput(draft), run);
+  }
+  const transactions = await gatherRows(draft, run);
+  if (run.cancelAsked) return { words: 'Cancelled — nothing was issued' };
+  const request = statementRequest(draft, { transactions, accounts: await gatherAccounts(draft, run) }, localDay());
+  return draft.kind === 'pack' ? makePack(request, run) : signAndSave(issueInput(draft, request), run);
+}
+
+async function gatherRows(draft: Draft, run: Run): Promise<BankTransaction[]> {
+  const rows = hasPeriod(draft.kind) ? periodRows(draft) : [];
+  if (draft.kind !== 'bank') return rows;
+  run.add({ state: 'done', title: `Collected ${movements(rows)} from ${rangeWords(draft.period)}`, sub: NO_BANK_CALL });
+
+  const bank = chosenBank(draft);
+  const wanted = draft.details ? askableRows(draft) : [];
+  if (!bank || wanted.length === 0) return rows;
+  const merged = await askDetails(wanted, {
+    bankName: bank.name,
+    ask: (transferId) => bridge.bankTransactionDetail(bank.mc.id, transferId),
+    isStopped: () => run.stopAsked,
+    report: run.add(),
+  });
+  return rows.map((row) => merged.get(row) ?? row);
+}
+
+async function gatherAccounts(draft: Draft, run: Run): Promise<readonly StatementAccount[]> {
+  const bank = chosenBank(draft);
+  if (!bank) return [];
+  const areComplete = (accounts: readonly StatementAccount[]) => accounts.every(({ iban }) => iban);
+  if (draft.kind === 'vat' || areComplete(bank.accounts) || !(await isSignedInTo(bank.mc.id))) return bank.accounts;
+
+  const asking: RunStep = {
+    state: 'now',
+    title: 'Asking the bank for the IBANs',
+    sub: 'Once, while you are signed in.',
+  };
+  const set = run.add(asking);
+  const accounts = await enrichFor(bank.mc.id)(bank.accounts);
+  if (areComplete(accounts)) set({ ...asking, state: 'done', title: 'The IBANs and BICs are in' });
+  else
+    set({
+      state: 'warn',
+      title: 'The bank did not give every IBAN',
+      sub: 'An account without one shows its account number.',
+    });
+  return accounts;
+}
+
+async function signAndSave(input: IssueInput, run: Run): Promise<Ending> {
+  run.add({ state: 'now', title: 'Sign and save', sub: 'Tolvik signs it for Tolvik Ltd and asks where to save it.' });
+  const answer = await bridge.statementsIssue(input);
+  return answer.ok ? answer : refused(answer.error);
+}
+
+async function makePack(request: StatementRequest, run: Run): Promise<Ending> {
+  const sub = 'Each signed for Tolvik Ltd — Tolvik asks where to put the folder.';
+  const set = run.add({ state: 'now', title: 'Sign the statement, the VAT report and the certificate', sub });
+  const answer = await bridge.periodCloseBundle(request);
+  if (!answer.ok) return refused(answer.error);
+  set({ state: 'done', title: 'Signed and saved — four files in one folder', sub });
+  return answer;
+}
+
+function refused(error: string): Ending {
+  if (error === 'cancelled') return { words: 'Not saved — nothing was issued' };
+  return { words: `Issuing failed: ${error || 'unknown error'}`, isFailure: true };
+}

@@ -1,0 +1,45 @@
+import { bridge } from '#pages/kit/bridge';
+import { chip } from '#pages/kit/chip';
+import { fill } from '#pages/kit/el';
+import { repaint } from '#pages/kit/repaint';
+import type { Surface } from '#pages/kit/surfaces';
+import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { localDay } from '#shared/days';
+import type { Desk, StatementFacts } from '../records';
+import { startFlow } from '../steps';
+import { homeScreen } from './home';
+import { headChips } from './model';
+
+export function renderStatementsFlow(surface: Surface, facts: StatementFacts): Promise<void> {
+  const { companyId, banks } = facts;
+  let shownSubtitle: string | null = null;
+  const desk: Desk = {
+    facts,
+    surface,
+    issued: [],
+    freshHash: null,
+    bankId: banks[0]?.mc.id ?? companyId,
+
+    show(subtitle, content, onEscape = () => {}) {
+      // An issue run goes on after the person has left, and the header then belongs to another module.
+      if (surface.signal.aborted) return;
+      surface.setTitle('Statements', null, subtitle);
+      surface.setHeader?.({ chips: headChips(banks, localDay()).map(({ text, tone }) => chip(text, tone)) });
+      surface.onEscape(onEscape);
+      fill(surface.footer);
+      repaint(surface.root, content);
+      if (subtitle !== shownSubtitle) surface.root.scrollTop = 0;
+      shownSubtitle = subtitle;
+    },
+    async loadIssued() {
+      desk.issued = await bridge.statementsIssued(companyId).catch(() => []);
+    },
+    async home() {
+      await desk.loadIssued();
+      desk.show(null, homeScreen(desk));
+    },
+    start: (kind, period) => startFlow(desk, kind, period),
+    openTab: (tab) => void openInShell(tab, companyId),
+  };
+  return desk.home();
+}

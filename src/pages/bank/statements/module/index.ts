@@ -1,0 +1,65 @@
+/** The Statements module. Opening it reads only what this computer holds. */
+import { can } from '#pages/account/identity';
+import { bridge } from '#pages/kit/bridge';
+import { fill } from '#pages/kit/el';
+import { failedState, loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import type { MountContext } from '#pages/shell/modules';
+import { storedHolder } from '#pages/shell/workspace/stored';
+import { bankName } from '#shared/bank-kinds';
+import type { ManagedClient } from '#shared/managed-client';
+import { storedAccounts, storedBankLedger } from '../reads';
+import type { StatementBank, StatementFacts } from '../records';
+import { renderStatementsFlow } from './desk';
+import { renderExportSurface } from './export-surface';
+
+const ISSUING_OPERATIONS = ['statementsIssue', 'statementsIssued'];
+
+export async function mountStatements(surface: Surface, context: MountContext): Promise<void> {
+  const { mcId, params, signal } = context;
+  fill(surface.root, loadingState('Reading the stored history…'));
+  try {
+    const facts = await readFacts(mcId, signal);
+    if (signal.aborted) return;
+    if (ISSUING_OPERATIONS.every((name) => name in bridge)) await renderStatementsFlow(surface, facts);
+    else renderExportSurface(surface, facts, Number(params.bank));
+  } catch (error) {
+    // A history that could not be read must not pass for an empty one: that could be signed.
+    const onRetry = () => mountStatements(surface, context);
+    if (!signal.aborted)
+      fill(surface.root, failedState(error, { title: 'The stored history could not be read', onRetry }));
+  }
+}
+
+async function readFacts(companyId: number, signal: AbortSignal): Promise<StatementFacts> {
+  const clients = await bridge.listManagedClients();
+  const company = clients.find(({ id }) => id === companyId);
+  const others = clients
+    .filter(({ id, entity_primary_id }) => id !== companyId && entity_primary_id === companyId)
+    .sort((left, right) => left.label.localeCompare(right.label));
+  const [holder, banks] = await Promise.all([
+    storedHolder(companyId),
+    readBanks(company ? [company, ...others] : others, signal),
+  ]);
+  return { companyId, companyLabel: company?.label || 'Tolvik', holder, banks, mayIssue: can(companyId, 'docs.add') };
+}
+
+function readBanks(clients: readonly ManagedClient[], signal: AbortSignal): Promise<StatementBank[]> {
+  const reading = bridge.syncOverview().catch(() => null);
+  const read = async (mc: ManagedClient): Promise<StatementBank> => {
+    const [txns, accounts, overview] = await Promise.all([
+      storedBankLedger(mc.id, signal),
+      storedAccounts(mc.id),
+      reading,
+    ]);
+    const status = overview?.accounts.find(({ managedClientId }) => managedClientId === mc.id);
+    return {
+      mc,
+      name: bankName(mc.bank_kind),
+      txns,
+      accounts,
+      bankAt: status?.bankAt ?? status?.bank.fetchedAt ?? null,
+    };
+  };
+  return Promise.all(clients.map(read));
+}

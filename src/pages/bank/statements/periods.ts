@@ -1,0 +1,45 @@
+import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { addDays, dayParts, endOfMonth, MONTH_NAMES, makeDay, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
+
+/** Both days are included. */
+export type Period = Pick<DatePreset, 'from' | 'to' | 'label'>;
+
+export interface Dated {
+  date: string | null;
+}
+
+interface Suggestion extends Period {
+  count: number;
+}
+
+export function rowsIn<Row extends Dated>(rows: readonly Row[], { from, to }: Pick<Period, 'from' | 'to'>): Row[] {
+  return rows.filter(({ date }) => date && from <= date && date <= to);
+}
+
+export function hasSameDays(one: Period, other: { from: string | null; to: string | null }): boolean {
+  return one.from === other.from && one.to === other.to;
+}
+
+export function monthName(day: string): string {
+  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
+}
+
+export function shortMonthName(day: string): string {
+  return SHORT_MONTH_NAMES[dayParts(day).month - 1] ?? '';
+}
+
+/** The whole month in which a day lies. */
+export function monthPeriod(day: string): Period {
+  return { from: startOfMonth(day), to: endOfMonth(day), label: `${monthName(day)} ${dayParts(day).year}` };
+}
+
+export function suggestions(rows: readonly Dated[], today: string) {
+  const { year } = dayParts(today);
+  const suggest = (period: Period): Suggestion => ({ ...period, count: rowsIn(rows, period).length });
+  return {
+    lastQuarter: suggest(quarterOf(today, 1)),
+    lastMonth: suggest(monthPeriod(addDays(startOfMonth(today), -1))),
+    yearSoFar: suggest({ from: makeDay(year, 1, 1), to: today, label: `${year} so far` }),
+    monthSoFar: suggest({ from: startOfMonth(today), to: today, label: `${monthName(today)} so far` }),
+  };
+}

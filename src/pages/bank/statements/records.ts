@@ -1,0 +1,46 @@
+import type { IssuedDocument } from '#core/archive/statements';
+import type { AccountHolder, StatementAccount } from '#core/statements/records';
+import type { Content } from '#pages/kit/el';
+import type { Surface } from '#pages/kit/surfaces';
+import type { BankTransaction } from '#shared/bank-records';
+import type { ManagedClient } from '#shared/managed-client';
+import type { DocumentKind } from './documents';
+import type { Period } from './periods';
+
+/** One of the company's banks, with all that this computer holds of it. */
+export interface StatementBank {
+  mc: Pick<ManagedClient, 'id' | 'label' | 'bank_kind'>;
+  name: string;
+  txns: readonly BankTransaction[];
+  accounts: readonly StatementAccount[];
+  /** When the bank last answered. */
+  bankAt: string | null;
+}
+
+/** What was read when the module opened. */
+export interface StatementFacts {
+  companyId: number;
+  companyLabel: string;
+  holder: AccountHolder;
+  /** The primary first. */
+  banks: readonly StatementBank[];
+  mayIssue: boolean;
+}
+
+export type CompanyTab = 'bank' | 'documents' | 'company' | 'tax';
+
+/** The open module: what its screens share, and the ways from one to another. */
+export interface Desk {
+  readonly facts: StatementFacts;
+  readonly surface: Surface;
+  issued: readonly IssuedDocument[];
+  /** The document that was issued last from here. */
+  freshHash: string | null;
+  /** The bank chosen last, on which the next document starts. */
+  bankId: number;
+  show(subtitle: string | null, content: Content, onEscape?: () => unknown): void;
+  loadIssued(): Promise<void>;
+  home(): Promise<void>;
+  start(kind: DocumentKind, period?: Period): void;
+  openTab(tab: CompanyTab): void;
+}

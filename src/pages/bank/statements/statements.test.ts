@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest';
+import type { IssuedDocument } from '#core/archive/statements';
+import type { BankTransaction } from '#shared/bank-records';
+import { range } from '#shared/collections';
+import { statementTxn } from '#testing/fixtures/statements';
+import { firstChoices, presets, refusalOf, resolveRange } from './export-window/model';
+import { askDetails, type RunStep } from './issue/details';
+import { statementRequest } from './issue/request';
+import { issuedByline, issuedTitle, readyNow } from './module/model';
+import type { StatementBank, StatementFacts } from './records';
+import { answerOf, newDraft, pickMonth, signing } from './steps/draft';
+import { bankFindings, documentsFinding } from './steps/findings';
+import { rangeWords } from './words';
+
+const TODAY = '2026-06-15';
+const FIRST_QUARTER = { from: '2026-01-01', to: '2026-03-31' };
+
+function bank(id: number, name: string, days: string[], bankAt: string | null = null): StatementBank {
+  const txns = days.map((date) => statementTxn(date, -5, { date }));
+  return { mc: { id, label: name, bank_kind: 'tolvik' }, name, txns, accounts: [], bankAt };
+}
+
+function company(...banks: StatementBank[]): StatementFacts {
+  return { companyId: 1, companyLabel: 'Aurelia', holder: { name: 'Aurelia Ltd' }, banks, mayIssue: true };
+}
+
+function issued(fields: Partial<IssuedDocument>): IssuedDocument {
+  const nothing = {
+    label: null,
+    issuedBy: null,
+    savedTo: null,
+    verifyUrl: null,
+    holder: null,
+    accounts: null,
+    movements: null,
+  };
+  const flags = { fileThere: false, signed: true, onNetwork: false };
+  const named = { hash: 'h', ref: 'R', issuedAt: '2026-04-02', format: 'pdf', files: [] };
+  return { ...nothing, ...flags, ...named, ...FIRST_QUARTER, docType: 'bank', ...fields };
+}
+
+test.each([
+  ['2026-10-03', '2026-10-19', '3 – 19 October 2026'],
+  ['2026-09-03', '2026-10-19', '3 September – 19 October 2026'],
+  ['2025-12-03', '2026-01-19', '3 December 2025 – 19 January 2026'],
+])('the days %s to %s name what they share once', (from, to, words) => {
+  expect(rangeWords({ from, to })).toBe(words);
+});
+
+test.each([
+  ['2026-04-01', [], 'Q1 2026 ended 1 day ago — make the close pack'],
+  ['2026-05-02', [], 'Q1 2026 ended 32 days ago — make the close pack'],
+  ['2026-05-03', [], 'April 2026 has closed — issue its statement'],
+  ['2026-05-12', [], undefined],
+  ['2026-04-01', [issued({ docType: 'vat' })], 'March 2026 has closed — issue its statement'],
+  ['2026-01-02', [], 'Q4 2025 ended 2 days ago — make the close pack'],
+])('what is ready on %s', (today, records, title) => {
+  const rows = ['2025-12-05', '2026-03-10', '2026-04-10'].map((date) => ({ date }));
+  expect(readyNow(rows, records, today)?.title).toBe(title);
+});
+
+test('an issued record without a label is named by its type and its period, if it has one', () => {
+  expect(issuedTitle(issued({}))).toBe('Bank statement · 1 January 2026 – 31 March 2026');
+  expect(issuedTitle(issued({ docType: 'account_card' }))).toBe('Account card');
+  expect(issuedByline(issued({ files: ['a.pdf', 'a.XLSX', 'b.pdf'] }), TODAY)).toBe('2 Apr · PDF · Excel');
+});
+
+test('a draft opens answered on its last question, and cannot be signed from an earlier one', () => {
+  const facts = company(bank(1, 'Tolvik', ['2026-05-04']), bank(2, 'Wise', ['2026-05-05']), bank(3, 'Revolut', []));
+  const draft = newDraft(facts, 'bank', 1, TODAY);
+  expect([draft.steps[draft.at], draft.period.label]).toEqual(['Check', 'May 2026']);
+  expect(answerOf(draft, 'Accounts')).toBe('One statement · Tolvik and Wise');
+  expect(bankFindings(draft, TODAY).at(-1)?.sub).toContain('It is left out of the statement');
+  expect(signing(draft).refusal).toBeUndefined();
+  expect(signing({ ...draft, at: 2 }).refusal).toBe('Answer the questions on the left first');
+  expect(signing({ ...draft, facts: { ...facts, mayIssue: false } }).refusal).toContain('Your role');
+  expect(newDraft(facts, 'vat', 3, TODAY).period.label).toBe('2026 so far');
+
+  const certificate = statementRequest(newDraft(facts, 'cert', 2, TODAY), { transactions: [] }, TODAY);
+  expect(certificate).toMatchObject({ managedClientId: 2, from: TODAY, rangeLabel: 'as of 15 June 2026' });
+});
+
+test.each([
+  ['2026-05-01', '2026-03-01', { from: '2026-03-01', to: '2026-03-31', label: 'March 2026' }, '2026-03-01'],
+  ['2026-03-01', '2026-05-01', { from: '2026-03-01', to: '2026-05-31', label: 'Mar – May 2026' }, null],
+  ['2025-03-01', '2026-05-01', { from: '2025-03-01', to: '2026-05-31', label: 'Mar 2025 – May 2026' }, null],
+  [null, '2026-06-01', { from: '2026-06-01', to: TODAY, label: 'June 2026' }, '2026-06-01'],
+])('holding %s and pressing %s', (held, month, period, pickFrom) => {
+  expect(pickMonth(held, month, TODAY)).toEqual({ period, pickFrom });
+});
+
+test('"Up to" is offered only for a day inside the period, and a failed check is no good news', () => {
+  const remedies = (bankAt: string) =>
+    bankFindings(newDraft(company(bank(1, 'Tolvik', ['2026-01-05'], bankAt)), 'bank', 1, TODAY), TODAY)[0]?.remedies;
+  expect(remedies('2026-02-10')?.[1]).toMatchObject({ period: { to: '2026-02-10', label: 'Q1 2026 (to 10 Feb)' } });
+  expect(remedies('2025-12-10')).toHaveLength(1);
+  expect(remedies('2026-03-31')).toBeUndefined();
+  expect(documentsFinding(null, 4).state).toBe('warn');
+});
+
+test.each([
+  [{ stopDuring: 3 }, 3, 'Stopped after 3 of 6 transfer details'],
+  [{ failAt: 5, error: 'HTTP 401' }, 4, 'Stopped after 4 of 6 transfer details — the bank signed you out'],
+  [{ failAt: 2, error: 'code 14012' }, 5, 'Added the details of 5 of 6 transfers'],
+  [{}, 6, 'Added the details of 6 transfers'],
+])('asking for details: %o', async (script: { stopDuring?: number; failAt?: number; error?: string }, kept, title) => {
+  const steps: RunStep[] = [];
+  let asks = 0;
+  const ask = async (): Promise<BankTransaction> => {
+    asks += 1;
+    if (asks === script.failAt) throw new Error(script.error);
+    return statementTxn('told', 999, { bankSwift: 'NRTHGB2L', partnerName: null });
+  };
+  const rows = range(6).map((id) => statementTxn(String(id), -5, { partnerName: 'Marina' }));
+  const isStopped = () => asks === script.stopDuring;
+  const merged = await askDetails(rows, { bankName: 'Tolvik', ask, isStopped, report: (step) => steps.push(step) });
+  expect([merged.size, steps.at(-1)?.title]).toEqual([kept, title]);
+  expect([...merged.values()][0]).toMatchObject({ amount: -5, bankSwift: 'NRTHGB2L', partnerName: 'Marina' });
+});
+
+test.each([
+  ['last-q', '2025-10-01', '2025-12-31'],
+  ['this-q', '2026-01-01', '2026-02-10'],
+  ['this-year', '2026-01-01', '2026-12-31'],
+  ['all-loaded', '2026-02-10', '2026-02-10'],
+  ['q2-2025', '2025-04-01', '2025-06-30'],
+  ['unknown', '2026-01-12', '2026-02-10'],
+])('the export preset %s', (preset, from, to) => {
+  expect(resolveRange({ ...firstChoices(TODAY), preset }, [], '2026-02-10')).toMatchObject({ from, to });
+});
+
+test('an export needs a sound range, and rows only where it lists them', () => {
+  const choices = firstChoices(TODAY);
+  const days = { ...FIRST_QUARTER, label: '' };
+  expect(refusalOf([], choices, { ...days, to: '' })).toBe('Pick a valid date range');
+  expect(refusalOf([], choices, { ...days, from: TODAY })).toBe('Start date is after end date');
+  expect(refusalOf([], choices, days)).toBe('No loaded transactions fall in this range');
+  expect(refusalOf([], { ...choices, docType: 'account_certificate' }, days)).toBeNull();
+  expect(presets(TODAY).map(({ key }) => key)).not.toContain('q4-2025');
+});

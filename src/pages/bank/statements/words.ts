@@ -1,0 +1,76 @@
+/** Days and counts as the statement screens write them. */
+import {
+  dayParts,
+  hasDayShape,
+  isDay,
+  localDay,
+  localTime,
+  longDayText,
+  monthOf,
+  SHORT_MONTH_NAMES,
+} from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+import { pluralWord } from '#shared/text';
+import type { Period } from './periods';
+
+/** The day of a time on this computer's calendar. A bare day, or a text that is no time, is answered as it is. */
+export function dayOf(dayOrTime: string): string {
+  const moment = parseStamp(dayOrTime);
+  return hasDayShape(dayOrTime) || Number.isNaN(moment) ? dayOrTime : localDay(moment);
+}
+
+/** "19 October 2026". */
+export function dayWords(dayOrTime: string): string {
+  return longDayText(dayOf(dayOrTime));
+}
+
+/** "19 Oct" for a day; "19 Oct 14:05" or "Today 14:05" for a time. */
+export function shortDay(dayOrTime: string, today = localDay()): string {
+  const day = dayOf(dayOrTime);
+  if (!isDay(day)) return dayOrTime;
+  const { month, date } = dayParts(day);
+  const words = `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+  if (hasDayShape(dayOrTime)) return words;
+  return `${day === today ? 'Today' : words} ${localTime(parseStamp(dayOrTime))}`;
+}
+
+export function bankDataWords(bankAt: string, today = localDay()): string {
+  return `Bank data from ${shortDay(bankAt, today).replace(/^Today/, 'today')}`;
+}
+
+/** Names a shared month or year once: "3 – 19 October 2026". */
+export function rangeWords({ from, to }: Pick<Period, 'from' | 'to'>): string {
+  const { year, date } = dayParts(from);
+  if (monthOf(from) === monthOf(to)) return `${date} – ${dayWords(to)}`;
+  const first = year === dayParts(to).year ? dayWords(from).replace(/ \d+$/, '') : dayWords(from);
+  return `${first} – ${dayWords(to)}`;
+}
+
+export function bothDaysWords(from: string, to: string): string {
+  return `${dayWords(from)} – ${dayWords(to)}`;
+}
+
+export function grouped(count: number): string {
+  return count.toLocaleString('en-GB');
+}
+
+/** "1,234 movements". */
+export function counted(count: number, one: string): string {
+  return `${grouped(count)} ${pluralWord(count, one)}`;
+}
+
+export function movements(rows: readonly unknown[]): string {
+  return counted(rows.length, 'movement');
+}
+
+export function maskedNumber(number: string): string {
+  return `···· ${number.slice(-4)}`;
+}
+
+export function accountWords({ currency, number }: { currency: string; number: string }): string {
+  return `${currency} ${maskedNumber(number)}`;
+}
+
+export function pathParts(path: string): string[] {
+  return path.split(/[\\/]/).filter(Boolean);
+}

@@ -1,0 +1,36 @@
+import type { AccountStats } from '#core/ledger/figures';
+import type { BankTransaction } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
+import { addDays, dayRange, hasDayShape, startOfMonth } from '#shared/days';
+import { round2 } from '#shared/money';
+
+const WINDOW_DAYS = 90;
+
+type Row = Pick<BankTransaction, 'date' | 'amount'> & Partial<Pick<BankTransaction, 'direction'>>;
+
+/** An account's figures from the rows at hand, by the rules that the core follows for all its stored rows. */
+export function statsFromRows(scope: string, rows: readonly Row[], today: string): AccountStats {
+  const firstDay = addDays(today, 1 - WINDOW_DAYS);
+  const dated = rows.flatMap(({ date, amount, direction }) => {
+    const day = date?.slice(0, 10);
+    const isIn = direction ? direction === 'in' : amount > 0;
+    return hasDayShape(day) ? [{ day, isIn, size: Math.abs(amount) }] : [];
+  });
+  const recent = dated.filter(({ day }) => day >= firstDay && day <= today);
+  const thisMonth = recent.filter(({ day }) => day >= startOfMonth(today));
+  const total = (moves: typeof dated, isIn: boolean) =>
+    round2(sumBy(moves, (move) => (move.isIn === isIn ? move.size : 0)));
+  const byDay = Map.groupBy(recent, ({ day }) => day);
+  const netOf = (moves: typeof dated = []) => round2(total(moves, true) - total(moves, false));
+  return {
+    scope,
+    inMonth: total(thisMonth, true),
+    outMonth: total(thisMonth, false),
+    countMonth: thisMonth.length,
+    in90: total(recent, true),
+    out90: total(recent, false),
+    count90: recent.length,
+    daily: dayRange(firstDay, today).map((date) => ({ date, net: netOf(byDay.get(date)) })),
+    historyFrom: dated.map(({ day }) => day).sort()[0] ?? null,
+  };
+}

@@ -1,0 +1,113 @@
+/** The figures on the tiles. */
+import type { AccountStats, CardStats } from '#core/ledger/figures';
+import { bridge } from '#pages/kit/bridge';
+import { now } from '#shared/clock';
+import { localDay, SECOND_MS } from '#shared/days';
+import {
+  acctScope,
+  type BankAccount,
+  type BankCard,
+  bankState,
+  findCard,
+  rowMc,
+  walletOf,
+  watchCompany,
+} from '../../state';
+import { isDebitCard, last4Of } from '../tiles/model';
+import { refreshWalletStripDom } from './index';
+import { statsFromRows } from './row-stats';
+
+const MIN_PAUSE_MS = 5 * SECOND_MS;
+
+let walletStatsAt = 0;
+let walletStatsBusy = false;
+
+export function statsOfAccount(account: BankAccount): AccountStats | undefined {
+  const isIts = (stats: { bankMc: number; scope: string }) =>
+    stats.bankMc === account.bankMc && stats.scope === acctScope(account);
+  return bankState.walletStatsData?.accounts.find(isIts);
+}
+
+export function statsOfCard(card: BankCard): CardStats | undefined {
+  return bankState.walletStatsData?.cards.find(({ bankMc, id }) => bankMc === card.bankMc && id === String(card.id));
+}
+
+/** Whether the core serves no figures, which leaves the tiles with what the loaded rows tell. */
+export function figuresElsewhere(): boolean {
+  return !Object.hasOwn(bridge, 'bankWalletStats');
+}
+
+/** Reads the figures even though the wallet is the same, because its transactions are not. */
+export function renewWalletStats(): Promise<void> {
+  bankState.walletStatsKey = '';
+  return loadWalletStats();
+}
+
+export async function loadWalletStats(force = false): Promise<void> {
+  if (bankState.scope.company === null || walletStatsBusy) return;
+  if (figuresElsewhere()) return takeStatsFromRows();
+  const queries = bankState.scope.ids.map(queryOf).filter(({ accounts, cards }) => accounts.length + cards.length > 0);
+  const key = JSON.stringify(queries);
+  if (key === bankState.walletStatsKey && !(force && now() - walletStatsAt > MIN_PAUSE_MS)) return;
+
+  const isCurrent = watchCompany();
+  bankState.walletStatsKey = key;
+  walletStatsBusy = true;
+  const banks = await Promise.all(queries.map(readStats)).catch(() => null);
+  walletStatsBusy = false;
+  // A call that came meanwhile was dropped, and may have been the only one of another company.
+  if (!banks || !isCurrent()) return loadWalletStats();
+  walletStatsAt = now();
+  bankState.walletStatsData = {
+    accounts: banks.flatMap(({ accounts }) => accounts),
+    cards: banks.flatMap(({ cards }) => cards),
+  };
+  refreshWalletStripDom({ animate: false });
+}
+
+function queryOf(bankMc: number) {
+  const { accounts, cards } = walletOf([bankMc]);
+  return {
+    bankMc,
+    today: localDay(),
+    accounts: accounts.map(acctScope),
+    cards: cards.map((card) => ({ id: String(card.id), last4: last4Of(card), currency: card.currency || undefined })),
+  };
+}
+
+async function readStats({ bankMc, ...query }: ReturnType<typeof queryOf>) {
+  const { accounts, cards } = await bridge.bankWalletStats(bankMc, query);
+  return {
+    accounts: accounts.map((stats) => ({ ...stats, bankMc })),
+    cards: cards.map((stats) => ({ ...stats, bankMc })),
+  };
+}
+
+function takeStatsFromRows(): void {
+  const accounts = bankState.cachedAccounts.flatMap((account) => {
+    const { bankMc, number } = account;
+    const rows = bankState.loadedTxns.filter(
+      (row) => rowMc(row) === bankMc && row.walletKind !== 'card' && row.walletLabel?.includes(acctScope(account)),
+    );
+    return number && rows.length > 0 ? [{ ...statsFromRows(acctScope(account), rows, localDay()), bankMc }] : [];
+  });
+  const key = JSON.stringify(['rows', accounts]);
+  if (key === bankState.walletStatsKey) return;
+  bankState.walletStatsKey = key;
+  bankState.walletStatsData = { accounts, cards: [] };
+  if (accounts.length > 0) refreshWalletStripDom({ animate: false });
+}
+
+/** A bank's list of cards carries no balances, so each is asked for in turn. A failure ends the round. */
+export async function backfillCardBalances(id: number): Promise<void> {
+  const isCurrent = watchCompany();
+  const wanting = walletOf([id]).cards.filter((card) => card.balance === null && !isDebitCard(card));
+  for (const { id: cardId } of wanting) {
+    const answer = await bridge.bankCardBalance(id, cardId).catch(() => undefined);
+    const card = findCard(String(cardId), id);
+    if (answer === undefined || !card || !isCurrent()) return;
+    card.balance = answer?.amount ?? 0;
+    card.currency ||= answer?.currency ?? '';
+    refreshWalletStripDom({ animate: false });
+  }
+}

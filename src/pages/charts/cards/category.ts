@@ -1,0 +1,94 @@
+import { empty } from '#pages/charts/card';
+import { bars } from '#pages/charts/kinds/bars';
+import { table } from '#pages/charts/kinds/table';
+import { categorySeries } from '#pages/charts/series/categories';
+import { type Period, periodOf } from '#pages/charts/series/periods';
+import { categorySummary } from '#pages/charts/series/summaries';
+import { categoryTableRows } from '#pages/charts/series/table-rows';
+import { COLORS } from '#pages/charts/slots';
+import type { ChartFacts } from '#shared/chart-facts';
+import { type CategoryRow, foldCategories, OTHER_KEY } from '#shared/chart-series/categories';
+import { historyStart } from '#shared/chart-series/facts';
+import { shortDayText } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { currencySwitch, type MoneyCardOptions, moneyCardFrame, periodSwitch, settleCurrency, stateOf } from './state';
+
+/** The compact card has no tools, legend, note or table, and at most four rows. */
+type CategoryCardOptions = MoneyCardOptions & { compact?: boolean };
+
+const BEFORE = 'The same length of time before';
+
+const COLUMNS = [
+  { label: 'Category' },
+  { label: 'This period', num: true },
+  { label: 'Before', num: true },
+  { label: 'Payments', num: true },
+];
+
+/** What the company spent per category, beside the same length of time before. */
+export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
+  const { facts, compact, openLedger } = options;
+  const state = stateOf(options.key);
+  const frame = moneyCardFrame(options, 'cat', {
+    title: 'Spending by category',
+    tools: compact ? [] : [currencySwitch(facts, state, repaint), periodSwitch(state, repaint)],
+    tableButton: !compact,
+  });
+
+  function repaint(): void {
+    const ccy = settleCurrency(facts, state);
+    const period = periodOf(state.period, facts.today);
+    const { rows, prevKnown } = categorySeries(facts, ccy, period.from, period.to);
+    frame.setSub(joinPresent([ccy, period.words, openLedger && 'click a row for its payments']));
+    frame.setSummary(categorySummary({ ccy, rows, periodWords: period.words, prevKnown }));
+    if (!compact) {
+      frame.setLegend([{ label: prevKnown ? BEFORE : beforeNotKnown(facts), color: COLORS.label, kind: 'tick' }]);
+      frame.setNote('Own transfers, exchanges, owner funding, income and refunds are not spending — left out.');
+    }
+    frame.twin(
+      (host) => drawBars(host, rows, ccy, period, options),
+      (host) => table(host, COLUMNS, categoryTableRows(rows, ccy)),
+    );
+  }
+  repaint();
+  return frame.card;
+}
+
+function beforeNotKnown(facts: ChartFacts): string {
+  const start = historyStart(facts);
+  return joinPresent(
+    ['The period before is not known yet', start && `the ledger starts ${shortDayText(start)}`],
+    ' — ',
+  );
+}
+
+function drawBars(
+  host: HTMLElement,
+  rows: CategoryRow[],
+  ccy: string,
+  period: Period,
+  options: CategoryCardOptions,
+): void {
+  if (rows.length === 0) {
+    empty(host, `No spending in ${ccy} in ${period.words}`, `Categories show here once a payment is made in ${ccy}.`);
+    return;
+  }
+  const { compact, openLedger } = options;
+  const spending = { dateFrom: period.from, dateTo: period.to, direction: 'out' } as const;
+  bars(host, {
+    rows: compact ? compactRows(rows) : rows,
+    ccy,
+    prevLabel: BEFORE,
+    onPick: openLedger && ((category) => openLedger({ ...spending, category })),
+  });
+}
+
+/** Up to four rows stay as they are; of more, the three largest and the folded row. */
+export function compactRows(rows: CategoryRow[]): CategoryRow[] {
+  return rows.length > 4 ? rows.filter((row, place) => place < 3 || row.key === OTHER_KEY) : rows;
+}
+
+/** The dashboard's spend of the quarter as the rows of a bar chart. */
+export function spendAsRows(rows: readonly { category: string; cents: number }[]): CategoryRow[] {
+  return foldCategories(new Map(rows.map(({ category, cents }) => [category, { a: cents / 100, n: 0 }])), null);
+}

@@ -1,0 +1,16 @@
+import { el, flag } from './el';
+import { fmtMoney } from './format';
+
+/**
+ * An amount in major units. As a `flow`, money in is green and carries a plus; money out is plain
+ * text either way.
+ */
+export function amount(major: number, currency: string | null, { flow }: { flow?: boolean } = {}): HTMLElement {
+  const isIn = Boolean(flow) && major > 0;
+  return amountText(`${isIn ? '+' : ''}${fmtMoney(major, currency)}`, { isIn });
+}
+
+/** An amount that is already in words. */
+export function amountText(text: string, { isIn }: { isIn?: boolean } = {}): HTMLElement {
+  return el('span', { class: 'k-amount', 'data-in': flag(isIn) }, text);
+}

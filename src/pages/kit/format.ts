@@ -1,0 +1,74 @@
+import { groupIban } from '#shared/iban';
+
+const moneyFormats = new Map<string, Intl.NumberFormat>();
+
+/** Making a formatter costs far more than using one, and a ledger writes thousands of amounts. */
+function moneyFormat(currency: string): Intl.NumberFormat {
+  let format = moneyFormats.get(currency);
+  if (!format) {
+    format = new Intl.NumberFormat('en-GB', {
+      style: 'currency',
+      currency,
+      maximumFractionDigits: 2,
+      signDisplay: 'negative',
+    });
+    moneyFormats.set(currency, format);
+  }
+  return format;
+}
+
+/** An amount in major units, as in €12.50 or -€3.00. No currency means euro. */
+export function fmtMoney(amount: number, currency?: string | null): string {
+  const code = currency || 'EUR';
+  if (!/^[a-z]{3}$/i.test(code)) return `${code} ${amount.toFixed(2)}`;
+  return moneyFormat(code).format(amount);
+}
+
+let dayFormat: Intl.DateTimeFormat | undefined;
+
+/** The day as it is written in the value, whatever the time zone: 19 Oct 2026. */
+export function dayWord(value: string | null | undefined): string {
+  if (!value) return '—';
+  const noon = new Date(`${value.slice(0, 10)}T12:00:00`);
+  if (Number.isNaN(noon.getTime())) return value;
+  dayFormat ??= new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: 'numeric' });
+  return dayFormat.format(noon);
+}
+
+/** Two days as a period, naming a shared year once: 3 Mar – 19 Oct 2026. */
+export function periodWords(from: string, to: string): string {
+  const first = dayWord(from);
+  const year = from.slice(0, 4);
+  const sharesYear = year === to.slice(0, 4) && first.endsWith(` ${year}`);
+  return `${sharesYear ? first.slice(0, -5) : first} – ${dayWord(to)}`;
+}
+
+export function ibanGrouped(iban: string | null | undefined): string {
+  return groupIban(iban ?? '');
+}
+
+/** Ties "M/Y" and its like to the name, so that the prefix never ends a line. */
+export function keepVesselName(name: string): string {
+  return name.replace(/^(M\/Y|S\/Y|M\/V|MY|SY|MV)\s+/i, '$1\u00a0');
+}
+
+/** The name of the app a document came from, where it is worth showing. */
+export function docSourceLabel(source: string | null | undefined): string | null {
+  return source === 'varnholt' ? 'Mossbinder' : null;
+}
+
+/** The sentence a failed bridge call was thrown with, without its wrapper and its kind. */
+export function ipcErrorText(error: unknown, fallback = 'Something went wrong — try again.'): string {
+  const hasMessage = typeof error === 'object' && error !== null && 'message' in error;
+  const sentence = String((hasMessage ? error.message : error) ?? '')
+    .trim()
+    .replace(/^Error invoking remote method '.*?':\s*/, '')
+    .replace(/^[A-Za-z]*Error:\s*/, '')
+    .trim();
+  return sentence || fallback;
+}
+
+/** The last part of a path, whichever way its slashes lean. */
+export function fileNameOf(path: string | null | undefined, fallback = ''): string {
+  return path?.split(/[\\/]/).at(-1) || fallback;
+}

@@ -1,0 +1,101 @@
+import { button, markBusy } from '../button';
+import { type Content, el } from '../el';
+import { markInvalid } from '../field';
+import { ipcErrorText } from '../format';
+import { errorLine, type SheetCardOptions, sheetCard } from './card';
+import { openSheet, type SheetHandle } from './index';
+
+/** Why a form stays open: a sentence, and perhaps the field it is about. Nothing means done. */
+type Objection = string | { error: string; field: HTMLElement } | null | undefined;
+
+interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
+  confirmLabel?: string;
+  cancelLabel?: string;
+  busyLabel?: string;
+  danger?: boolean;
+  /** The first field unless given. */
+  focus?: HTMLElement | 'cancel';
+  /** Stands at the start of the footer, such as a button that deletes. */
+  aside?: Content;
+  /** Checks and saves. A failure counts as its sentence. */
+  onSubmit: () => Objection | Promise<Objection> | Promise<void>;
+}
+
+interface FormSheet extends SheetHandle {
+  confirm: HTMLButtonElement;
+  submit(): Promise<void>;
+  showError(sentence: string | null): void;
+  /** True once the form was submitted without objection, false when it was left. */
+  done: Promise<boolean>;
+}
+
+/**
+ * A sheet with fields, Cancel and one confirming button. Enter in an input submits. While it
+ * submits it cannot be dismissed or submitted again, and an objection loses nothing that was typed.
+ */
+export function formSheet(options: FormOptions): FormSheet {
+  const { confirmLabel = 'Save', cancelLabel = 'Cancel', busyLabel = 'Saving…', danger, aside } = options;
+  const { promise: done, resolve } = Promise.withResolvers<boolean>();
+  const error = errorLine();
+  const cancel = button(cancelLabel, { onClick: () => sheet.close() });
+  const confirm = button(confirmLabel, { kind: danger ? 'danger' : 'primary', onClick: () => void submit() });
+  const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, cancel, confirm];
+  const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
+  const focus = options.focus === 'cancel' ? cancel : options.focus;
+  const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
+  sheet.signal.addEventListener('abort', () => resolve(false));
+
+  async function ask() {
+    let release: (() => void) | undefined;
+    try {
+      const answer = options.onSubmit();
+      if (answer instanceof Promise) release = hold(sheet, confirm, busyLabel);
+      return await answer;
+    } catch (failure) {
+      return ipcErrorText(failure);
+    } finally {
+      release?.();
+    }
+  }
+
+  async function submit(): Promise<void> {
+    if (sheet.isBusy() || sheet.signal.aborted || confirm.disabled) return;
+    error.show(null);
+    const objection = await ask();
+    if (!objection) {
+      resolve(true);
+      sheet.close();
+    } else if (typeof objection === 'string') {
+      error.show(objection);
+      if (!card.contains(document.activeElement)) confirm.focus();
+    } else {
+      error.show(objection.error);
+      markInvalid(objection.field, () => error.show(null));
+    }
+  }
+
+  card.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.defaultPrevented || event.isComposing) return;
+    if (!(event.target instanceof HTMLInputElement) || event.target.closest('.k-popover')) return;
+    event.preventDefault();
+    void submit();
+  });
+  return { ...sheet, confirm, submit, showError: error.show, done };
+}
+
+/** Freezes the form while it submits and answers the action that frees it. */
+function hold(sheet: SheetHandle, confirm: HTMLButtonElement, busyLabel: string): () => void {
+  const texts = sheet.card.querySelectorAll(':is(input, textarea):read-write');
+  const others = sheet.card.querySelectorAll(':is(button, select, [type="checkbox"], [type="radio"]):enabled');
+  const freeze = (frozen: boolean) => {
+    sheet.setBusy(frozen);
+    for (const text of texts) text.toggleAttribute('readonly', frozen);
+    for (const other of others) other.toggleAttribute('disabled', frozen);
+  };
+  const rest = markBusy(confirm, busyLabel);
+  freeze(true);
+  return () => {
+    rest();
+    freeze(false);
+  };
+}

@@ -1,0 +1,101 @@
+/** Beside the chain: the QR code that opens a hosted document, or why there is none yet. */
+import { Check, CircleAlert, CloudUpload, Upload } from 'lucide';
+import type { TxnCompliance } from '#core/documents/compliance/reports';
+import type { DocumentLinkDto } from '#core/documents/links/lists';
+import { iconTile } from '#pages/kit/avatar';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { icon } from '#pages/kit/icon';
+import { row } from '#pages/kit/layout';
+import { muted, strong, toned } from '#pages/kit/text';
+import { toast, toastError } from '#pages/kit/toast';
+import { joinPresent } from '#shared/text';
+import { openDocumentFile } from '../open-file';
+import type { ChainContext, WriteMode } from './context';
+import { hosting, isExempt, placeholderWords, roleLabel, roleSentence } from './model';
+
+const PLACEHOLDER_LOOK = {
+  covered: { drawing: Check, tone: 'ok' },
+  publishing: { drawing: CloudUpload, tone: 'busy', action: 'Check now' },
+  failed: { drawing: CircleAlert, tone: 'warn', action: 'Retry' },
+  drop: { drawing: Upload, tone: 'neutral' },
+} as const;
+
+export function verificationColumn(ctx: ChainContext, record: TxnCompliance, mode: WriteMode): HTMLElement | null {
+  const { hosted } = hosting(record);
+  const [first] = hosted;
+  if (!first) return isExempt(record) || mode === 'none' ? null : verifyPlaceholder(ctx, record);
+
+  const panel = el('div', { class: 'chain-verify-panel' });
+  const choices = hosted.map((link) =>
+    button(roleLabel(link.role), {
+      kind: 'quiet',
+      size: 'small',
+      title: joinPresent([link.doc.vendorName, link.doc.invoiceNumber]),
+      onClick: () => show(link),
+    }),
+  );
+  function show(link: DocumentLinkDto): void {
+    fill(panel, verifyPanel(link));
+    for (const [index, choice] of choices.entries()) choice.ariaPressed = String(hosted[index] === link);
+  }
+  show(first);
+  const picker = hosted.length > 1 && row({ wrap: true, gap: 1, justify: 'center' }, choices);
+  return el('div', { class: 'chain-verify' }, panel, picker);
+}
+
+function verifyPanel({ invoiceId, role, doc }: DocumentLinkDto): Content {
+  const copyLink = async () => {
+    await navigator.clipboard.writeText(doc.capabilityUrl ?? '');
+    toast('Document link copied');
+  };
+  return [
+    qrBox(invoiceId),
+    toned('ok', icon(Check, { size: 12 }), 'Hosted · scan to verify'),
+    strong(joinPresent([roleSentence(role), doc.invoiceNumber], ' ')),
+    doc.vendorName && muted(doc.vendorName),
+    el('small', {}, 'Opens the document on Tolvik Network with its signature checked.'),
+    row(
+      { gap: 1 },
+      button('Copy link', { size: 'small', title: 'Copy the hosted link', onClick: copyLink }),
+      button('Preview', { size: 'small', onClick: () => openDocumentFile(invoiceId) }),
+    ),
+  ];
+}
+
+/** The drawing is shown as a picture, so that it is never read as the page's own markup. */
+function qrBox(invoiceId: number): HTMLElement {
+  const box = el('div', { class: 'chain-qr', title: 'Scan to open the hosted document on a phone' }, '…');
+  const picture = (drawing: string) =>
+    el('img', { alt: 'QR code of the hosted document', src: `data:image/svg+xml,${encodeURIComponent(drawing)}` });
+  void bridge
+    .docQrSvg(invoiceId)
+    .catch(() => '')
+    .then((drawing) => fill(box, drawing ? picture(drawing) : 'QR unavailable'));
+  return box;
+}
+
+function verifyPlaceholder(ctx: ChainContext, record: TxnCompliance): HTMLElement {
+  const { kind, title, note } = placeholderWords(record, ctx.isCard);
+  const look = PLACEHOLDER_LOOK[kind];
+  const onClick = () => publish(hosting(record).pending).finally(ctx.repaint);
+  return el(
+    'div',
+    { class: 'chain-verify chain-verify-panel', 'data-kind': kind },
+    iconTile(look.drawing, { tone: look.tone, size: 32 }),
+    strong(title),
+    el('small', {}, note),
+    'action' in look && button(look.action, { size: 'small', busyLabel: 'Publishing…', onClick }),
+  );
+}
+
+async function publish(pending: readonly DocumentLinkDto[]): Promise<void> {
+  if (pending.length === 0) await bridge.docHostFlush();
+  let failure: string | null = null;
+  for (const { invoiceId } of pending) {
+    const { ok, error } = await bridge.docPublishNow(invoiceId);
+    if (!ok && error) failure = error;
+  }
+  if (failure) toastError(`Not published — ${failure}`);
+}

@@ -1,0 +1,181 @@
+import { describe, expect, test } from 'vitest';
+import type { TxnCompliance } from '#core/documents/compliance/reports';
+import type { DocumentLinkDto, LinkedDocument } from '#core/documents/links/lists';
+import type { LinkRole } from '#core/documents/rows';
+import type { StrictResult } from '#core/reconcile/strict';
+import { exceedsPayment } from './allocation';
+import { amountLine, hosting, looseLinks, placeholderWords, railNodes, statusTitle } from './chain/model';
+import { kindToShow, matchAll, NOT_SET_UP, recordRowWords } from './library/model';
+import { type DocumentFacts, docCounts, docDay, docNeed, docRef, groupRecords, recordNeed } from './needs';
+import { confidenceMark, signalTier } from './review/model';
+
+function facts(changes: Partial<DocumentFacts> = {}): DocumentFacts {
+  return {
+    documentType: 'invoice',
+    invoiceNumber: 'A-1',
+    issueDate: '2026-03-07',
+    total: 100,
+    aiDiscrepancies: null,
+    fiscalVerdict: 'valid',
+    fiscalChecks: null,
+    linkedTransferId: '7',
+    ...changes,
+  };
+}
+
+function link(role: LinkRole, doc: Partial<LinkedDocument> = {}): DocumentLinkDto {
+  return {
+    id: 1,
+    invoiceId: 1,
+    transferId: '7',
+    role,
+    allocatedAmount: null,
+    allocatedCurrency: null,
+    status: 'active',
+    supersededByInvoiceId: null,
+    createdBy: 'manual',
+    verifyStatus: null,
+    verifyConfidence: null,
+    createdAt: '2026-03-07',
+    doc: {
+      vendorName: 'Kalkara',
+      invoiceNumber: 'A-1',
+      issueDate: null,
+      total: 800,
+      currency: 'EUR',
+      documentType: 'invoice',
+      capabilityUrl: 'https://files.example/1',
+      hostStatus: 'uploaded',
+      hostError: null,
+      fileName: null,
+      source: null,
+      externalRef: null,
+      vatValid: 'valid',
+      vatUnread: false,
+      vatReason: null,
+      ...doc,
+    },
+  };
+}
+
+function payment(status: TxnCompliance['status'], ...links: DocumentLinkDto[]): TxnCompliance {
+  return { status, source: 'auto', detail: null, links };
+}
+
+describe('what a document needs', () => {
+  const doubt = (detail: string): Partial<DocumentFacts> => ({
+    fiscalVerdict: 'review',
+    fiscalChecks: [{ ok: false, severity: 'review', detail }],
+  });
+  const differs = (severity: string) => ({ aiDiscrepancies: [{ field: 'date', severity }] });
+
+  test.each<[Partial<DocumentFacts>, string | undefined]>([
+    [{ total: null, issueDate: null, ...differs('high') }, 'the date and amount could not be read'],
+    [{ total: 0 }, undefined],
+    [differs('low'), undefined],
+    [{ ...differs('medium'), ...doubt('No buyer') }, 'the date on the document differs from the import'],
+    [doubt('No buyer'), 'No buyer — check before the VAT run'],
+    [doubt('x'.repeat(61)), 'its VAT needs a look — check before the VAT run'],
+    [{ linkedTransferId: null }, 'not matched to a payment yet'],
+  ])('the first rule that applies wins: %j', (changes, reason) => {
+    expect(docNeed(facts(changes))?.reason).toBe(reason);
+  });
+
+  test('among the records it depends on the kind', () => {
+    const payslip = facts({ source: 'payslip', fiscalVerdict: 'review' });
+    expect(recordNeed(payslip)).toBeNull();
+    expect(recordNeed({ ...payslip, linkedTransferId: null })?.reason).toBe('not matched to the wage payment yet');
+    expect(recordRowWords(facts({ source: 'bank_attachment', total: null }))).toMatchObject({
+      line: 'Bank document A-1 · kept by the bank with its payment',
+      chip: { text: 'On its payment' },
+    });
+    const sale = facts({ vatDirection: 'sale', linkedTransferId: null });
+    expect(recordRowWords(sale).line).toBe('Invoice A-1 · Money in · not matched to a payment in yet');
+    expect(kindToShow(groupRecords([sale]), 'bank')).toBe('sales');
+  });
+
+  test('names, days and counts', () => {
+    expect(docRef(facts({ documentType: 'unknown' }))).toBe('No. A-1');
+    expect(docRef(facts({ documentType: 'statement', invoiceNumber: ' ' }), 'bank')).toBe('Statement');
+    const days = ['2026-03-07', '2025-03-07', '2026-13-01', '2026-03-00', ''];
+    expect(days.map((day) => docDay(day, '2026-06-15'))).toEqual(['7 Mar', '7 Mar 2025', '—', '—', '—']);
+    const loose = facts({ linkedTransferId: null });
+    expect(docCounts([facts(), loose, loose]).line).toBe('3 read · 1 matched to a payment · 2 need you');
+    expect(docCounts([]).line).toBe('Nothing here yet');
+  });
+});
+
+describe('a payment’s chain', () => {
+  test.each<[TxnCompliance, boolean, string[]]>([
+    [payment('partial', link('proforma')), false, ['Pro-forma received', 'Payment made', 'Final invoice awaiting']],
+    [payment('partial', link('proforma')), true, ['Payment made', 'Receipt awaiting']],
+    [payment('complete', link('payslip')), false, ['Payment made', 'Final invoice documented']],
+    [payment('exempt_fee', link('invoice')), false, ['Payment made', 'Final invoice attached']],
+  ])('rail %#', (record, isCard, expected) => {
+    expect(railNodes(record, isCard).map(({ label, caption }) => `${label} ${caption}`)).toEqual(expected);
+  });
+
+  test.each<[TxnCompliance, string]>([
+    [payment('complete'), 'Documented'],
+    [payment('missing'), 'Drop the invoice here'],
+    [payment('partial', link('proforma', { hostStatus: 'pending' })), 'Publishing on Tolvik Network…'],
+    [
+      payment('complete', link('invoice', { hostStatus: 'failed', hostError: 'full' })),
+      'Not published — full; retrying',
+    ],
+  ])('placeholder %#', (record, title) => {
+    expect(placeholderWords(record, false).title).toBe(title);
+  });
+
+  test('the invoice is scanned first, and a bank attachment in the chain is not listed twice', () => {
+    const record = payment(
+      'complete',
+      link('proforma'),
+      link('receipt', { externalRef: 'bank-att:4' }),
+      link('invoice'),
+    );
+    expect(hosting(record).hosted.map(({ role }) => role)).toEqual(['invoice', 'receipt', 'proforma']);
+    const attached = [4, 5].map((id) => ({ id, link_type: 'bank_attachment' as const }));
+    expect(looseLinks(attached, record).map(({ id }) => id)).toEqual([5]);
+  });
+
+  test('a part payment says how much it covers', () => {
+    expect([exceedsPayment(800, -500), exceedsPayment(502, -500)]).toEqual([true, false]);
+    expect(amountLine({ ...link('proforma'), allocatedAmount: 500 })).toEqual({
+      words: '€500.00 allocated of €800.00',
+      share: 0.63,
+    });
+    const detail = { rule: 'under-covered', covered: 120, required: 500 };
+    expect(statusTitle({ ...payment('partial'), detail })).toBe(
+      'Partially documented · under-covered · 120.00 of 500.00 covered',
+    );
+  });
+});
+
+describe('matching every document', () => {
+  const idle = { checked: 0, linked: 0, unlinked: 0, bankReceipts: 0, attachmentsDownloaded: 0, superseded: 0 };
+  const run = (changes: object): StrictResult => ({
+    ok: true,
+    remaining: 0,
+    bankSessionDead: false,
+    ...idle,
+    ...changes,
+  });
+
+  test.each<[StrictResult[], string]>([
+    [
+      [run({ checked: 5, linked: 2, unlinked: 3, remaining: 1 }), run({ checked: 1, bankReceipts: 1 })],
+      '3 matched · 3 left for you',
+    ],
+    [[run({ remaining: 4 })], '0 matched · 0 left for you · 4 could not be checked now — try again later'],
+    [[run({ checked: 1, remaining: 1 }), { ok: false, error: 'no-api-key' }], NOT_SET_UP],
+  ])('repeats only while it gets further %#', async (answers, expected) => {
+    const { words } = await matchAll(async () => answers.shift() ?? { ok: false, error: 'one run too many' });
+    expect(words).toBe(expected);
+  });
+});
+
+test('a confidence is rounded before it is judged, and a signal of nothing is told from a weak one', () => {
+  expect([0.749, 0.744].map((confidence) => confidenceMark(confidence).tone)).toEqual(['ok', 'warn']);
+  expect([0.85, 0.5, 0.01, 0].map(signalTier)).toEqual(['good', 'mid', 'weak', 'none']);
+});

@@ -1,0 +1,184 @@
+/** Every document of a company, with what each still needs. */
+import { Files, Plus } from 'lucide';
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { isViewOnlyEdition } from '#pages/bank/rights';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { type Content, el, fill } from '#pages/kit/el';
+import { spacer, stack, toolbar } from '#pages/kit/layout';
+import { until } from '#pages/kit/lifetime';
+import { type MenuEntry, moreButton } from '#pages/kit/menu';
+import { isModalOpen } from '#pages/kit/sheets';
+import { emptyState, loadInto } from '#pages/kit/states';
+import { type Surface, sheetSurface } from '#pages/kit/surfaces';
+import { segmented, tabs } from '#pages/kit/tabs';
+import { muted } from '#pages/kit/text';
+import type { StoredTransaction } from '#shared/bank-records';
+import type { RecordKind } from '#shared/document-kinds';
+import { formatCount } from '#shared/money';
+import { docCounts, docNeed, groupRecords, type NeedRule, recordNeed } from '../needs';
+import { afterSheets, openInvoiceParseFlow } from '../parse-and-link';
+import { openCandidatesPicker } from '../review/picker';
+import {
+  emptyWords,
+  filtered,
+  KIND_LABELS,
+  KINDS,
+  kindToShow,
+  type LibraryFilter,
+  plainRowWords,
+  recordRowWords,
+} from './model';
+import { growingList, invoiceRow } from './rows';
+import { awaitsDoubleCheck, matchToPayments, runAiCheck, wireDocumentDrop } from './runs';
+import './library.css';
+
+interface LibraryOptions {
+  /** The payments that a document may belong to. Asked for only when one is opened, since a ledger can be long. */
+  transactions: () => Promise<StoredTransaction[]>;
+  onOpenReconcile?: () => unknown;
+  /** Leaves out the bills to pay, and shows one kind of document at a time. */
+  records?: boolean;
+}
+
+interface Library extends LibraryOptions {
+  surface: Surface;
+  mcId: number;
+  need: NeedRule;
+  documents: StoredDocument[];
+  reload: () => Promise<void>;
+}
+
+const PLAIN_NOTE =
+  'Every document is read for you, kept safe on Tolvik Network, and matched to its payment when the amounts and names agree.';
+const RECORDS_NOTE =
+  'The company’s documents that are not bills to pay — bills live in To Pay. Each is read for you, kept safe on Tolvik Network, and matched to its payment (money out, or in for a sales invoice) when the amounts and names agree.';
+
+/** What the person chose last. It holds for every library of this window, whichever the company. */
+const chosen: { filter?: LibraryFilter; kind?: RecordKind } = {};
+
+export function openInvoiceLibrary(mcId: number, transactions: StoredTransaction[]): void {
+  const surface = sheetSurface({ title: 'Documents', width: 980, height: 820 });
+  surface.onEscape(() => {});
+  fill(surface.footer, button('Close', { onClick: surface.close }));
+  renderInvoiceLibrary(surface, mcId, { transactions: async () => transactions });
+}
+
+export function renderInvoiceLibrary(surface: Surface, mcId: number, options: LibraryOptions): void {
+  const { records = false } = options;
+  const body = el('div', { class: 'dl' });
+  const countLine = muted();
+  const reload = loadInto(body, {
+    signal: surface.signal,
+    read: () => bridge.invoiceList(mcId, { records }),
+    draw(documents) {
+      library.documents = documents;
+      fill(countLine, docCounts(documents, library.need).line);
+      return libraryPage(library, body.querySelectorAll('.k-list-row').length);
+    },
+  });
+  const library: Library = { ...options, surface, mcId, need: records ? recordNeed : docNeed, documents: [], reload };
+
+  fill(surface.root, body);
+  fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
+  surface.setHeader?.({ chips: [countLine] });
+  until(surface.signal, bridge.onImportDone(reload));
+  if (!isViewOnlyEdition()) wireDocumentDrop(body, mcId, reload);
+}
+
+/** A library in a sheet gives way to the sheets that follow; one in the window is read again when they have closed. */
+async function openOver(library: Library, open: (transactions: StoredTransaction[]) => Promise<void>): Promise<void> {
+  const { surface, reload } = library;
+  if (surface.kind === 'sheet') surface.close();
+  await open(await library.transactions());
+  if (isModalOpen()) afterSheets(surface, reload);
+  else await reload();
+}
+
+function headActions(library: Library): Content {
+  const { mcId, reload, onOpenReconcile } = library;
+  const toReconcile = onOpenReconcile && { label: 'What still needs a document…', onSelect: onOpenReconcile };
+  if (isViewOnlyEdition()) return toReconcile && moreButton('More', () => [toReconcile]);
+  return [
+    button('Match to payments', {
+      title:
+        'Match each document to its payment: the exact amount, and the name read from the document. Only sure matches are made.',
+      attributes: { id: 'inv-reconcile' },
+      onClick: () => matchToPayments(mcId, reload),
+    }),
+    // TODO(import): the button "Import…" (id inv-import), which opens the import window for the company (importOpenWindow)
+    button('Add documents', {
+      kind: 'primary',
+      icon: Plus,
+      attributes: { id: 'inv-parse-new' },
+      onClick: () => openOver(library, (transactions) => openInvoiceParseFlow(mcId, transactions)),
+    }),
+    moreButton('More', () => [doubleCheckEntry(library), toReconcile]),
+  ];
+}
+
+function doubleCheckEntry({ mcId, documents, reload }: Library): MenuEntry {
+  const waiting = documents.filter(awaitsDoubleCheck).length;
+  return {
+    label: waiting > 0 ? `Double-check ${waiting} with AI…` : 'Double-check with AI…',
+    onSelect: () => runAiCheck(mcId, waiting, reload),
+  };
+}
+
+function libraryPage(library: Library, rowsBefore: number): HTMLElement {
+  const { documents, records } = library;
+  const groups = records ? groupRecords(documents) : null;
+  const shelf = stack({});
+  function show(kind: RecordKind, rows = 0): void {
+    chosen.kind = kind;
+    fill(shelf, poolView(library, groups?.[kind] ?? [], kind, rows));
+  }
+  if (!groups) return stack({}, poolView(library, documents, null, rowsBefore), muted(PLAIN_NOTE));
+
+  const first = kindToShow(groups, chosen.kind);
+  const kinds = KINDS.filter((kind) => kind === 'purchase' || groups[kind].length > 0).map((kind) => ({
+    value: kind,
+    label: KIND_LABELS[kind],
+    count: formatCount(groups[kind].length),
+  }));
+  show(first, rowsBefore);
+  const kindTabs = tabs(kinds, { label: 'Kind of document', value: first, onChange: (kind) => show(kind) });
+  return stack({}, kindTabs, shelf, muted(RECORDS_NOTE));
+}
+
+/** The filter and the list under it, for all documents or for one kind. */
+function poolView(library: Library, pool: StoredDocument[], kind: RecordKind | null, rowsBefore: number): Content {
+  const { need, documents, records } = library;
+  const viewOnly = isViewOnlyEdition();
+  const counts = docCounts(pool, need);
+  const listHost = el('div');
+  const rowOf = (doc: StoredDocument) =>
+    invoiceRow(doc, records ? recordRowWords(doc) : plainRowWords(doc), () =>
+      openOver(library, (transactions) => openCandidatesPicker(doc, transactions)),
+    );
+
+  function show(filter: LibraryFilter, rows = 0): void {
+    chosen.filter = filter;
+    const shown = filtered(pool, filter, need);
+    const emptyKind = pool.length === 0 ? kind : null;
+    const text = emptyWords({ hasDocuments: documents.length > 0, viewOnly, emptyKind, filter });
+    fill(listHost, shown.length > 0 ? growingList(shown, rowOf, rows) : emptyState({ icon: Files, text }));
+  }
+
+  const first = chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all');
+  const filters = segmented<LibraryFilter>(
+    [
+      { value: 'all', label: 'All', count: formatCount(counts.read) },
+      { value: 'needs', label: 'Needs you', count: formatCount(counts.needYou) },
+      { value: 'matched', label: 'Matched', count: formatCount(counts.matched) },
+    ],
+    { label: 'Show', value: first, onChange: (filter) => show(filter) },
+  );
+  show(first, rowsBefore);
+  // TODO(import): in the toolbar, the line "{downloaded} of {total} from Dext here · {failed} could not be fetched", read again on onDextImportProgress (dextImportStatus)
+  return [
+    toolbar(filters, spacer(), !viewOnly && muted('Drop files anywhere on this page to add them.')),
+    card({ flush: true }, listHost),
+  ];
+}

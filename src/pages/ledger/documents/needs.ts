@@ -1,0 +1,110 @@
+/** What a document still needs from a person, and how it is named and counted in a list. */
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { localDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { type RecordKind, type RecordTraits, recordKindOf } from '#shared/document-kinds';
+import { joinPresent } from '#shared/text';
+import { records, text } from '#shared/values';
+
+export type DocumentFacts = RecordTraits &
+  Pick<
+    StoredDocument,
+    'total' | 'issueDate' | 'invoiceNumber' | 'aiDiscrepancies' | 'fiscalVerdict' | 'fiscalChecks' | 'linkedTransferId'
+  >;
+
+export interface DocumentNeed {
+  kind: 'amount' | 'reading' | 'vat' | 'payment';
+  /** The call to action on the row. */
+  chip: string;
+  /** In lower case: it follows the document's reference. */
+  reason: string;
+}
+
+export type NeedRule = (doc: DocumentFacts) => DocumentNeed | null;
+
+const FIELD: Record<string, string> = {
+  supplier: 'supplier’s name',
+  total: 'total',
+  date: 'date',
+  currency: 'currency',
+  invoiceNumber: 'invoice number',
+};
+
+const TYPE: Record<string, string> = {
+  invoice: 'Invoice',
+  proforma: 'Pro-forma',
+  receipt: 'Receipt',
+  credit_note: 'Credit note',
+  delivery_note: 'Delivery note',
+  contract: 'Contract',
+  statement: 'Statement',
+  payslip: 'Payslip',
+  other: 'Document',
+  unknown: 'Document',
+};
+
+const PAYMENT_NEED: Record<Exclude<RecordKind, 'bank'>, DocumentNeed> = {
+  purchase: { kind: 'payment', chip: 'Find its payment', reason: 'not matched to a payment yet' },
+  sales: { kind: 'payment', chip: 'Find the money in', reason: 'not matched to a payment in yet' },
+  payslip: { kind: 'payment', chip: 'Find its payment', reason: 'not matched to the wage payment yet' },
+};
+
+const LONGEST_VAT_DETAIL = 60;
+
+function vatDoubt({ fiscalChecks }: DocumentFacts): string {
+  const detail = text(records(fiscalChecks).find(({ ok, severity }) => ok === false && severity === 'review')?.detail);
+  return detail && detail.length <= LONGEST_VAT_DETAIL ? detail : 'its VAT needs a look';
+}
+
+export function docNeed(doc: DocumentFacts): DocumentNeed | null {
+  if (doc.total === null) {
+    const reason = doc.issueDate ? 'the amount could not be read' : 'the date and amount could not be read';
+    return { kind: 'amount', chip: 'Add the amount', reason };
+  }
+  const discrepancy = records(doc.aiDiscrepancies).find(({ severity }) => severity !== 'low');
+  if (discrepancy) {
+    const reason = `the ${FIELD[text(discrepancy.field)] ?? 'reading'} on the document differs from the import`;
+    return { kind: 'reading', chip: 'Check the reading', reason };
+  }
+  if (doc.fiscalVerdict === 'review') {
+    return { kind: 'vat', chip: 'Check the VAT', reason: `${vatDoubt(doc)} — check before the VAT run` };
+  }
+  return doc.linkedTransferId ? null : PAYMENT_NEED.purchase;
+}
+
+export function recordNeed(doc: DocumentFacts, kind = recordKindOf(doc)): DocumentNeed | null {
+  if (kind === 'bank') return null;
+  const need = docNeed(kind === 'payslip' ? { ...doc, fiscalVerdict: null } : doc);
+  return need?.kind === 'payment' ? PAYMENT_NEED[kind] : need;
+}
+
+export function docRef({ documentType, invoiceNumber }: DocumentFacts, kind?: RecordKind): string {
+  const isBankDocument = kind === 'bank' && documentType !== 'statement';
+  const word = isBankDocument ? 'Bank document' : TYPE[documentType ?? ''];
+  const number = invoiceNumber?.trim();
+  if (!number) return word ?? 'Document';
+  return word && (isBankDocument || documentType !== 'unknown') ? `${word} ${number}` : `No. ${number}`;
+}
+
+/** "7 Mar", with the year when it is not this one. */
+export function docDay(isoDate: string | null, today = localDay()): string {
+  const [, year = '', month, day] = /^(\d{4})-(\d{2})-(\d{2})/.exec(isoDate ?? '') ?? [];
+  const monthName = SHORT_MONTH_NAMES[Number(month) - 1];
+  if (!monthName || !Number(day)) return '—';
+  return joinPresent([String(Number(day)), monthName, !today.startsWith(year) && year], ' ');
+}
+
+export function docCounts(documents: readonly DocumentFacts[], need: NeedRule = docNeed) {
+  const read = documents.length;
+  const matched = documents.filter((doc) => doc.linkedTransferId).length;
+  const needYou = documents.filter((doc) => need(doc)).length;
+  const calling = needYou > 0 && `${needYou} ${needYou === 1 ? 'needs you' : 'need you'}`;
+  const line =
+    read === 0 ? 'Nothing here yet' : joinPresent([`${read} read`, `${matched} matched to a payment`, calling]);
+  return { read, matched, needYou, line };
+}
+
+export function groupRecords<Doc extends RecordTraits>(documents: readonly Doc[]): Record<RecordKind, Doc[]> {
+  const groups: Record<RecordKind, Doc[]> = { purchase: [], sales: [], payslip: [], bank: [] };
+  for (const doc of documents) groups[recordKindOf(doc)].push(doc);
+  return groups;
+}

@@ -1,0 +1,61 @@
+/** One payment that a document may belong to, with the signals behind its score. */
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { amount } from '#pages/kit/amount';
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { dayWord } from '#pages/kit/format';
+import { listRow } from '#pages/kit/list';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { toast, toastError } from '#pages/kit/toast';
+import type { StoredTransaction } from '#shared/bank-records';
+import { joinPresent } from '#shared/text';
+import { autoAllocateProforma, linkConflictMessage, maybeOfferProformaSuccession } from '../parse-and-link';
+import { type Candidate, percent, SIGNALS, scoreTier, signalTier, WIDE_DOT } from './model';
+
+function signalDot(letter: string, value: number, label: string): HTMLElement {
+  const title = `${label}: ${percent(value)}%`;
+  return el('span', { role: 'img', 'aria-label': title, title, 'data-tier': signalTier(value) }, letter);
+}
+
+export function candidateRow(doc: StoredDocument, candidate: Candidate, refresh: () => Promise<void>): HTMLElement {
+  const { txn, score, reasons } = candidate;
+  const dots = SIGNALS.map(({ letter, label, reason }) => signalDot(letter, reasons[reason], label));
+  return listRow({
+    start: el(
+      'div',
+      { class: 'match-score' },
+      el('strong', { 'data-tier': scoreTier(score) }, `${percent(score)}%`),
+      el('div', { class: 'match-signals' }, dots),
+    ),
+    title: txn.partnerName || txn.merchant || txn.narrative || '(no description)',
+    subtitle: joinPresent([txn.date && dayWord(txn.date), txn.bankReference, txn.bankName], WIDE_DOT),
+    end: amount(txn.amount, txn.currency, { flow: true }),
+    async onOpen() {
+      if (await linkTo(doc, txn)) await refresh();
+    },
+  });
+}
+
+/** Asks first, and answers whether the document was linked. */
+async function linkTo(doc: StoredDocument, txn: StoredTransaction): Promise<boolean> {
+  const name = doc.vendor.name || doc.invoiceNumber || 'this invoice';
+  const message = `Link invoice "${name}" to transaction ${txn.bankReference || txn.id}?`;
+  if (!(await confirmSheet({ title: 'Link invoice', message, confirmLabel: 'Link' }))) return false;
+  if (!txn.id) {
+    toastError('Transaction has no id to link to');
+    return false;
+  }
+  const transferId = String(txn.id);
+  const bank = txn.bankMc ?? doc.managedClientId;
+  const answer = await bridge.invoiceLink(doc.id, transferId, bank);
+  if (!answer.ok) {
+    toastError(linkConflictMessage(answer));
+  } else if (doc.documentType === 'proforma') {
+    toast('Pro-forma linked — not valid for VAT filing; the final invoice is still needed');
+    await autoAllocateProforma(bank, doc.id, transferId, txn, doc.total);
+  } else {
+    toast('Linked');
+    await maybeOfferProformaSuccession(bank, doc.id, transferId);
+  }
+  return answer.ok;
+}

@@ -1,0 +1,189 @@
+/** One document's reading in full, with the payments that may be its own. */
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { type Child, type Content, el, fill } from '#pages/kit/el';
+import { fmtMoney } from '#pages/kit/format';
+import { row, spacer, stack } from '#pages/kit/layout';
+import { list } from '#pages/kit/list';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { type Surface, sheetSurface } from '#pages/kit/surfaces';
+import { table } from '#pages/kit/table';
+import { eyebrow, muted, truncated } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { getSelectedManagedClient } from '#pages/shell/selection';
+import type { StoredTransaction } from '#shared/bank-records';
+import { docWriteMode } from '../chain/context';
+import { askAgain } from '../force';
+import { openDocumentFile } from '../open-file';
+import { candidateRow } from './candidate';
+import { type Candidate, confidenceMark, summaryFields } from './model';
+import './review.css';
+
+type Refresh = () => Promise<void>;
+
+/** `onChanged` runs when the picker closes, if the document was changed in it. */
+export async function openCandidatesPicker(
+  opened: StoredDocument,
+  transactions: StoredTransaction[],
+  onChanged?: () => unknown,
+): Promise<void> {
+  const findCandidates = () => bridge.invoiceFindCandidates(opened.id, transactions);
+  const first = await findCandidates();
+  const surface = sheetSurface({ title: 'Reconcile invoice', width: 640, height: 660 });
+  let changed = false;
+
+  function draw(doc: StoredDocument, candidates: Candidate[]): void {
+    fill(surface.actions, headActions(doc, refresh));
+    fill(surface.root, summary(doc), vatBreakdown(doc), linkedLine(doc, refresh), matches(doc, candidates, refresh));
+  }
+
+  async function refresh(): Promise<void> {
+    changed = true;
+    const doc = await bridge.invoiceGet(opened.id);
+    if (doc) draw(doc, await findCandidates());
+    else surface.close();
+  }
+
+  surface.onEscape(() => {});
+  surface.onClose(() => changed && onChanged?.());
+  fill(surface.footer, footer(surface, opened.id, refresh));
+  draw(opened, first);
+}
+
+function mayChange(): boolean {
+  return docWriteMode() === 'full';
+}
+
+function headActions(doc: StoredDocument, refresh: Refresh): Content {
+  const { text, tone } = confidenceMark(doc.confidence);
+  const older = 'Read by an earlier version of Tolvik’s reader — it stays as it is until you read it again';
+  return [
+    doc.readingOlder && chip('Older reading', 'warn', { title: older }),
+    chip(text, tone),
+    mayChange() && readAgainButton(doc.id, refresh),
+    mayChange() && doc.aiCheckStatus && checkAgainButton(doc.id, refresh),
+  ];
+}
+
+function readAgainButton(invoiceId: number, refresh: Refresh): HTMLElement {
+  return button('Read again', {
+    size: 'small',
+    title: 'Tolvik’s AI reads this document once more (about 3 cents); the other devices see the new reading',
+    busyLabel: 'Reading…',
+    async onClick() {
+      const agreed = await confirmSheet({
+        title: 'Read this document again?',
+        message:
+          'Tolvik’s AI reads the file once more — a few cents. The new reading replaces this one on every device.',
+        confirmLabel: 'Read again',
+      });
+      if (!agreed || !(await askAgain({ task: 'read.doc', invoiceId }, 'Could not read it again'))) return;
+      toast('Read again');
+      await refresh();
+    },
+  });
+}
+
+function checkAgainButton(invoiceId: number, refresh: Refresh): HTMLElement {
+  return button('Check again', {
+    size: 'small',
+    title: 'Tolvik’s AI compares this document with its record once more (a few cents)',
+    busyLabel: 'Checking…',
+    async onClick() {
+      if (!(await askAgain({ task: 'check.doc', invoiceId }, 'Could not check it again'))) return;
+      toast('Checked again');
+      await refresh();
+    },
+  });
+}
+
+function summary(doc: StoredDocument): HTMLElement {
+  const fields = summaryFields(doc).map(([label, value]) =>
+    el('div', {}, el('dt', {}, label), el('dd', {}, truncated(value || '—'))),
+  );
+  return el('dl', { class: 'reading-summary' }, fields);
+}
+
+function vatBreakdown({ vatLines, currency }: StoredDocument): Child {
+  if (vatLines.length < 2) return null;
+  return stack(
+    { gap: 1 },
+    eyebrow('VAT breakdown'),
+    table({
+      label: 'VAT breakdown',
+      dense: true,
+      rows: vatLines,
+      columns: [
+        { title: 'Rate', grow: true, cell: ({ rate }) => `${rate}%` },
+        { title: 'Taxable base', numeric: true, cell: ({ taxable }) => fmtMoney(taxable, currency) },
+        { title: 'VAT', numeric: true, cell: ({ tax }) => fmtMoney(tax, currency) },
+      ],
+    }),
+  );
+}
+
+function linkedLine({ id, linkedTransferId }: StoredDocument, refresh: Refresh): Child {
+  if (!linkedTransferId) return null;
+  async function onClick(): Promise<void> {
+    await bridge.invoiceUnlink(id);
+    toast('Unlinked');
+    await refresh();
+  }
+  return row(
+    { class: 'reading-linked' },
+    chip('Linked', 'ok'),
+    truncated(`Linked to transaction ${linkedTransferId}`),
+    spacer(),
+    mayChange() && button('Unlink', { size: 'small', attributes: { id: 'inv-unlink' }, onClick }),
+  );
+}
+
+function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh): Child {
+  if (!mayChange()) return null;
+  const none = doc.linkedTransferId
+    ? 'No suggested matches in the loaded transactions.'
+    : 'No suggested matches. Load more transactions in Banking, then try again.';
+  return stack(
+    { gap: 1 },
+    eyebrow(doc.linkedTransferId ? 'Other suggested matches' : 'Suggested matches'),
+    candidates.length > 0 ? list(candidates.map((candidate) => candidateRow(doc, candidate, refresh))) : muted(none),
+  );
+}
+
+function footer(surface: Surface, invoiceId: number, refresh: Refresh): Content {
+  const onDelete = () => deleteDocument(invoiceId, refresh);
+  return [
+    mayChange() && button('Delete', { kind: 'danger', attributes: { id: 'inv-delete' }, onClick: onDelete }),
+    spacer(),
+    mayChange() && payButton(invoiceId),
+    button('Preview', { onClick: () => openDocumentFile(invoiceId) }),
+    button('Done', { kind: 'primary', onClick: surface.close }),
+  ];
+}
+
+async function deleteDocument(invoiceId: number, refresh: Refresh): Promise<void> {
+  const message = 'Delete this parsed invoice? The original file will be removed too.';
+  if (!(await confirmSheet({ title: 'Delete invoice', message, confirmLabel: 'Delete', danger: true }))) return;
+  await bridge.invoiceDelete(invoiceId);
+  toast('Deleted');
+  await refresh();
+}
+
+/** Keeps its place while unseen, so that the buttons beside it do not jump when the settings answer. */
+function payButton(invoiceId: number): HTMLElement {
+  const pay = button('Pay…', {
+    async onClick() {
+      const mcId = getSelectedManagedClient();
+      if (mcId === null) return toast('Select an account first');
+      await (await import('#pages/payments/sheet/form')).openPaymentModal(mcId, { invoiceId });
+    },
+  });
+  pay.style.visibility = 'hidden';
+  void bridge
+    .getSettings()
+    .catch(() => null)
+    .then((settings) => settings?.payments_enabled && pay.style.removeProperty('visibility'));
+  return pay;
+}

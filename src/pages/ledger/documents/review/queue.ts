@@ -1,0 +1,123 @@
+/** The documents that have a likely payment, each beside its file, for a person to decide. */
+import { CircleCheck } from 'lucide';
+import type { QueueItem } from '#core/reconcile/auto';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { classes, el, fill } from '#pages/kit/el';
+import { row, stack } from '#pages/kit/layout';
+import { emptyState } from '#pages/kit/states';
+import { sheetSurface } from '#pages/kit/surfaces';
+import { muted, strong, truncated } from '#pages/kit/text';
+import { toast, toastError } from '#pages/kit/toast';
+import type { StoredTransaction } from '#shared/bank-records';
+import { bestMatchLine, type Candidate, documentLine } from './model';
+import { openCandidatesPicker } from './picker';
+import { showPreview } from './preview';
+import './review.css';
+
+type Refresh = () => Promise<void>;
+
+const TITLE = 'Reconciliation review';
+
+export async function openReviewQueue(
+  mcId: number,
+  transactions: StoredTransaction[],
+  onClose: () => unknown,
+): Promise<void> {
+  const first = await bridge.reconcileQueue(mcId);
+  const surface = sheetSurface({ title: TITLE, width: 1280, height: 860, className: 'review' });
+  const list = el('div', { class: 'review-list' });
+  const pane = el('div', { class: 'review-preview' });
+  let previewing = new AbortController();
+
+  function select(item: QueueItem, chosen: Element | null): void {
+    for (const other of list.children) {
+      other.ariaCurrent = other === chosen ? 'true' : null;
+      other.querySelector('.review-link')?.classList.toggle('primary', other === chosen);
+    }
+    previewing.abort();
+    previewing = new AbortController();
+    void showPreview(pane, item.invoice, AbortSignal.any([previewing.signal, surface.signal]));
+  }
+
+  function draw(items: QueueItem[]): void {
+    const flagged = items.filter(({ flags }) => flags.length > 0).length;
+    surface.setTitle(TITLE, null, `${items.length} invoice(s) need a decision — click one to see its document`);
+    fill(surface.actions, flagged > 0 && chip(`${flagged} AI-flagged`, 'bad'));
+    const [top] = items;
+    if (!top) {
+      previewing.abort();
+      const text = 'Nothing to review — every invoice is linked or dismissed.';
+      fill(list, emptyState({ icon: CircleCheck, tone: 'ok', text }));
+      fill(pane, emptyState({ compact: true, text: 'No documents to preview.' }));
+      return;
+    }
+    fill(list, ...items.map((item) => reviewRow(item, { refresh, transactions, select })));
+    select(top, list.firstElementChild);
+  }
+
+  const refresh = async () => draw(await bridge.reconcileQueue(mcId));
+  surface.onEscape(() => {});
+  surface.onClose(onClose);
+  fill(surface.root, el('div', { class: 'review-columns' }, list, pane));
+  fill(
+    surface.footer,
+    muted('Click a row to preview its document alongside the best match.'),
+    button('Close', { onClick: surface.close }),
+  );
+  draw(first);
+}
+
+interface RowActions {
+  refresh: Refresh;
+  transactions: StoredTransaction[];
+  select(item: QueueItem, row: HTMLElement): void;
+}
+
+function reviewRow(item: QueueItem, { refresh, transactions, select }: RowActions): HTMLElement {
+  const { invoice, candidates, flags } = item;
+  const [best] = candidates;
+  const words = el(
+    'button',
+    { type: 'button', class: 'review-words' },
+    strong(truncated(invoice.vendor.name || '(no vendor)')),
+    muted(documentLine(invoice)),
+    flags.length > 0 && chip(`AI flag: ${flags.map(({ field }) => field).join(', ')}`, 'bad'),
+    best && el('span', { class: 'review-best' }, bestMatchLine(best)),
+  );
+  const buttons = row(
+    { class: 'review-buttons' },
+    best?.txn.id
+      ? button('Link best', {
+          size: 'small',
+          attributes: { class: 'review-link' },
+          onClick: () => linkBest(invoice.id, best, refresh),
+        })
+      : null,
+    button('Choose…', { size: 'small', onClick: () => openCandidatesPicker(invoice, transactions, refresh) }),
+    button('Dismiss', { kind: 'quiet', size: 'small', onClick: () => dismiss(invoice.id, refresh) }),
+  );
+  const element = stack({ gap: 2, class: classes('review-row', flags.length > 0 && 'flagged') }, words, buttons);
+  words.addEventListener('click', () => select(item, element));
+  return element;
+}
+
+async function linkBest(invoiceId: number, { txn }: Candidate, refresh: Refresh): Promise<void> {
+  const answer = await bridge.reconcileResolve(invoiceId, String(txn.id), txn.bankMc);
+  if (!answer.ok) {
+    return toastError(
+      answer.conflict
+        ? `That transaction already has a linked invoice (#${answer.conflict.existingInvoiceId}). Unlink it first.`
+        : 'Could not link to that transaction',
+    );
+  }
+  toast(`Linked to ${txn.partnerName || txn.merchant || 'transaction'}`);
+  await refresh();
+}
+
+async function dismiss(invoiceId: number, refresh: Refresh): Promise<void> {
+  await bridge.reconcileResolve(invoiceId, null);
+  toast('Dismissed');
+  await refresh();
+}

@@ -1,0 +1,41 @@
+/** What the ledger and the wallet strip say about the company on screen. */
+import { lastBankOverview } from '#pages/bank/chips';
+import { bankState, complianceMap, rowKey } from '#pages/bank/state';
+import { bridge } from '#pages/kit/bridge';
+import { keyValues } from '#pages/kit/key-values';
+import { pageEdition } from '#pages/shell/edition';
+import type { StoredTransaction } from '#shared/bank-records';
+import { type LineVat, lineVatOf } from './line-vat';
+import { factsBlock, factsPane } from './lines';
+import { txnPanes } from './panes';
+
+let standardVat: Awaited<ReturnType<typeof bridge.vatStandardRates>> = { rates: {}, names: {} };
+
+/** Until the rates are in, no VAT is estimated. */
+export async function loadVatRates(): Promise<void> {
+  standardVat = await bridge.vatStandardRates().catch(() => standardVat);
+}
+
+export function vatCountryNames(): Readonly<Record<string, string>> {
+  return standardVat.names;
+}
+
+export function resolveLineVat(txn: StoredTransaction): LineVat {
+  const key = rowKey(txn);
+  const documents = bankState.vatByTransfer.get(key);
+  return lineVatOf(txn, { status: complianceMap.get(key), documents, rates: standardVat.rates });
+}
+
+/** Null when nothing is known of the transaction. */
+export function buildTxnDetailInfo(txn: StoredTransaction, feeKnown: boolean): HTMLElement | null {
+  const panes = txnPanes(txn, feeKnown).map(({ label, facts }) => factsPane(label, keyValues(facts)));
+  return panes.length > 0 ? factsBlock(panes) : null;
+}
+
+export function noWalletWords(): string {
+  if (pageEdition() !== 'lanternwick') return 'No bank accounts or cards found.';
+  const overview = lastBankOverview();
+  return overview && overview.connections.length > 1 && Object.keys(overview.totals).length > 0
+    ? 'Accounts and cards are not listed yet — the totals above are the banks’ own figures.'
+    : 'No balances shared yet — they arrive when the operator’s app next reads the bank.';
+}

@@ -1,0 +1,52 @@
+/** The ledger's days and its closing line. Days are the bank's own, so every viewer sees the same groups. */
+import { fmtMoney } from '#pages/kit/format';
+import type { StoredTransaction } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
+import { dayParts, isDay, localDay } from '#shared/days';
+import { compareText, joinPresent, plural } from '#shared/text';
+
+/** The ledger stops paging at this many rows. */
+export const MAX_RENDERED = 2000;
+
+const UNKNOWN_DAY = '0000-00-00';
+
+export function dayOf(txn: StoredTransaction): string {
+  return txn.date || UNKNOWN_DAY;
+}
+
+/** Newest first, days and rows alike. */
+export function groupByDay(rows: readonly StoredTransaction[]): [day: string, rows: StoredTransaction[]][] {
+  const ordered = rows.toSorted(
+    (left, right) => compareText(dayOf(right), dayOf(left)) || compareText(right.time ?? '', left.time ?? ''),
+  );
+  return [...Map.groupBy(ordered, dayOf)];
+}
+
+export function dayLabel(day: string): string {
+  if (!isDay(day)) return 'Unknown date';
+  const year = dayParts(day).year === dayParts(localDay()).year ? undefined : 'numeric';
+  const noon = new Date(`${day}T12:00:00`);
+  return noon.toLocaleDateString('en-GB', { weekday: 'long', day: 'numeric', month: 'long', year });
+}
+
+/** How many lines a day has, and what came in and went out in each currency. */
+export function daySummary(rows: readonly StoredTransaction[]): string {
+  const currencies = [...Map.groupBy(rows, (txn) => txn.currency)].sort(([left], [right]) => compareText(left, right));
+  const sums = currencies.flatMap(([currency, own]) => {
+    const moneyIn = sumBy(own, ({ amount }) => Math.max(amount, 0));
+    const moneyOut = sumBy(own, ({ amount }) => Math.min(amount, 0));
+    return [moneyIn > 0 && `+${fmtMoney(moneyIn, currency)}`, moneyOut < 0 && fmtMoney(moneyOut, currency)];
+  });
+  return joinPresent([plural(rows.length, 'line'), ...sums]);
+}
+
+export function footOf(loaded: number, total: number, shown: number): { text: string; loadsMore: boolean } {
+  if (loaded >= total) {
+    const text = `${plural(loaded, 'transaction')} loaded · ${plural(shown, 'match', 'matches')} filter`;
+    return { text, loadsMore: false };
+  }
+  if (loaded < MAX_RENDERED) return { text: `Loading more… (${loaded} of ${total})`, loadsMore: true };
+  const counts = `${loaded.toLocaleString()} of ${total.toLocaleString()}`;
+  const text = `Showing the most recent ${counts} — search or set a date range to find older transactions.`;
+  return { text, loadsMore: false };
+}

@@ -1,0 +1,131 @@
+/** The network tools over the ledger: the pill that says how the sync stands, and the inbox of what others did. */
+import type { NetworkStatus } from '#core/reconcile/annotation-sync';
+import type { NetworkEvent } from '#core/reconcile/events/record';
+import { refreshNoteCounts } from '#pages/bank/chips/documentation';
+import { focusTransactionIn } from '#pages/bank/chips/focus';
+import { bankState, watchCompany } from '#pages/bank/state';
+import { bridge } from '#pages/kit/bridge';
+import { linkButton, runAction } from '#pages/kit/button';
+import { el, fill, flag } from '#pages/kit/el';
+import { disclosure } from '#pages/kit/list';
+import { closePopover, isPopoverOpen, openPopover } from '#pages/kit/popover';
+import { emptyState } from '#pages/kit/states';
+import { muted, strong } from '#pages/kit/text';
+import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { currentSyncLog } from '#pages/sync/feed';
+import { lineText, syncLogWords } from '#pages/sync/status-words';
+import { agoOf, type InboxEntry, inboxEntries, isSystemEvent, isUnread, sentenceOf } from './entries';
+import { type PillWords, pillWords } from './pill-words';
+import './network-inbox.css';
+
+const EVENTS_SHOWN = 40;
+
+let lastNetStatus: NetworkStatus | null = null;
+
+/** The tools are out of the page while the ledger shows a failure, and must still be current when they come back. */
+function tool(id: string): HTMLElement | null {
+  return bankState.ledgerTools?.querySelector(`#${id}`) ?? null;
+}
+
+function wordsFor(status: NetworkStatus): PillWords {
+  const log = currentSyncLog();
+  if (!log?.enabled || log.state === 'off' || !status.configured) return pillWords(status);
+  const words = syncLogWords(log);
+  return {
+    tone: words.dot === 'ok' || words.dot === 'busy' ? words.dot : 'warn',
+    text: lineText(words) || 'Network',
+    title: `${words.title.replace(/\.$/, '')}. Click to check now.`,
+  };
+}
+
+export async function refreshNetworkPill(): Promise<void> {
+  const { company } = bankState.scope;
+  if (company === null) return;
+  const isCurrent = watchCompany();
+  const status = await bridge.networkStatus(company).catch(() => null);
+  const pill = tool('bank-netsync');
+  if (!status || !pill || !isCurrent()) return;
+  lastNetStatus = status;
+  const { tone, text, title } = wordsFor(status);
+  pill.title = title;
+  pill.dataset.tone = tone;
+  fill(pill, el('span', { class: 'k-dot' }), el('span', { class: 'k-button-label k-truncate' }, text));
+  const badge = tool('bank-inbox-badge');
+  badge?.replaceChildren(String(status.unread));
+  badge?.toggleAttribute('hidden', status.unread === 0);
+}
+
+async function refreshPillAndNotes(): Promise<void> {
+  await Promise.all([refreshNetworkPill(), ...bankState.scope.ids.map(refreshNoteCounts)]);
+}
+
+export async function syncNetworkNow(): Promise<void> {
+  const { company } = bankState.scope;
+  if (company === null) return;
+  // The pill says what went wrong.
+  await bridge.networkSyncNow(company).catch(() => undefined);
+  await refreshPillAndNotes();
+}
+
+async function follow(company: number, { event, transaction }: InboxEntry): Promise<void> {
+  const isCurrent = watchCompany();
+  closePopover();
+  await bridge.networkEventsMarkRead(company, [event.seq]).catch(() => undefined);
+  if (transaction) focusTransactionIn(transaction.mcId, transaction.transferId);
+  else if (event.receipt?.invoiceId && isCurrent()) openInShell('documents', company);
+  await refreshPillAndNotes();
+}
+
+function entryButton(company: number, entry: InboxEntry): HTMLElement {
+  const { who, what, body, outcome, when, unread, quiet } = entry;
+  const control = el(
+    'button',
+    { type: 'button', class: 'inbox-entry', 'data-unread': flag(unread), 'data-quiet': flag(quiet) },
+    el('span', {}, unread && el('span', { class: 'sr-only' }, 'Unread: '), strong(who), ` ${what}`),
+    body && muted(body),
+    outcome && muted(outcome),
+    el('span', { class: 'inbox-when' }, when),
+  );
+  control.addEventListener('click', () => runAction(control, () => follow(company, entry)));
+  return control;
+}
+
+function behindTheScenes(events: readonly NetworkEvent[]): HTMLElement {
+  const lines = events.map((event) =>
+    el('div', { class: 'inbox-system' }, muted(sentenceOf(event)), el('span', { class: 'inbox-when' }, agoOf(event))),
+  );
+  return disclosure({ summary: `Behind the scenes · ${events.length}` }, lines);
+}
+
+function emptyInbox(): HTMLElement {
+  const text = lastNetStatus?.configured
+    ? 'Nothing from the network yet. Notes, documents and Mossbinder receipts added on a Lanternwick, in Mossbinder or on Tolvik Network will appear here.'
+    : 'Connect this account to Tolvik Network to receive updates here.';
+  return emptyState({ text, compact: true });
+}
+
+export async function openInbox(anchor: HTMLElement): Promise<void> {
+  const { company } = bankState.scope;
+  if (isPopoverOpen(anchor)) closePopover();
+  if (company === null) return;
+  const events = await bridge.networkEvents(company, { limit: EVENTS_SHOWN }).catch(() => []);
+  if (!anchor.isConnected) return;
+  const system = events.filter(isSystemEvent);
+  const markAllRead = async () => {
+    await bridge.networkEventsMarkRead(company, 'all');
+    closePopover();
+    await refreshPillAndNotes();
+  };
+  const content = [
+    el(
+      'div',
+      { class: 'inbox-head' },
+      strong('Network activity'),
+      events.some(isUnread) && linkButton('Mark all read', markAllRead),
+    ),
+    events.length === 0 && emptyInbox(),
+    ...inboxEntries(events, company).map((entry) => entryButton(company, entry)),
+    system.length > 0 && behindTheScenes(system),
+  ];
+  openPopover(anchor, content, { label: 'Network activity', align: 'end', attributes: { id: 'inbox-menu' } });
+}

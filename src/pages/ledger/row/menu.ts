@@ -1,0 +1,29 @@
+import { copyAndTell } from '#pages/kit/copy-button';
+import type { MenuEntry } from '#pages/kit/menu';
+import type { BankTransaction } from '#shared/bank-records';
+import type { HeadActions } from './head';
+import { transferIdOf } from './words';
+
+interface RowHandlers extends HeadActions {
+  detailsOpen: boolean;
+  toggleDetails(): Promise<void>;
+}
+
+export function rowMenuEntries(txn: BankTransaction, handlers: RowHandlers): MenuEntry[] {
+  const copyable = {
+    'bank reference': txn.bankReference,
+    'transaction id': transferIdOf(txn),
+    'counterparty account': txn.partnerAccount,
+  };
+  const copies = Object.entries(copyable).flatMap(([what, value]) =>
+    value ? { label: `Copy ${what}`, onSelect: () => copyAndTell(what, value) } : [],
+  );
+  return [
+    { label: handlers.detailsOpen ? 'Hide details' : 'Show details', onSelect: handlers.toggleDetails },
+    { label: 'Documents…', onSelect: handlers.showDocuments },
+    { label: 'Change category…', onSelect: handlers.changeCategory },
+    // TODO(cash): the entry that books the line into the cash book, after which the row's head is repainted (cashRowAction)
+    copies.length > 0 && 'separator',
+    ...copies,
+  ];
+}

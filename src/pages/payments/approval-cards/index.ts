@@ -1,0 +1,188 @@
+/** One approval with its story and the buttons of the person who looks at it, and the owner's page of them. */
+import './approval-cards.css';
+import { Stamp } from 'lucide';
+import type { ApprovalItem } from '#core/payments/approval';
+import type { DecisionWord } from '#core/payments/approval/decisions';
+import { amount } from '#pages/kit/amount';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Content, el, fill } from '#pages/kit/el';
+import { textArea } from '#pages/kit/field';
+import { ibanGrouped } from '#pages/kit/format';
+import { page, row, stack } from '#pages/kit/layout';
+import { list } from '#pages/kit/list';
+import { emptyState } from '#pages/kit/states';
+import { type StepState, timeline } from '#pages/kit/steps';
+import { mono, muted, strong } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
+import { joinPresent } from '#shared/text';
+import {
+  type ApprovalAction,
+  approvalActions,
+  type Decision,
+  isOpenApproval,
+  paymentLine,
+  STATE,
+  storyLine,
+  when,
+} from './words';
+
+interface CardOptions {
+  /** Runs after every decision that the network service took. */
+  onChanged: () => unknown;
+  /** Turns on the operator's buttons. */
+  onSend?: (item: ApprovalItem) => void;
+  /** Stands first among the buttons. */
+  firstAction?: HTMLElement;
+}
+
+const PROOF_KINDS = '.pdf,.eml,.msg,.png,.jpg,.jpeg,.heic,.txt';
+const MARKS: Partial<Record<Decision['decision'], StepState>> = { approved: 'done', declined: 'failed' };
+
+export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElement {
+  const { payment, askedBy, askedAt, askNote, decisions } = item;
+  const state = STATE[item.state];
+  const element = stack({ gap: 2, class: 'pay-approval' });
+  const why = isOpenApproval(item) && !item.canDecide && !options.onSend && item.cannotDecideWhy;
+  const buttons = actionButtons(element, item, options);
+  const offered = approvalActions(item, options.onSend !== undefined).map((action) => buttons[action]);
+  const actions = [options.firstAction, why && muted(why), ...offered].filter(Boolean);
+  fill(
+    element,
+    row(
+      { justify: 'space-between', align: 'start', gap: 4 },
+      stack({ gap: 0 }, strong(payment.beneficiaryName || payment.reference || 'Payment'), muted(paymentLine(payment))),
+      amount(payment.amount, payment.currency),
+    ),
+    row(
+      { wrap: true },
+      chip(state.text, state.tone),
+      muted(joinPresent([askedBy && `asked by ${askedBy}`, when(askedAt)])),
+    ),
+    payment.beneficiaryIban && muted(mono(ibanGrouped(payment.beneficiaryIban))),
+    askNote && el('p', {}, `“${askNote}”`),
+    decisions.length > 0 && story(decisions),
+    actions.length > 0 && row({ wrap: true, justify: 'end', class: 'pay-approval-actions' }, actions),
+  );
+  return element;
+}
+
+function story(decisions: readonly Decision[]): HTMLElement {
+  const steps = decisions.map((each) => ({
+    label: storyLine(each),
+    state: MARKS[each.decision] ?? 'todo',
+    detail: each.note,
+    end: when(each.at),
+  }));
+  return timeline('Decisions', steps);
+}
+
+function actionButtons(
+  element: HTMLElement,
+  item: ApprovalItem,
+  options: CardOptions,
+): Record<ApprovalAction, HTMLElement> {
+  async function settle(answer: { ok: boolean; error?: string }, done: string, failed: string): Promise<boolean> {
+    if (answer.ok) {
+      toast(done);
+      await options.onChanged();
+    } else {
+      toast(answer.error || failed, { tone: 'error' });
+    }
+    return answer.ok;
+  }
+  const decide = (decision: DecisionWord, done: string) => async (note?: string) => {
+    const answer = await bridge.approvalDecide(item.managedClientId, item.paymentRecordId, decision, note || undefined);
+    return settle(answer, done, `${SERVICE_NAME} did not take the decision`);
+  };
+  const recordProof = (path: string) =>
+    noteBox(element, 'How did the owner approve it? (e.g. email of 3 Oct)', 'Record approval', async (note) => {
+      const answer = await bridge.paymentRecordApproval(item.paymentId, path, note || null);
+      return settle(answer, 'Approval recorded with its proof', 'Could not record the approval');
+    });
+  return {
+    decline: button('Decline', {
+      onClick: () => noteBox(element, 'Why not? (optional)', 'Decline', decide('declined', 'Declined')),
+    }),
+    question: button('Ask a question', {
+      onClick: () =>
+        noteBox(element, 'Your question for the operator', 'Ask', decide('question', 'Question sent'), true),
+    }),
+    approve: button('Approve', {
+      kind: 'primary',
+      onClick: () => decide('approved', 'Approved — the operator can send it')(),
+    }),
+    answer: button('Answer', {
+      onClick: () =>
+        noteBox(element, 'Your answer for the owner', 'Send answer', decide('answer', 'Answer sent'), true),
+    }),
+    record: button('Record approval with proof…', { onClick: () => chooseProof(element, recordProof) }),
+    send: button('Send', { kind: 'primary', onClick: () => options.onSend?.(item) }),
+  };
+}
+
+function chooseProof(element: HTMLElement, onChosen: (path: string) => void): void {
+  // The path of a chosen file is only known for an input that is in the document.
+  const input = el('input', { type: 'file', accept: PROOF_KINDS, hidden: '' });
+  input.addEventListener('cancel', () => input.remove());
+  input.addEventListener('change', () => {
+    const file = input.files?.[0];
+    const path = file && bridge.getPathForFile(file);
+    input.remove();
+    if (path) onChosen(path);
+  });
+  element.append(input);
+  input.click();
+}
+
+/** `onGo` answers whether the note was taken; one that was not stays in the box. */
+function noteBox(
+  element: HTMLElement,
+  label: string,
+  goLabel: string,
+  onGo: (note: string) => Promise<boolean>,
+  required = false,
+): void {
+  const note = textArea({ rows: 2, placeholder: label, label });
+  const go = async () => {
+    const written = note.value.trim();
+    if (required && !written) note.focus();
+    else if (await onGo(written)) box.remove();
+  };
+  const box = stack(
+    { gap: 2, class: 'pay-note-box' },
+    note,
+    row(
+      { justify: 'end' },
+      button('Not now', { onClick: () => box.remove() }),
+      button(goLabel, { kind: 'primary', onClick: go }),
+    ),
+  );
+  element.querySelector('.pay-note-box')?.remove();
+  element.append(box);
+  note.focus();
+}
+
+/** Paints the owner's approvals and answers how many are open. */
+export async function renderApprovals(host: HTMLElement, mcId: number, onChanged: () => unknown): Promise<number> {
+  const items: ApprovalItem[] = await bridge.approvalsList(mcId).catch(() => []);
+  const open = items.filter(isOpenApproval);
+  const decided = items.filter((item) => !isOpenApproval(item));
+  const cards = (some: ApprovalItem[]): Content => list(some.map((item) => approvalCard(item, { onChanged })));
+  const nothing = 'Nothing waits for your decision. When an operator asks you about a payment, it appears here.';
+  fill(
+    host,
+    page(
+      {},
+      card(
+        { title: `Waiting for you · ${open.length}`, flush: true },
+        open.length > 0 ? cards(open) : emptyState({ icon: Stamp, text: nothing }),
+      ),
+      decided.length > 0 && card({ title: `Decided · ${decided.length}`, flush: true }, cards(decided)),
+    ),
+  );
+  return open.length;
+}

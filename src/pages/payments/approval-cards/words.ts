@@ -1,0 +1,86 @@
+import type { ApprovalItem } from '#core/payments/approval';
+import type { Tone } from '#pages/kit/tone';
+import { dayParts, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
+import { isoUtc } from '#shared/stamps';
+import { joinPresent } from '#shared/text';
+
+export type Decision = ApprovalItem['decisions'][number];
+
+export interface ChipWords {
+  text: string;
+  tone: Tone;
+}
+
+export const STATE: Record<ApprovalItem['state'], ChipWords> = {
+  waiting: { text: 'Waiting for the owner', tone: 'warn' },
+  approved: { text: 'Approved', tone: 'ok' },
+  declined: { text: 'Declined', tone: 'bad' },
+  question: { text: 'The owner asked a question', tone: 'warn' },
+  changed: { text: 'Changed since it was approved', tone: 'warn' },
+  sent: { text: 'Sent', tone: 'ok' },
+  cancelled: { text: 'Cancelled', tone: 'neutral' },
+  failed: { text: 'Failed', tone: 'bad' },
+};
+
+const WORD: Record<Decision['decision'], string> = {
+  approved: 'Approved',
+  declined: 'Declined',
+  question: 'Asked',
+  answer: 'Answered',
+  withdrawn: 'Withdrew',
+};
+
+const VIA: Record<string, string> = {
+  lanternwick: 'in the Lanternwick',
+  thistlecomb: 'in Thistlecomb',
+  quendrill: 'in Quendrill',
+  recorded: 'recorded with proof',
+};
+
+/** Whether the owner can still decide. */
+export function isOpenApproval({ state }: Pick<ApprovalItem, 'state'>): boolean {
+  return state === 'waiting' || state === 'question' || state === 'changed';
+}
+
+/** "3 Oct", of a day "YYYY-MM-DD". */
+export function dayAndMonth(day: string): string {
+  const { date, month } = dayParts(day);
+  return `${date} ${SHORT_MONTH_NAMES[month - 1]}`;
+}
+
+/** "3 Oct · 14:05" on this computer's clock. A time without a zone is UTC. */
+export function when(time: string | null | undefined): string {
+  const utc = isoUtc(time || null);
+  if (!utc) return time ?? '';
+  const moment = Date.parse(utc);
+  return `${dayAndMonth(localDay(moment))} · ${localTime(moment)}`;
+}
+
+export function paymentLine({ bankName, fromAccount, reference }: ApprovalItem['payment']): string {
+  return joinPresent([bankName, fromAccount && `···· ${fromAccount.replace(/\s/g, '').slice(-4)}`, reference]);
+}
+
+export function storyLine({ decision, by, via, hasProof, current }: Decision): string {
+  return joinPresent([
+    WORD[decision] ?? decision,
+    by,
+    VIA[via ?? ''],
+    hasProof && 'proof attached',
+    !current && 'an earlier version',
+  ]);
+}
+
+export type ApprovalAction = 'decline' | 'question' | 'approve' | 'answer' | 'record' | 'send';
+
+/** The buttons of a card, in order. `sends` is for a screen from which an approved payment is sent. */
+export function approvalActions(
+  item: Pick<ApprovalItem, 'state' | 'canDecide' | 'canAnswer'>,
+  sends: boolean,
+): ApprovalAction[] {
+  const { state, canDecide, canAnswer } = item;
+  const actions: ApprovalAction[] = canDecide && isOpenApproval(item) ? ['decline', 'question', 'approve'] : [];
+  if (!sends) return actions;
+  if (canAnswer && isOpenApproval(item)) actions.push(state === 'question' ? 'answer' : 'record');
+  if (state === 'approved') actions.push('send');
+  return actions;
+}

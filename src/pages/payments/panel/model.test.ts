@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { fmtMoney } from '#pages/kit/format';
+import { approvalActions } from '../approval-cards/words';
+import { cancelConfirm, cancelOutcome, type PaymentStanding, payBucket } from './model';
+
+function payment(status: PaymentStanding['status'], error: string | null = null): PaymentStanding {
+  const payee = { type: 'card_topup', beneficiaryName: null, toAccount: null } as const;
+  return { id: 1, status, error, bankTransferId: null, bankName: 'Wise', amount: 5, currency: 'EUR', ...payee };
+}
+
+test.each([
+  ['awaiting_owner', 'approved', 'toDo'],
+  ['awaiting_owner', 'declined', 'withOwner'],
+  ['awaiting_owner', null, 'withOwner'],
+  ['scheduled', null, 'atBank'],
+  ['cancelled', 'approved', 'history'],
+] as const)('%s with the approval %s lies in %s', (status, approval, bucket) => {
+  expect(payBucket(status, approval)).toBe(bucket);
+});
+
+test('cancelling never says that nothing reached the bank when something may have', () => {
+  expect(cancelConfirm(payment('pending'), fmtMoney).message).toBe('€5.00 to your card. Nothing has reached the bank.');
+  expect(cancelConfirm(payment('pending', 'Timed out'), fmtMoney).message).toContain('It may already be at Wise');
+});
+
+test.each([
+  [[payment('cancelled')], null, 'Cancelled — Wise stopped it'],
+  [[payment('posted')], null, 'Not cancelled — it is already sent'],
+  [[payment('awaiting_bank')], null, 'Not cancelled — it is now awaiting bank'],
+  [[], null, 'Not cancelled — the payment could not be found'],
+  [null, 'too late', 'Not cancelled — too late'],
+])('the outcome of a cancel %#', (after, error, note) => {
+  expect(cancelOutcome(payment('awaiting_bank'), after, error).note).toBe(note);
+});
+
+test('only an approved payment is sent, and only an open one decided', () => {
+  const rights = { canDecide: true, canAnswer: true };
+  expect(approvalActions({ ...rights, state: 'changed' }, true)).toEqual(['decline', 'question', 'approve', 'record']);
+  expect(approvalActions({ ...rights, canDecide: false, state: 'question' }, true)).toEqual(['answer']);
+  expect(approvalActions({ ...rights, state: 'approved' }, true)).toEqual(['send']);
+  expect(approvalActions({ ...rights, state: 'approved' }, false)).toEqual([]);
+  expect(approvalActions({ ...rights, state: 'declined' }, true)).toEqual([]);
+});

@@ -1,0 +1,132 @@
+import type { ApprovalItem } from '#core/payments/approval';
+import type { ListedPayment } from '#core/payments/records';
+import type { AppPayStatus } from '#shared/payment-states';
+import { capitalize } from '#shared/text';
+import type { ChipWords } from '../approval-cards/words';
+
+export type Bucket = 'toDo' | 'withOwner' | 'atBank' | 'history';
+export type Buckets = Record<Bucket, ListedPayment[]>;
+
+/** What the words about cancelling read of a payment. */
+export type PaymentStanding = Pick<
+  ListedPayment,
+  | 'id'
+  | 'status'
+  | 'error'
+  | 'bankTransferId'
+  | 'bankName'
+  | 'amount'
+  | 'currency'
+  | 'type'
+  | 'beneficiaryName'
+  | 'toAccount'
+>;
+
+export interface CancelNote {
+  ok: boolean;
+  note: string;
+}
+
+/** What the core can cancel. A scheduled payment is called off at its bank, not here. */
+const OPEN_STATUSES: readonly AppPayStatus[] = ['draft', 'pending', 'awaiting_owner', 'awaiting_bank'];
+
+export function isCancellable({ status }: PaymentStanding): boolean {
+  return OPEN_STATUSES.includes(status);
+}
+
+/** A send was started, and this Mac does not know how it ended. */
+export function maybeAtBank({ status, bankTransferId, error }: PaymentStanding): boolean {
+  return status === 'pending' && Boolean(bankTransferId || error);
+}
+
+export function payBucket(status: AppPayStatus, approval: ApprovalItem['state'] | null): Bucket {
+  if (status === 'draft' || status === 'pending') return 'toDo';
+  if (status === 'awaiting_owner') return approval === 'approved' ? 'toDo' : 'withOwner';
+  return status === 'awaiting_bank' || status === 'scheduled' ? 'atBank' : 'history';
+}
+
+export function payBuckets(
+  payments: readonly ListedPayment[],
+  approvals: readonly Pick<ApprovalItem, 'paymentId' | 'state'>[],
+): Buckets {
+  const states = new Map(approvals.map(({ paymentId, state }) => [paymentId, state]));
+  const buckets: Buckets = { toDo: [], withOwner: [], atBank: [], history: [] };
+  for (const payment of payments) buckets[payBucket(payment.status, states.get(payment.id) ?? null)].push(payment);
+  return buckets;
+}
+
+export function paymentsHeadline({ toDo, withOwner, atBank }: Buckets): string {
+  if (toDo.length > 0) return `${toDo.length} to approve or send`;
+  const waiting = withOwner.length + atBank.length;
+  return waiting > 0 ? `nothing for you · ${waiting} waiting on others` : 'nothing waiting';
+}
+
+export function statusWords(status: AppPayStatus, bankName: string, checking: boolean): ChipWords {
+  if (checking) return { text: 'Checking with the bank', tone: 'warn' };
+  const text = capitalize(status);
+  switch (status) {
+    case 'awaiting_bank':
+      return { text: bankName ? `Waiting in ${bankName}` : 'Waiting at the bank', tone: 'warn' };
+    case 'awaiting_owner':
+      return { text: 'Waiting for the owner', tone: 'warn' };
+    case 'executed':
+    case 'posted':
+      return { text, tone: 'ok' };
+    case 'failed':
+      return { text, tone: 'bad' };
+    case 'cancelled':
+      return { text, tone: 'neutral' };
+    default:
+      return { text, tone: 'warn' };
+  }
+}
+
+export function bankWords({ bankName }: PaymentStanding): string {
+  return bankName || 'the bank';
+}
+
+function payeeWords({ beneficiaryName, type, toAccount }: PaymentStanding): string {
+  if (beneficiaryName) return beneficiaryName;
+  if (type === 'card_topup') return 'your card';
+  return toAccount ? `account ${toAccount}` : 'the payee';
+}
+
+function whereItIs(payment: PaymentStanding): string {
+  const bank = bankWords(payment);
+  if (payment.status === 'awaiting_bank') {
+    return `Tolvik asks ${bank} to stop it. It waits there and nothing has moved yet; if ${bank} has already sent it, it cannot be stopped.`;
+  }
+  if (maybeAtBank(payment)) {
+    return `It may already be at ${bank}: cancelling here does not stop it there. Check ${bank} before you cancel.`;
+  }
+  return payment.status === 'awaiting_owner'
+    ? 'Nothing has reached the bank. The owner’s request is withdrawn with it.'
+    : 'Nothing has reached the bank.';
+}
+
+export function cancelConfirm(payment: PaymentStanding, money: (amount: number, currency: string) => string) {
+  return {
+    title: 'Cancel this payment?',
+    message: `${money(payment.amount, payment.currency)} to ${payeeWords(payment)}. ${whereItIs(payment)}`,
+    confirmLabel: 'Cancel payment',
+    danger: true,
+  };
+}
+
+/** Judged by what the payment is now, not by whether the call was answered. */
+export function cancelOutcome(
+  before: PaymentStanding,
+  after: readonly PaymentStanding[] | null,
+  error: string | null,
+): CancelNote {
+  const status = after?.find(({ id }) => id === before.id)?.status;
+  const notCancelled = (why: string) => ({ ok: false, note: `Not cancelled — ${why}` });
+  if (status === 'cancelled') {
+    const wasAtBank = before.status === 'awaiting_bank';
+    return { ok: true, note: wasAtBank ? `Cancelled — ${bankWords(before)} stopped it` : 'Cancelled' };
+  }
+  if (error) return notCancelled(error);
+  if (!status) return notCancelled('the payment could not be found');
+  const isSent = status === 'executed' || status === 'posted';
+  return notCancelled(isSent ? 'it is already sent' : `it is now ${status.replaceAll('_', ' ')}`);
+}

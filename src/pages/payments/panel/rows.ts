@@ -1,0 +1,94 @@
+/** One payment of the Payments panel: a row, or its approval card while it is with the owner. */
+import './panel.css';
+import type { ApprovalItem } from '#core/payments/approval';
+import type { ListedPayment } from '#core/payments/records';
+import { amount } from '#pages/kit/amount';
+import { bridge } from '#pages/kit/bridge';
+import { button, markBusy } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { el } from '#pages/kit/el';
+import { fmtMoney } from '#pages/kit/format';
+import { row, stack } from '#pages/kit/layout';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { muted, strong, toned, truncated } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { joinPresent } from '#shared/text';
+import { approvalCard } from '../approval-cards';
+import { when } from '../approval-cards/words';
+import { bankWords, type CancelNote, cancelConfirm, isCancellable, maybeAtBank, statusWords } from './model';
+
+/** What a row knows of its panel. */
+export interface RowHost {
+  approvals: readonly ApprovalItem[];
+  notes: ReadonlyMap<number, CancelNote>;
+  namesBanks: boolean;
+  reload(): Promise<void>;
+  cancel(payment: ListedPayment): Promise<void>;
+  resume(payment: ListedPayment, heading: string): void;
+}
+
+const MAYBE_AT_BANK =
+  'The bank may already have it. Send it again to finish it — the same payment, under its own key, so it is never paid twice.';
+
+export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
+  const outcome = host.notes.get(payment.id);
+  const note = outcome && el('div', { role: 'status' }, muted(outcome.ok ? outcome.note : toned('bad', outcome.note)));
+  const approval =
+    payment.status === 'awaiting_owner' && host.approvals.find(({ paymentId }) => paymentId === payment.id);
+  if (!approval) return plainRow(payment, host, note);
+  const card = approvalCard(approval, {
+    onChanged: host.reload,
+    onSend: () => host.resume(payment, 'Send the approved payment'),
+    firstAction: cancelButton(payment, host),
+  });
+  if (note) card.append(note);
+  return card;
+}
+
+function statusChip(payment: ListedPayment): HTMLElement {
+  const { text, tone } = statusWords(payment.status, payment.bankName, maybeAtBank(payment));
+  return chip(text, tone);
+}
+
+function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | undefined): HTMLElement {
+  const { beneficiaryName, toAccount, type, bankName, createdAt, reference, error } = payment;
+  const isInDoubt = maybeAtBank(payment);
+  return el(
+    'div',
+    { class: 'pay-row' },
+    stack(
+      { gap: 1 },
+      row({}, statusChip(payment), strong(truncated(beneficiaryName || toAccount || type.toUpperCase()))),
+      muted(joinPresent([host.namesBanks && bankName, when(createdAt), reference, error])),
+      isInDoubt && muted(toned('warn', MAYBE_AT_BANK)),
+      note,
+    ),
+    amount(payment.amount, payment.currency),
+    isCancellable(payment) &&
+      row(
+        { justify: 'end', class: 'pay-row-actions' },
+        isInDoubt && button('Send again…', { onClick: () => host.resume(payment, 'Send the payment again') }),
+        payment.status === 'awaiting_bank' && button('Refresh', { onClick: () => askBank(payment, host) }),
+        cancelButton(payment, host),
+      ),
+  );
+}
+
+async function askBank({ id }: ListedPayment, host: RowHost): Promise<void> {
+  const answer = await bridge.paymentRefreshAtBank(id).catch(() => null);
+  if (!answer?.ok) toast(answer?.error || 'The bank did not answer', { tone: 'error' });
+  else if (answer.detail) toast(answer.detail);
+  await host.reload();
+}
+
+function cancelButton(payment: ListedPayment, host: RowHost): HTMLElement {
+  async function cancelPayment(control: HTMLButtonElement): Promise<void> {
+    if (!(await confirmSheet(cancelConfirm(payment, fmtMoney)))) return;
+    const rest = markBusy(
+      control,
+      payment.status === 'awaiting_bank' ? `Asking ${bankWords(payment)}…` : 'Cancelling…',
+    );
+    await host.cancel(payment).finally(rest);
+  }
+  return button('Cancel payment…', { kind: 'quiet', onClick: (control) => void cancelPayment(control) });
+}

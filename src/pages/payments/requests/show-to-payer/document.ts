@@ -1,0 +1,33 @@
+import { FileText } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { dataUrlToBlobUrl } from '#pages/kit/data-url';
+import { el, fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { until } from '#pages/kit/lifetime';
+import { openSheet } from '#pages/kit/sheets';
+import { sheetCard } from '#pages/kit/sheets/card';
+import { emptyState, failedState, loadingState } from '#pages/kit/states';
+
+const CANNOT_SHOW = 'This file can’t be shown here — it is with the company’s documents in Records.';
+
+/** Shows a request's bill or a payment's confirmation, by its document id or its SHA-256. */
+export async function openDocument(mcId: number, document: string, title: string): Promise<void> {
+  const view = el('div', { class: 'pay-document' }, loadingState('Opening…'));
+  const close = () => sheet.close();
+  const footer = button('Done', { kind: 'primary', onClick: close });
+  const sheet = openSheet({ card: sheetCard({ title, body: view, footer, width: 640 }), onDismiss: close });
+
+  const answer = await bridge
+    .payreqDocument(mcId, document)
+    .catch((error) => ({ ok: false, error: ipcErrorText(error) }) as const);
+  if (!answer.ok) return fill(view, failedState(answer.error));
+  if (!answer.dataUrl) return fill(view, emptyState({ icon: FileText, text: CANNOT_SHOW }));
+  const address = dataUrlToBlobUrl(answer.dataUrl);
+  until(sheet.signal, () => URL.revokeObjectURL(address));
+  const isPdf = answer.kind === 'pdf';
+  fill(
+    view,
+    isPdf ? el('iframe', { title, src: `${address}#toolbar=0&view=FitH` }) : el('img', { src: address, alt: title }),
+  );
+}

@@ -1,0 +1,62 @@
+import { fmtMoney } from '#pages/kit/format';
+import { groupIban } from '#shared/iban';
+import { joinPresent } from '#shared/text';
+import { buyingAccount, findAcct, paysToIban, type SheetDraft, TYPE_LABELS } from '../form/model';
+import type { Opening } from '../form/opening';
+
+/** What every review step shows of the payment. */
+export interface PaymentFacts {
+  to: string;
+  account: string | null;
+  /** To be read before sending. */
+  warn: string | null;
+  amount: number;
+  currency: string;
+  from: string;
+  reference: string | null;
+  document: string | null;
+  route: string;
+}
+
+type PayingBank = Pick<Opening, 'source' | 'accounts'>;
+
+const FOUND_BY_UID = 'Found by Tolvik UID — check the IBAN is the account you mean before you send';
+
+function recipientWords(draft: SheetDraft, { accounts }: PayingBank): string {
+  switch (draft.type) {
+    case 'fx':
+      return joinPresent(['Your', buyingAccount(accounts, draft)?.currency ?? draft.buyCurrency, 'account'], ' ');
+    case 'internal':
+      return `Account ${draft.toAccount ?? ''}`;
+    case 'card_topup':
+      return 'Your card';
+    default:
+      return draft.beneficiaryName || 'The payee';
+  }
+}
+
+function senderWords(draft: SheetDraft, { source, accounts }: PayingBank): string {
+  const account = findAcct(source?.accounts ?? [], draft) ?? findAcct(accounts, draft);
+  const lastFour = draft.fromAccount.replace(/\s/g, '').slice(-4);
+  return joinPresent([
+    `${source?.bankName ?? 'Tolvik'} ${account?.currency ?? draft.currency} ···· ${lastFour}`,
+    account && `${fmtMoney(account.amount, account.currency)} now`,
+  ]);
+}
+
+export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
+  const { type, beneficiaryBic: bic } = draft;
+  // The hidden fields of another type may still hold an IBAN, to which this money does not go.
+  const iban = paysToIban(type) ? draft.beneficiaryIban : null;
+  return {
+    to: recipientWords(draft, bank),
+    account: iban ? joinPresent([groupIban(iban), bic && `BIC ${bic}`]) : null,
+    warn: paysToIban(type) && draft.beneficiaryTolvikUid ? FOUND_BY_UID : null,
+    amount: draft.amount,
+    currency: draft.currency,
+    from: senderWords(draft, bank),
+    reference: draft.reference ?? null,
+    document: draft.documentPath ?? null,
+    route: TYPE_LABELS[type],
+  };
+}

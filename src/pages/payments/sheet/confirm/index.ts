@@ -1,0 +1,207 @@
+/** The review steps, which take the form's place in the payment sheet and leave the form as it was. */
+import { ArrowLeft, CircleCheck, Clock } from 'lucide';
+import { button, iconButton, linkButton } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { type Content, el } from '#pages/kit/el';
+import { amountInput, field, textArea, textInput } from '#pages/kit/field';
+import { fmtMoney } from '#pages/kit/format';
+import { keyValues } from '#pages/kit/key-values';
+import { row, stack } from '#pages/kit/layout';
+import { errorLine, sheetNote } from '#pages/kit/sheets/card';
+import { stepper } from '#pages/kit/steps';
+import { eyebrow, mono, muted } from '#pages/kit/text';
+import type { PaymentFacts } from './facts';
+import { typedAmountHint, typedAmountMatches } from './typed-amount';
+
+const STEP_NAMES = ['Details', 'Confirm', 'Bank code', 'Done'];
+const STEP = { confirm: 2, code: 3, result: 4 };
+
+/** What Escape does while a step is shown; null on the form. */
+export const stepEscape: { action: (() => void) | null } = { action: null };
+
+export function reviewSteps(step = 1): HTMLElement {
+  return stepper('Steps', STEP_NAMES, step - 1);
+}
+
+/** Puts a step in the place of what the card shows, and answers the action that brings that back. */
+function showStep(
+  card: HTMLElement,
+  step: number,
+  back: (() => void) | null,
+  body: Content,
+  foot: Content,
+): () => void {
+  const opener = document.activeElement;
+  const head = row(
+    {},
+    iconButton(ArrowLeft, 'Back to the form', { disabled: !back, onClick: () => back?.() }),
+    muted(step === STEP.result ? 'Sent' : 'Send · the form stays as it was · Esc'),
+  );
+  const view = el(
+    'div',
+    { class: 'pay-step' },
+    el('div', { class: 'sheet-body' }, head, reviewSteps(step), body),
+    el('div', { class: 'sheet-footer' }, foot),
+  );
+  card.append(view);
+  stepEscape.action = back;
+  return () => {
+    view.remove();
+    stepEscape.action = null;
+    if (opener instanceof HTMLElement) opener.focus();
+  };
+}
+
+function factsBlock(facts: PaymentFacts): HTMLElement {
+  return stack(
+    { class: 'pay-facts' },
+    stack(
+      { gap: 1 },
+      eyebrow('To'),
+      el('div', { class: 'pay-facts-to' }, facts.to),
+      facts.account && muted(mono(facts.account)),
+    ),
+    facts.warn && el('div', { class: 'pay-note' }, chip(facts.warn, 'warn')),
+    el('div', { class: 'pay-figure' }, fmtMoney(facts.amount, facts.currency)),
+    keyValues([
+      ['From', facts.from],
+      facts.reference ? ['Reference', facts.reference] : null,
+      ['Document', facts.document ? chip('Invoice attached', 'ok') : muted('none attached')],
+      ['Route', facts.route],
+    ]),
+  );
+}
+
+interface Question {
+  body: HTMLElement[];
+  go: HTMLButtonElement;
+  focus: HTMLElement;
+}
+
+/** A step that ends in an answer, or in null when it is left. The form is back before the answer is heard. */
+function askInStep<Answer>(
+  card: HTMLElement,
+  step: number,
+  facts: PaymentFacts,
+  build: (answer: (given: Answer) => void) => Question,
+): Promise<Answer | null> {
+  return new Promise((resolve) => {
+    const answer = (given: Answer | null) => {
+      restore();
+      resolve(given);
+    };
+    const leave = () => answer(null);
+    const { body, go, focus } = build(answer);
+    const restore = showStep(
+      card,
+      step,
+      leave,
+      [factsBlock(facts), ...body],
+      [button('Not now', { onClick: leave }), go],
+    );
+    focus.focus();
+  });
+}
+
+export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Promise<boolean> {
+  const money = (amount: number) => fmtMoney(amount, facts.currency);
+  const confirmed = await askInStep<true>(card, STEP.confirm, facts, (answer) => {
+    const go = button(`Send ${money(facts.amount)}`, { kind: 'primary', disabled: true, onClick: () => answer(true) });
+    const hint = el('div', { class: 'pay-hint', 'aria-live': 'polite' });
+    const input = amountInput({
+      placeholder: facts.amount.toLocaleString('en-GB', { minimumFractionDigits: 2 }),
+      attributes: { class: 'pay-answer' },
+      onEnter: () => go.click(),
+      onInput(typed) {
+        go.disabled = !typedAmountMatches(typed, facts.amount);
+        hint.textContent = typedAmountHint(typed, facts.amount, money);
+        hint.dataset.tone = go.disabled ? 'warn' : 'ok';
+      },
+    });
+    const note = muted('Typing it back makes sure the amount is the one you mean.');
+    return { body: [stack({ gap: 1 }, field('Type the amount to send it', input), hint, note)], go, focus: input };
+  });
+  return confirmed === true;
+}
+
+export function otpInPanel(
+  card: HTMLElement,
+  facts: PaymentFacts,
+  channel: string,
+  channels: readonly string[],
+  resend: (channel: string) => Promise<void>,
+): Promise<string | null> {
+  return askInStep<string>(card, STEP.code, facts, (answer) => {
+    const error = errorLine();
+    const authorise = () => {
+      const code = input.value.trim();
+      if (code) answer(code);
+      else error.show('Type the code from the bank');
+    };
+    const input = textInput({
+      placeholder: '4–6 digits',
+      attributes: { class: 'pay-answer', inputmode: 'numeric', autocomplete: 'one-time-code' },
+      onInput: () => error.show(null),
+      onEnter: authorise,
+    });
+    const links =
+      channels.length > 1
+        ? channels.map((each) => linkButton(`Send it again by ${each.toLowerCase()}`, () => resend(each)))
+        : linkButton('Send it again', () => resend(channel));
+    const hint = `Sent by ${channel.toLowerCase()} — it authorises this payment only.`;
+    return {
+      body: [stack({ gap: 2 }, field('The bank’s code', input, { hint }), error, row({ gap: 4, wrap: true }, links))],
+      go: button('Authorise', { kind: 'primary', onClick: authorise }),
+      focus: input,
+    };
+  });
+}
+
+export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise<string | null> {
+  return askInStep<string>(card, STEP.confirm, facts, (answer) => {
+    const note = textArea({ placeholder: 'What should the owner know? (optional)', label: 'A note for the owner' });
+    const explanation = muted(
+      'The payment is saved and waits for the owner’s decision in Tolvik. Nothing goes to the bank until it is approved and you send it.',
+    );
+    return {
+      body: [stack({ gap: 2 }, eyebrow('Ask the owner'), explanation, note)],
+      go: button('Ask the owner', { kind: 'primary', onClick: () => answer(note.value.trim()) }),
+      focus: note,
+    };
+  });
+}
+
+function showResult(card: HTMLElement, body: Content, done: () => void): void {
+  const finish = button('Done', { kind: 'primary', onClick: done });
+  showStep(card, STEP.result, null, body, finish);
+  stepEscape.action = done;
+  finish.focus();
+}
+
+export function preparedInPanel(
+  card: HTMLElement,
+  facts: PaymentFacts,
+  where: string,
+  detail: string,
+  done: () => void,
+): void {
+  const state = row({}, chip(`Waiting in ${where}`, 'warn', { icon: Clock }));
+  const next = muted('Payments shows where it stands — press Refresh there to ask the bank.');
+  showResult(card, [state, factsBlock(facts), sheetNote(detail), next], done);
+}
+
+export function sentInPanel(card: HTMLElement, facts: PaymentFacts, reference: string | null, done: () => void): void {
+  const state = row({}, chip('Sent to the bank', 'ok', { icon: CircleCheck }));
+  showResult(card, [state, factsBlock(facts), reference && muted(`Bank reference ${reference}`)], done);
+}
+
+/** Disables the form's controls. The action that it answers enables only those again. */
+export function lockForm(form: HTMLElement): () => void {
+  const controls = form.querySelectorAll(':is(input, select, textarea, button):enabled');
+  const setLocked = (locked: boolean) => {
+    for (const control of controls) control.toggleAttribute('disabled', locked);
+    form.toggleAttribute('data-locked', locked);
+  };
+  setLocked(true);
+  return () => setLocked(false);
+}

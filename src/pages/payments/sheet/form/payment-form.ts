@@ -1,0 +1,155 @@
+import type { PaymentQuote } from '#core/bank/records';
+import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
+import { isKeyOf, oneOf, text } from '#shared/values';
+import { lockForm } from '../confirm';
+import { type Controls, layOut, makeControls } from './controls';
+import {
+  acctKey,
+  buyingAccount,
+  draftOf,
+  type FormTexts,
+  FREQ_LABELS,
+  findAcct,
+  type PayAccount,
+  type SheetDraft,
+  textsOfDraft,
+} from './model';
+import type { Opening } from './opening';
+
+/** The form of one payment sheet: what it holds, and whether that may still change. */
+export class PaymentForm {
+  readonly opening: Opening;
+  readonly controls: Controls;
+  readonly element: HTMLElement;
+  documentPath: string | null;
+  sourceInvoiceId: number | null;
+  quote: PaymentQuote | null = null;
+  readonly #showType: (type: PaymentType) => void;
+  #lock: { draft: SheetDraft; release: () => void } | null = null;
+
+  constructor(opening: Opening) {
+    const { seed } = opening;
+    this.opening = opening;
+    this.controls = makeControls(opening);
+    const { element, showType } = layOut(this.controls);
+    this.element = element;
+    this.#showType = showType;
+    this.documentPath = seed.documentPath ?? null;
+    this.sourceInvoiceId = seed.sourceInvoiceId ?? null;
+
+    this.controls.from.selectedIndex = -1;
+    this.write({
+      uid: text(seed.beneficiaryTolvikUid),
+      recipient: seed.type === 'internal' ? text(seed.toAccount) : '',
+    });
+    if (opening.isRecorded) this.#takeRoute(seed);
+    this.take(seed);
+    if (opening.options.locked) this.lock(seed);
+  }
+
+  get isLocked(): boolean {
+    return this.#lock !== null;
+  }
+
+  get type(): PaymentType {
+    return oneOf(this.controls.type.value, this.opening.types) ?? 'sepa';
+  }
+
+  get fromAccount(): PayAccount | undefined {
+    return this.#accountOf(this.controls.from);
+  }
+
+  /** Fills fields, unless the form is locked. */
+  write(values: Partial<FormTexts>): void {
+    if (this.isLocked) return;
+    const { texts } = this.controls;
+    for (const [name, value] of Object.entries(values)) {
+      if (isKeyOf(name, texts) && value !== undefined) texts[name].value = value;
+    }
+  }
+
+  read(): FormTexts {
+    const { uid, name, iban, bic, bank, address, city, zip, recipient, start, end, amount, currency, reference } =
+      this.controls.texts;
+    return {
+      uid: uid.value,
+      name: name.value,
+      iban: iban.value,
+      bic: bic.value,
+      bank: bank.value,
+      address: address.value,
+      city: city.value,
+      zip: zip.value,
+      recipient: recipient.value,
+      start: start.value,
+      end: end.value,
+      amount: amount.value,
+      currency: currency.value,
+      reference: reference.value,
+    };
+  }
+
+  /** Takes a draft's type, account, payee and amount. */
+  take(draft: PaymentDraft): void {
+    const { types, accounts } = this.opening;
+    const account = findAcct(accounts, draft);
+    if (types.includes(draft.type)) this.controls.type.value = draft.type;
+    if (account) this.controls.from.value = acctKey(account);
+    this.write(textsOfDraft(draft));
+    this.applyVisibility();
+  }
+
+  applyVisibility(): void {
+    const isConversion = this.type === 'fx';
+    this.#showType(this.type);
+    this.controls.texts.currency.disabled = isConversion;
+    if (isConversion) this.write({ currency: this.fromAccount?.currency || undefined });
+  }
+
+  collect(): SheetDraft {
+    if (this.#lock) return this.#lock.draft;
+    const { into, card, frequency } = this.controls;
+    const { payslipId = null, settlementId = null } = this.opening.seed;
+    const draft = draftOf({
+      ...this.read(),
+      type: this.type,
+      from: this.fromAccount,
+      into: this.#accountOf(into),
+      card: card.value,
+      frequency: isKeyOf(frequency.value, FREQ_LABELS) ? frequency.value : 'monthly',
+    });
+    return {
+      ...draft,
+      quoteId: this.quote?.quoteId ?? null,
+      rate: this.quote?.rate ?? null,
+      sourceInvoiceId: this.sourceInvoiceId,
+      documentPath: this.documentPath,
+      payslipId,
+      settlementId,
+    };
+  }
+
+  /** From now on the form answers this very draft: the core resumes a payment only as it was recorded. */
+  lock(draft: SheetDraft): void {
+    this.#lock ??= { draft, release: lockForm(this.element) };
+  }
+
+  unlock(): void {
+    this.#lock?.release();
+    this.#lock = null;
+  }
+
+  #accountOf(list: HTMLSelectElement): PayAccount | undefined {
+    return this.opening.accounts.find((account) => acctKey(account) === list.value);
+  }
+
+  /** A recorded payment also keeps its schedule, its buying account and its card. */
+  #takeRoute(seed: PaymentDraft): void {
+    const { into, card, frequency } = this.controls;
+    const buying = buyingAccount(this.opening.accounts, seed);
+    if (seed.type === 'fx') into.value = buying ? acctKey(buying) : '';
+    if (seed.toCardId) card.value = seed.toCardId;
+    if (seed.scheduleFrequency) frequency.value = seed.scheduleFrequency;
+    this.write({ start: text(seed.scheduleStart), end: text(seed.scheduleEnd) });
+  }
+}

@@ -1,0 +1,138 @@
+/** The lookups that help to get the payee and the amount right. An answer for an older value is dropped. */
+import { bridge } from '#pages/kit/bridge';
+import { chip } from '#pages/kit/chip';
+import { fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { debounced } from '#pages/kit/lifetime';
+import { compactIban } from '#shared/iban';
+import { isUuid, text } from '#shared/values';
+import type { PaymentForm } from '../form/payment-form';
+import {
+  bankNote,
+  countryWords,
+  directoryReading,
+  ibanLookupFills,
+  type Note,
+  quoteWords,
+  recipientNote,
+} from './words';
+
+const SHORTEST_IBAN = 8;
+const QUOTE_AFTER_MS = 350;
+
+export interface Lookups {
+  /** `afresh` also looks up the IBAN that was looked up last. */
+  lookupIban(options?: { afresh: boolean }): Promise<void>;
+  scheduleQuote(): void;
+}
+
+function show(line: HTMLElement, note: Note | null): void {
+  fill(line, note?.tone ? chip(note.text, note.tone) : note?.text);
+}
+
+export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
+  const { texts, payee, type, from, into } = form.controls;
+  const lookupIban = ibanLookup(form);
+  const resolveUid = uidLookup(form, lookupIban);
+  const scheduleQuote = quoteLookup(form, signal);
+  for (const event of ['change', 'blur']) {
+    texts.iban.addEventListener(event, () => void lookupIban());
+    texts.uid.addEventListener(event, resolveUid);
+  }
+  texts.recipient.addEventListener('blur', recipientLookup(form));
+  texts.amount.addEventListener('input', scheduleQuote);
+  for (const list of [type, from, into]) list.addEventListener('change', scheduleQuote);
+  payee.addEventListener('change', () => {
+    const saved = form.opening.payees.find(({ id }) => String(id) === payee.value);
+    if (!saved) return;
+    const { name, iban, bic, bank, tolvikUid } = saved;
+    form.write({ name, iban, bic: text(bic), bank: text(bank), uid: text(tolvikUid) });
+    void lookupIban();
+  });
+  return { lookupIban, scheduleQuote };
+}
+
+function ibanLookup(form: PaymentForm): Lookups['lookupIban'] {
+  const { lines } = form.controls;
+  let last = '';
+  return async function lookupIban(options) {
+    if (options?.afresh) last = '';
+    const iban = compactIban(form.read().iban);
+    if (iban.length < SHORTEST_IBAN || iban === last) return;
+    last = iban;
+    show(lines.lookup, { text: 'Looking up bank…' });
+    try {
+      const info = await bridge.paymentBeneficiaryLookup(form.opening.payMc, iban);
+      if (iban !== last) return;
+      form.write(ibanLookupFills(form.read(), info, form.isLocked));
+      show(lines.country, { text: countryWords(info) });
+      show(lines.lookup, bankNote(info));
+    } catch (error) {
+      const failure = `Could not look up the bank (${ipcErrorText(error)}). You can enter it manually.`;
+      if (iban === last) show(lines.lookup, { text: failure, tone: 'bad' });
+    }
+  };
+}
+
+function uidLookup(form: PaymentForm, lookupIban: Lookups['lookupIban']): () => Promise<void> {
+  const line = form.controls.lines.uid;
+  let last = '';
+  return async function resolveUid() {
+    const uid = form.read().uid.trim().toLowerCase();
+    if (uid === last) return;
+    last = uid;
+    if (!uid) return show(line, null);
+    if (!isUuid(uid)) return show(line, { text: 'Enter a full Tolvik UID (UUID) to resolve.', tone: 'warn' });
+    show(line, { text: 'Resolving Tolvik directory…' });
+    try {
+      const answer = await bridge.payDirectoryResolve(form.opening.payMc, uid);
+      if (uid !== last) return;
+      const { note, fills } = directoryReading(answer, form.read().currency.trim().toUpperCase());
+      show(line, note);
+      if (!fills) return;
+      form.write(fills);
+      await lookupIban();
+    } catch (error) {
+      if (uid === last) show(line, { text: `Could not resolve (${ipcErrorText(error)}).`, tone: 'bad' });
+    }
+  };
+}
+
+function recipientLookup(form: PaymentForm): () => Promise<void> {
+  const line = form.controls.lines.recipient;
+  let last = '';
+  return async function resolveInternalRecipient() {
+    const number = form.read().recipient.replace(/\s/g, '');
+    if (!number || number === last) return;
+    last = number;
+    show(line, { text: 'Checking recipient…' });
+    const note = await bridge
+      .paymentInternalRecipientLookup(form.opening.payMc, form.fromAccount?.number ?? '', number)
+      .then(recipientNote, () => null);
+    if (number === last) show(line, note);
+  };
+}
+
+function quoteLookup(form: PaymentForm, signal: AbortSignal): () => void {
+  const line = form.controls.lines.quote;
+  let changes = 0;
+
+  async function refreshQuote(): Promise<void> {
+    const asked = changes;
+    const draft = form.collect();
+    if (!(draft.amount > 0)) return show(line, null);
+    show(line, { text: 'Checking fee…' });
+    const quote = await bridge.paymentQuote(form.opening.payMc, draft).catch(() => null);
+    if (asked !== changes) return;
+    form.quote = quote;
+    show(line, { text: quote ? quoteWords(quote, draft) : 'Fee shown by the bank at authorisation.' });
+  }
+
+  const refreshSoon = debounced(signal, QUOTE_AFTER_MS, refreshQuote);
+  return () => {
+    changes += 1;
+    // A quote for another amount must not go out with a payment that is sent before the new one is here.
+    form.quote = null;
+    refreshSoon();
+  };
+}

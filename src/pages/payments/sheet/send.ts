@@ -1,0 +1,215 @@
+/**
+ * What the payment sheet's buttons do. The sheet never makes an idempotency key: it learns one from its opener or from
+ * an outcome, and every press while it holds one resumes that same payment.
+ */
+import type { OutgoingPayment, PaymentOutcome } from '#core/payments/records';
+import { bridge } from '#pages/kit/bridge';
+import { markBusy } from '#pages/kit/button';
+import { ipcErrorText } from '#pages/kit/format';
+import { raisePageEvent } from '#pages/kit/page-events';
+import { toast } from '#pages/kit/toast';
+import { joinPresent } from '#shared/text';
+import { askOwnerInPanel, confirmInPanel, otpInPanel, preparedInPanel, sentInPanel } from './confirm';
+import { factsOf } from './confirm/facts';
+import { paysToIban, type SheetDraft } from './form/model';
+import type { Opening } from './form/opening';
+import type { PaymentForm } from './form/payment-form';
+
+interface SendView {
+  card: HTMLElement;
+  problems: HTMLElement;
+  cancel: HTMLButtonElement;
+  ask: HTMLButtonElement;
+  send: HTMLButtonElement;
+  close(): void;
+}
+
+type CodeOutcome = Extract<PaymentOutcome, { status: 'needs_verification' }>;
+
+const COULD_NOT_ASK = 'Could not ask the owner';
+const IN_DOUBT =
+  'Status unknown — the payment may have gone through. Check the bank before retrying (a retry is safe — it won’t double-pay).';
+
+function documentWarningOf({ documentAttached, documentError }: CodeOutcome): string | null {
+  if (documentAttached !== false) return null;
+  const why = documentError ? ` (${documentError})` : '';
+  return `Invoice could not be attached to the bank transfer${why} — it’s saved on the payment in-app.`;
+}
+
+export class Sending {
+  isBusy = false;
+  readonly #form: PaymentForm;
+  readonly #opening: Opening;
+  readonly #view: SendView;
+  #resumeKey: string | null;
+  #mustConfirm: boolean;
+  #documentWarning: string | null = null;
+
+  constructor(form: PaymentForm, view: SendView) {
+    this.#form = form;
+    this.#opening = form.opening;
+    this.#view = view;
+    this.#resumeKey = form.opening.options.resumeKey ?? null;
+    this.#mustConfirm = form.opening.options.locked === true;
+  }
+
+  get holdsKey(): boolean {
+    return this.#resumeKey !== null;
+  }
+
+  async send(): Promise<void> {
+    if (this.isBusy) return;
+    const { card, send } = this.#view;
+    const draft = this.#form.collect();
+    if (!this.holdsKey || this.#mustConfirm) {
+      if (!(await confirmInPanel(card, factsOf(draft, this.#opening)))) return;
+      this.#mustConfirm = false;
+    }
+    const rest = markBusy(send, 'Working…');
+    this.#setBusy(true);
+    try {
+      const resume = this.#resumeKey ? { idempotencyKey: this.#resumeKey } : null;
+      await this.#handle(await bridge.paymentExecute(this.#opening.payMc, draft, resume), draft);
+    } catch (error) {
+      this.#alarm(`Payment error: ${ipcErrorText(error)}`);
+    } finally {
+      this.#setBusy(false);
+      rest();
+    }
+  }
+
+  async askOwner(): Promise<void> {
+    if (this.isBusy || this.holdsKey) return;
+    const { payMc } = this.#opening;
+    const draft = this.#form.collect();
+    const note = await askOwnerInPanel(this.#view.card, factsOf(draft, this.#opening));
+    if (note === null) return;
+    this.#setBusy(true);
+    try {
+      const answer = await bridge.paymentAskOwner(payMc, draft, note || null);
+      if (!answer.ok) return this.#showProblem(answer.error || COULD_NOT_ASK);
+      toast('Saved — waiting for the owner’s decision');
+      raisePageEvent('quendrill:payments-changed', { managedClientId: payMc });
+      this.#view.close();
+    } catch (error) {
+      this.#showProblem(ipcErrorText(error, COULD_NOT_ASK));
+    } finally {
+      this.#setBusy(false);
+    }
+  }
+
+  async #handle(outcome: PaymentOutcome, draft: SheetDraft): Promise<void> {
+    const { card, close } = this.#view;
+    switch (outcome.status) {
+      case 'invalid':
+        return this.#showProblem(outcome.problems.join(' '));
+      case 'failed':
+        await this.#releaseIfFailed();
+        return this.#alarm(`Payment failed: ${outcome.error}`);
+      case 'indeterminate':
+        this.#lockForRetry(outcome.idempotencyKey, draft);
+        return this.#alarm(IN_DOUBT, 'Payment status unknown — check your bank statement');
+      case 'needs_verification':
+        this.#lockForRetry(outcome.idempotencyKey, draft);
+        return this.#askForCode(outcome, draft);
+      case 'awaiting_bank':
+        this.#resumeKey = null;
+        preparedInPanel(card, factsOf(draft, this.#opening), outcome.where, outcome.detail, close);
+        return raisePageEvent('quendrill:payments-changed', { managedClientId: this.#opening.payMc });
+      case 'executed':
+        this.#resumeKey = null;
+        return this.#showSent(outcome.payment, draft);
+    }
+  }
+
+  #lockForRetry(idempotencyKey: string, draft: SheetDraft): void {
+    this.#resumeKey = idempotencyKey;
+    this.#form.lock(draft);
+  }
+
+  /**
+   * "Failed" is also the answer when the owner declined or has not decided. Without its key that payment would go out
+   * as a new one at the next press, so the key is let go only when the stored payment itself has failed.
+   * A sheet opened on a recorded payment never lets go: a new one would carry neither its approval nor its bill, and
+   * the bill would be offered for paying again.
+   */
+  async #releaseIfFailed(): Promise<void> {
+    if (!this.holdsKey || this.#opening.options.resumeKey) return;
+    const payments = await bridge.paymentList(this.#opening.payMc).catch(() => []);
+    if (payments.find(({ idempotencyKey }) => idempotencyKey === this.#resumeKey)?.status !== 'failed') return;
+    this.#resumeKey = null;
+    if (!this.#opening.options.locked) this.#form.unlock();
+  }
+
+  async #askForCode(outcome: CodeOutcome, draft: SheetDraft): Promise<void> {
+    const { payMc } = this.#opening;
+    const { challenge, idempotencyKey } = outcome;
+    // A resumed transfer says nothing of its document, and what was said of it before still holds.
+    if (outcome.documentAttached !== null) this.#documentWarning = documentWarningOf(outcome);
+    const resend = (channel: string) =>
+      bridge.paymentResendOtp(payMc, challenge.action, channel).then(
+        () => toast(`New code sent via ${channel}`),
+        (error) => toast(`Re-send failed: ${ipcErrorText(error)}`, { tone: 'error' }),
+      );
+    const facts = factsOf(draft, this.#opening);
+    const code = await otpInPanel(this.#view.card, facts, challenge.channel, challenge.channels, resend);
+    if (code === null) return;
+
+    let verificationToken: string;
+    try {
+      verificationToken = await bridge.bankCardChallengeConfirm(payMc, challenge, code);
+    } catch (error) {
+      return this.#alarm(`Verification failed: ${ipcErrorText(error)}`);
+    }
+    await this.#handle(await bridge.paymentExecute(payMc, draft, { idempotencyKey, verificationToken }), draft);
+  }
+
+  #showSent({ bankTransferId }: OutgoingPayment, draft: SheetDraft): void {
+    const { amount, currency } = draft;
+    this.#savePayee(draft);
+    toast(joinPresent(['Payment sent', bankTransferId && `ref ${bankTransferId}`]));
+    if (this.#documentWarning) toast(this.#documentWarning);
+    this.#documentWarning = null;
+    sentInPanel(this.#view.card, factsOf(draft, this.#opening), bankTransferId, this.#view.close);
+    raisePageEvent('quendrill:payment-executed', {
+      managedClientId: this.#opening.payMc,
+      amount,
+      currency,
+      bankTransferId,
+    });
+  }
+
+  #savePayee(draft: SheetDraft): void {
+    const {
+      beneficiaryName: name,
+      beneficiaryIban: iban,
+      beneficiaryBic: bic,
+      beneficiaryBank: bank,
+      currency,
+    } = draft;
+    if (!this.#form.controls.savePayee.input.checked || !paysToIban(draft.type) || !name || !iban) return;
+    const payee = { name, iban, bic, bank, currency, tolvikUid: draft.beneficiaryTolvikUid };
+    // The money has left; a payee that could not be saved must not read as a payment that went wrong.
+    bridge.beneficiariesAdd(this.#opening.mcId, payee).catch(() => undefined);
+  }
+
+  #setBusy(busy: boolean): void {
+    const { cancel, ask, send } = this.#view;
+    this.isBusy = busy;
+    for (const control of [cancel, ask, send]) control.disabled = busy;
+    // Asking records a new payment, beside the one that the bank may already have.
+    ask.hidden = this.holdsKey;
+    this.#form.element.inert = busy;
+    if (busy) this.#showProblem('');
+    else if (document.activeElement === document.body) cancel.focus();
+  }
+
+  #showProblem(sentence: string): void {
+    this.#view.problems.textContent = sentence;
+  }
+
+  #alarm(sentence: string, toasted = sentence): void {
+    this.#showProblem(sentence);
+    toast(toasted, { tone: 'error' });
+  }
+}

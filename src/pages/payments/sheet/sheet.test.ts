@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import type { PaymentSource } from '#core/ledger/bank-entity';
+import { fmtMoney } from '#pages/kit/format';
+import { factsOf } from './confirm/facts';
+import { parseTypedAmount, typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
+import { findAcct, pickPayBank, seedOf } from './form/model';
+import { directoryReading } from './lookups/words';
+
+const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
+const USD = { ...EUR, id: '2', name: 'Charter', currency: 'USD', amount: 50 };
+const DRAFT = { type: 'sepa', fromAccount: 'closed', amount: 10, currency: 'USD' } as const;
+
+function bank(mcId: number, facts: Partial<PaymentSource> = {}): PaymentSource {
+  const paying = { paymentTypes: ['sepa'], paymentAuth: 'otp' } as const;
+  return {
+    mcId,
+    kind: 'tolvik',
+    bankName: 'Tolvik',
+    primary: false,
+    state: 'connected',
+    accounts: [EUR],
+    ...paying,
+    ...facts,
+  };
+}
+
+test.each([
+  [1234.56, ['1,234.56', '1.234,56', '€1,234.56', 'EUR 1,234.56', '1234.56 EUR', "1'234.56", '1\u202f234,56']],
+  [1500, ['1,500', '1.500', 'EUR1500EUR', '1,500.00 €']],
+  [1.5, ['1.5', '1,50', '1.50']],
+  [1234567, ['1.234.567', '1.234.567,00']],
+  [
+    null,
+    ['1234.', '.5', '1.2.3', '1,23,456', '12.3456', '1,234.567', '1.000,000.00', 'US$100', 'EURO 100', '-5', '1e3', ''],
+  ],
+])('typed amounts that read as %s', (amount, texts) => {
+  expect(texts.map(parseTypedAmount)).toEqual(texts.map(() => amount));
+});
+
+test('an amount matches to the cent, and the hint says how another one reads', () => {
+  expect(typedAmountMatches('0,30', 0.1 + 0.2)).toBe(true);
+  expect([' ', 'ten', '1.500', '1,5'].map((typed) => typedAmountHint(typed, 1.5, fmtMoney))).toEqual([
+    '',
+    'Type the amount in figures, for example €1.50.',
+    'That reads as €1,500.00 — this payment is €1.50.',
+    'That is the amount — press Send.',
+  ]);
+});
+
+test('the paying bank is the one asked for, else one that can pay in the currency, else the one on screen', () => {
+  const banks = [
+    bank(1, { primary: true }),
+    bank(2, { accounts: [USD], state: 'signin' }),
+    bank(3, { accounts: [USD] }),
+    bank(4, { accounts: [USD], paymentTypes: [] }),
+  ];
+  expect(pickPayBank(banks, 1, 2, 'EUR')).toBe(2);
+  expect(pickPayBank(banks, 1, 99, 'usd')).toBe(3);
+  expect(pickPayBank(banks, 2, null, 'GBP')).toBe(2);
+  expect(pickPayBank(banks, 4)).toBe(1);
+  expect(pickPayBank([], 7)).toBe(7);
+});
+
+test('accounts that share a number are told apart, and a recorded payment never moves to another', () => {
+  expect(findAcct([EUR, USD], { fromAccount: EUR.number, currency: 'USD' })).toBe(USD);
+  expect(findAcct([EUR, USD], { fromAccount: EUR.number, fromAccountId: 1, currency: 'USD' })).toBe(EUR);
+  expect(seedOf([EUR, USD], DRAFT, false)).toMatchObject({ fromAccount: USD.number, fromAccountId: '2' });
+  expect(seedOf([EUR, USD], DRAFT, true)).toMatchObject({ fromAccount: 'closed', fromAccountId: null });
+});
+
+test('the review names no IBAN to which the money does not go', () => {
+  const draft = {
+    ...DRAFT,
+    type: 'internal',
+    fromAccount: USD.number,
+    toAccount: '77',
+    beneficiaryIban: 'DE89',
+  } as const;
+  expect(factsOf(draft, { source: undefined, accounts: [EUR, USD] })).toMatchObject({
+    to: 'Account 77',
+    account: null,
+    from: 'Tolvik USD ···· 0001 · US$50.00 now',
+  });
+});
+
+test('the directory gives the account in the currency, or says that there is none', () => {
+  const accounts = [
+    { iban: 'MT110000', currency: 'eur' },
+    { iban: 'MT220000', currency: 'usd' },
+  ];
+  const answer = { found: true, source: 'directory', tolvikUid: '', holderName: 'Meridian', accounts } as const;
+  expect(directoryReading(answer, 'USD').fills?.iban).toBe('MT220000');
+  expect(directoryReading(answer, 'GBP').note.text).toContain('MT11 0000 · 2 accounts published, none in GBP');
+});

@@ -1,0 +1,133 @@
+/** The steps that the signed-in person may take on a bill. The service says which. */
+import { orNull } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { type Content, el } from '#pages/kit/el';
+import { row } from '#pages/kit/layout';
+import { type MenuItem, menuButton } from '#pages/kit/menu';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import type { BillDetail } from '#shared/bills/detail';
+import { payableFromWords } from '#shared/bills/words';
+import { plainMoney } from '../words';
+import { billPayOffer } from '../words/offer';
+import { act } from './act';
+import { alreadyPaid, payFlow, payWith } from './pay';
+import type { Screen } from './screen';
+import { adviceSheet, askSheet, declineSheet, duplicateSheet, infoSheet, rejectSheet } from './sheets';
+
+const NOT_A_BILL = 'Not a bill — moved to Records';
+
+/** `payableAt` is given while the bill's payee is too new to be paid. */
+export function billActions(screen: Screen, bill: BillDetail, payableAt: string | null): HTMLElement {
+  const { can, payreq } = bill;
+  const others = [
+    can.ask && button('Ask…', { onClick: () => askSheet(screen, bill) }),
+    can.info && button('Needs info', { onClick: () => infoSheet(screen, bill) }),
+    can.advice && !can.approve && button('Give advice…', { onClick: () => adviceSheet(screen, bill) }),
+    can.deny &&
+      button(payreq ? 'Decline…' : 'Reject…', {
+        kind: 'danger',
+        onClick: () => (payreq ? declineSheet : rejectSheet)(screen, bill),
+      }),
+    moreMenu(screen, bill),
+  ].filter(Boolean);
+  return el(
+    'div',
+    { class: 'tp-actions' },
+    mailButtons(screen, bill),
+    payButton(screen, bill, payableAt),
+    can.approve && approveButton(screen, bill),
+    others.length > 0 && row({ wrap: true }, others),
+  );
+}
+
+function mailButtons(screen: Screen, bill: BillDetail): Content {
+  const { can, mailTrust } = bill;
+  if (mailTrust !== 'unknown' || !(can.accept || can.discard)) return null;
+  const accept = () => act(screen, bill, { action: 'accept', done: 'Accepted — Tolvik reads it now' });
+  return row(
+    {},
+    can.accept && button('Accept', { kind: 'primary', size: 'large', onClick: accept }),
+    can.discard && button('Discard', { kind: 'danger', size: 'large', onClick: () => discard(screen, bill) }),
+  );
+}
+
+function payButton(screen: Screen, bill: BillDetail, payableAt: string | null): Content {
+  const { show, onePress, why } = billPayOffer(bill, screen.personal);
+  if (!show) return why && muted(why);
+  const words = onePress ? `Pay ${plainMoney(bill.money.amount, bill.money.currency)}` : 'Pay';
+  return [
+    button(bill.state === 'paying' ? 'Open the payment' : words, {
+      kind: 'primary',
+      size: 'large',
+      disabled: payableAt !== null,
+      onClick: () => payFlow(screen, bill),
+    }),
+    payableAt && muted(payableFromWords(payableAt)),
+  ];
+}
+
+function approveButton(screen: Screen, bill: BillDetail): HTMLElement {
+  const { fingerprint } = bill;
+  const body = { decision: 'approve', ...(fingerprint && { fingerprint }) };
+  return button('Approve', {
+    kind: billPayOffer(bill, screen.personal).show ? undefined : 'primary',
+    size: 'large',
+    onClick: () => act(screen, bill, { action: 'decide', body, done: 'Approved' }),
+  });
+}
+
+function moreMenu(screen: Screen, bill: BillDetail): HTMLElement | null {
+  const { can, state } = bill;
+  const entry = (label: string, isOffered: boolean, step: (screen: Screen, bill: BillDetail) => unknown): MenuItem[] =>
+    isOffered ? [{ label, onSelect: () => step(screen, bill) }] : [];
+  const entries = [
+    entry('Already paid…', can.already_paid, alreadyPaid),
+    entry('Paid with cash', can.pay && screen.cashBook && state === 'approved', () => payWith(screen, bill, 'cash')),
+    entry('A duplicate of…', can.duplicate, duplicateSheet),
+    entry('Move to Records', can.withdraw || can.deny, toRecords),
+    entry('Withdraw', can.withdraw, withdraw),
+    entry('Reopen', can.reopen, () => act(screen, bill, { action: 'reopen', done: 'Back in review' })),
+  ].flat();
+  return entries.length > 0 ? menuButton('More…', () => entries, { endIcon: undefined }) : null;
+}
+
+async function discard(screen: Screen, bill: BillDetail): Promise<void> {
+  const isSure = await confirmSheet({
+    title: 'Discard this mail?',
+    message: 'It is declined as from an unknown sender. It can be reopened later.',
+    confirmLabel: 'Discard',
+    danger: true,
+  });
+  if (isSure) await act(screen, bill, { action: 'discard', done: 'Discarded' });
+}
+
+async function withdraw(screen: Screen, bill: BillDetail): Promise<void> {
+  const isSure = await confirmSheet({
+    title: 'Withdraw this bill?',
+    message: 'It leaves To Pay. Nobody is asked to pay it.',
+    confirmLabel: 'Withdraw',
+    danger: true,
+  });
+  if (isSure) await act(screen, bill, { action: 'withdraw', done: 'Withdrawn' });
+}
+
+async function toRecords(screen: Screen, bill: BillDetail): Promise<void> {
+  const isSure = await confirmSheet({
+    title: 'Move to Records?',
+    message:
+      'This is not a bill to pay (a statement, a receipt, a contract). It leaves To Pay and its file stays with the company’s documents.',
+    confirmLabel: 'Move',
+  });
+  if (!isSure) return;
+  const refusal = bill.can.withdraw
+    ? await act(screen, bill, { action: 'withdraw', body: { note: NOT_A_BILL } })
+    : await act(screen, bill, { action: 'decide', body: { decision: 'deny', reason: NOT_A_BILL } });
+  if (refusal) return;
+  const filed = await orNull(bridge.billToRecords(screen.mcId, bill.bill));
+  if (!filed?.ok) return toast('It left To Pay, but its file could not be put in Records.', { tone: 'error' });
+  toast('Moved to Records');
+  if (!screen.signal.aborted) screen.openRecords();
+}

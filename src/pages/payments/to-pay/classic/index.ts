@@ -1,0 +1,70 @@
+/** The classic To Pay screen: a board of bills or of incoming requests, and one of them open beside it. */
+import './classic.css';
+import { Plus, QrCode } from 'lucide';
+import { orNull } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { until } from '#pages/kit/lifetime';
+import type { Surface } from '#pages/kit/surfaces';
+import { chooseFiles } from './add-files';
+import { paintMain, reload } from './board';
+import { freePreview } from './preview';
+import { requestPayment } from './requests';
+import { type Mode, newScreen, type Offers, type Screen, type ToPayOptions } from './screen';
+
+export async function renderToPay(surface: Surface, options: ToPayOptions): Promise<void> {
+  const offers = await readOffers(options.mcId);
+  if (options.signal.aborted) return;
+  const screen = newScreen(options, offers);
+  const { drop, pills, list, aside } = screen.slots;
+  surface.setTitle('To Pay');
+  fill(surface.actions, headButtons(screen));
+  fill(surface.root, el('div', { class: 'tp-screen' }, el('div', { class: 'tp-main' }, drop, pills, list), aside));
+  listen(screen);
+  await Promise.all([readMailAddress(screen), readRequestCounts(screen), reload(screen)]);
+}
+
+async function readOffers(mcId: number): Promise<Offers> {
+  const switches = await orNull(bridge.featureFlags());
+  const rights = switches?.qr_pay ? await orNull(bridge.payreqCan(mcId)) : null;
+  return { qrOn: rights?.on === true, canRequest: rights?.request === true, cashBook: switches?.cash_book === true };
+}
+
+function headButtons(screen: Screen): Content {
+  const { qrOn, canRequest } = screen;
+  return [
+    qrOn &&
+      button('Request payment', {
+        icon: QrCode,
+        disabled: !canRequest,
+        title: canRequest ? undefined : 'Your role in this company does not ask for payments — ask a manager',
+        onClick: () => requestPayment(screen),
+      }),
+    button('Add a bill', { icon: Plus, onClick: () => chooseFiles(screen) }),
+  ];
+}
+
+function listen(screen: Screen): void {
+  const { mcId, signal } = screen;
+  const reloadIn = (mode: Mode) => (company: number) => {
+    if (company === mcId && screen.mode === mode) void reload(screen);
+  };
+  until(signal, bridge.onBillsChanged(reloadIn('bills')), bridge.onPayreqsChanged(reloadIn('incoming')));
+  until(signal, () => freePreview(screen));
+  window.addEventListener('focus', () => reload(screen), { signal });
+}
+
+async function readMailAddress(screen: Screen): Promise<void> {
+  const answer = await orNull(bridge.billsMailAddress(screen.mcId));
+  if (!answer?.ok) return;
+  screen.mail ??= answer.address;
+  paintMain(screen);
+}
+
+async function readRequestCounts(screen: Screen): Promise<void> {
+  const answer = screen.qrOn ? await orNull(bridge.payreqsList(screen.mcId, { state: 'active' })) : null;
+  if (!answer?.ok) return;
+  screen.reqCounts ??= answer.counts;
+  paintMain(screen);
+}

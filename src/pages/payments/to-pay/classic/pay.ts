@@ -1,0 +1,141 @@
+/** Paying a bill through a bank, and recording one that was paid another way. */
+import type { Failure } from '#core/payments/bills/client/transport';
+import type { OutgoingPayment } from '#core/payments/records';
+import { openSettingsModal } from '#pages/account/settings/window';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { field, select } from '#pages/kit/field';
+import { stack } from '#pages/kit/layout';
+import { openSheet } from '#pages/kit/sheets';
+import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
+import { formSheet } from '#pages/kit/sheets/form';
+import { toast } from '#pages/kit/toast';
+import { openPaymentModal } from '#pages/payments/sheet/form';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { BillDetail } from '#shared/bills/detail';
+import { CHANGED_AFTER_APPROVAL, payeeWaitOf } from '#shared/bills/words';
+import { joinPresent } from '#shared/text';
+import { payreqAssurance } from '../lanes';
+import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
+import { rememberPayeeWait } from '../words/payee-waits';
+import { pickFiles } from './add-files';
+import { rereadBill } from './aside';
+import { reload } from './board';
+import { type AccountChoice, accountChoices } from './model';
+import { answerOf, ivyMoney } from './parts';
+import type { Screen } from './screen';
+
+export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
+  if (bill.state === 'paying') return reopenPayment(screen, bill);
+  const choices = accountChoices(await bridge.paymentSources(screen.mcId).catch(() => []), bill.money.currency);
+  if (screen.signal.aborted) return;
+  if (choices.length === 0) return toast('Connect a bank that can pay first.', { tone: 'error' });
+  paySheet(screen, bill, choices);
+}
+
+async function reopenPayment(screen: Screen, { bill }: BillDetail): Promise<void> {
+  const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
+  if (answer.ok && answer.payment) openLocked(screen, answer.payment);
+  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
+}
+
+function openLocked({ mcId }: Screen, payment: OutgoingPayment): void {
+  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true });
+}
+
+function payeeLine(bill: BillDetail): HTMLElement {
+  const verified = payreqAssurance(bill) === 'strong' && 'Tolvik-verified';
+  return el('span', {}, joinPresent([`to ${bill.payee.name ?? 'the payee'}`, verified]));
+}
+
+function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): void {
+  const from = select(choices.map(({ label }, index) => ({ value: String(index), label })));
+  const toSettings = button('Open Settings › QR limit', {
+    attributes: { hidden: '' },
+    onClick() {
+      form.close();
+      openSettingsModal('companies');
+    },
+  });
+  const form = formSheet({
+    title: bill.payreq ? 'Pay the request' : 'Pay the bill',
+    width: 460,
+    body: [
+      stack({ gap: 0 }, ivyMoney(bill.money, 'medium'), payeeLine(bill)),
+      field('From', from),
+      sheetNote(payNoteWords(bill, screen.personal)),
+    ],
+    aside: toSettings,
+    confirmLabel: 'Continue',
+    busyLabel: 'Continue',
+    async onSubmit() {
+      const account = choices[from.selectedIndex];
+      const order = { method: 'bank', fromAccount: account?.number, bankMc: account?.mc };
+      const answer = await answerOf(bridge.billPay(screen.mcId, bill.bill, order));
+      if (!answer.ok) {
+        toSettings.hidden = qrLimitRemedy(answer, screen.personal) !== 'settings';
+        followRefusal(screen, bill, answer);
+        return payRefusedWords(answer, screen.personal);
+      }
+      form.close();
+      void reload(screen);
+      if (answer.payment) openLocked(screen, answer.payment);
+      else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
+      return null;
+    },
+  });
+}
+
+/** Some refusals change what the aside should offer. */
+function followRefusal(screen: Screen, bill: BillDetail, refusal: Failure): void {
+  const wait = payeeWaitOf(refusal);
+  if (wait) rememberPayeeWait(bill.bill, wait.payableAt);
+  const needsApproval =
+    refusal.code === CHANGED_AFTER_APPROVAL || qrLimitRemedy(refusal, screen.personal) === 'approvers';
+  if (wait || needsApproval) void rereadBill(screen, bill);
+}
+
+export async function payWith(
+  screen: Screen,
+  { bill }: BillDetail,
+  method: 'cash' | 'card' | 'outside',
+  proofPath: string | null = null,
+): Promise<void> {
+  const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method, proofPath }));
+  if (!answer.ok) return toast(answer.error, { tone: 'error' });
+  toast(method === 'cash' ? 'Paid with cash — it is in the cash book' : 'Marked as paid');
+  await reload(screen);
+}
+
+export async function alreadyPaid(screen: Screen, bill: BillDetail): Promise<void> {
+  const [proof] = await pickFiles('The proof it was paid (the card slip, the bank confirmation)');
+  if (!proof && !bill.docs.some(({ role }) => role === 'proof')) {
+    return toast('Add the proof it was paid — the card slip or the bank’s confirmation.');
+  }
+  const method = await askHowPaid();
+  if (method) await payWith(screen, bill, method, proof);
+}
+
+/** Null when the person leaves the question, which must not mark the bill paid. */
+function askHowPaid(): Promise<'card' | 'outside' | null> {
+  return new Promise((resolve) => {
+    const answer = (method: 'card' | 'outside' | null) => () => {
+      sheet.close();
+      resolve(method);
+    };
+    const byCard = button('By card', { kind: 'primary', onClick: answer('card') });
+    const card = sheetCard({
+      title: 'Paid by card?',
+      note: 'Card: the receipt matcher links it to the card line. Otherwise it was paid outside Tolvik.',
+      footer: [
+        button('Cancel', { onClick: answer(null) }),
+        button('Outside Tolvik', { onClick: answer('outside') }),
+        byCard,
+      ],
+      width: 420,
+    });
+    const sheet = openSheet({ card, focus: byCard, onDismiss: answer(null) });
+  });
+}

@@ -1,0 +1,116 @@
+/** Turns the empty page into the workspace. What is started here lives until the page is reloaded. */
+
+import { Fingerprint } from 'lucide';
+import type { SignedIn } from '#core/identity/session';
+import { addAccountMenuItem, initAccountChip } from '#pages/account/chip';
+import { initIdentity, reloadIdentity } from '#pages/account/identity';
+import { setSignInOpener } from '#pages/account/identity/opener';
+import { initPersonalState } from '#pages/account/identity/personal-state';
+import { openPaymentKeySheet } from '#pages/account/payment-key';
+import { showSettingUp } from '#pages/account/setting-up';
+import { openSettingsModal } from '#pages/account/settings/window';
+import { showSignIn } from '#pages/account/sign-in/sheet';
+import { showWelcomeBeforeSignIn } from '#pages/account/sign-in/welcome';
+import { installBankAccessAsks } from '#pages/bank/connect/access-asks';
+import { installBankIdentifySheet } from '#pages/bank/connect/identify';
+import { initPortal } from '#pages/bank/frame';
+import { bridge } from '#pages/kit/bridge';
+import { runApart } from '#pages/kit/listeners';
+import { initModalKeys } from '#pages/kit/modal-keys';
+import { initTheme } from '#pages/kit/theme';
+import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
+import { initActivityCenter } from '#pages/sync/activity/core-work';
+import { loadSyncOverview } from '#pages/sync/feed';
+import { initFirstLaunch } from '#pages/sync/first-launch';
+import { initSyncSummary } from '#pages/sync/status-line';
+import { pageEdition } from './edition';
+import { drawFrame, region } from './frame';
+import { initShellControls } from './frame/controls';
+import { initUpdateRequired } from './frame/update-required';
+import { initNav } from './navigator';
+import { initHost } from './panel-host';
+import { keepRosterFresh, refreshRoster } from './roster';
+import { navigate, restoredRoute } from './routes';
+import { installShellNavigator } from './routes/shell-navigator';
+import { registerScreens } from './screens';
+import { initShellSearch } from './search';
+import { initSeats, readSeats } from './seats';
+import { playLaunchIntro } from './welcome/intro';
+import { initBudgetSwitch, readFlag } from './workspace/budget-switch';
+
+/** The page's long-lived parts, in the order in which they are installed. */
+function parts(): (() => void)[] {
+  return [
+    initPortal,
+    initActivityCenter,
+    initUpdateRequired,
+    initSyncSummary,
+    initFirstLaunch,
+    installShellNavigator,
+    initSeats,
+    initBudgetSwitch,
+    initToPay,
+    initNav,
+    initHost,
+    initShellControls,
+    initShellSearch,
+    initAccountChip,
+    initAccountEntries,
+  ];
+}
+
+/** The parts that only the editions which operate a bank have. */
+function bankPrompts(): (() => void)[] {
+  return [installBankIdentifySheet, installBankAccessAsks];
+}
+
+export async function boot(): Promise<void> {
+  void playLaunchIntro();
+  initTheme();
+  drawFrame();
+  registerScreens();
+  initModalKeys();
+  initIdentity();
+  setSignInOpener(signInAgain);
+  const firstSignIn = await signInIfSignedOut();
+
+  for (const install of parts()) runApart(install);
+  // The start route is judged by the person's tabs, so all that decides them is read first.
+  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay()]);
+  await initPersonalState();
+  await refreshRoster();
+  keepRosterFresh();
+  if (pageEdition() !== 'lanternwick') for (const install of bankPrompts()) runApart(install);
+
+  const clients = await bridge.listManagedClients().catch(() => []);
+  navigate(firstSignIn ? { mcId: null, module: 'home' } : restoredRoute(clients.map(({ id }) => id)), 'restore');
+  region('tc-main').removeAttribute('aria-busy');
+  void loadSyncOverview();
+  if (firstSignIn) await setUp(firstSignIn);
+}
+
+function initAccountEntries(): void {
+  addAccountMenuItem('Touch ID for payments…', openPaymentKeySheet, Fingerprint);
+  region('btn-settings').addEventListener('click', () => openSettingsModal());
+}
+
+/** An expired or revoked sign-in does not stop the start: the person works on, under a banner. */
+async function signInIfSignedOut(): Promise<SignedIn | null> {
+  const status = await bridge.sessionStatus().catch(() => null);
+  if (status?.state !== 'signed-out') return null;
+  await showWelcomeBeforeSignIn();
+  const result = await showSignIn();
+  return result.outcome === 'signed-in' ? result.verified : null;
+}
+
+async function signInAgain(email?: string, reason?: string): Promise<void> {
+  const { outcome } = await showSignIn({ email, reason });
+  if (outcome === 'signed-in') location.reload();
+}
+
+async function setUp({ status, companies }: SignedIn): Promise<void> {
+  const current = await bridge.sessionStatus().catch(() => status);
+  const chosen = await showSettingUp(current, companies.godmodeListed);
+  await refreshRoster();
+  if (chosen !== null) navigate({ mcId: chosen, module: 'dashboard' });
+}

@@ -1,0 +1,8 @@
+import { bridge } from '#pages/kit/bridge';
+import { APP_FLAVORS, type AppFlavor } from '#shared/edition';
+import { oneOf } from '#shared/values';
+
+/** The edition this page runs as. */
+export function pageEdition(): AppFlavor {
+  return oneOf(bridge.capabilities.app, APP_FLAVORS) ?? 'thistlecomb';
+}

@@ -1,0 +1,77 @@
+/** The head of the module panel. */
+import { chip } from '#pages/kit/chip';
+import { el, fill, isShown } from '#pages/kit/el';
+import type { HeaderMeta } from '#pages/kit/surfaces';
+import { classifySubtitle, titleChipTone } from './head-words';
+import { region } from './index';
+
+export function setTitle(crumb: string, title: string, chipText?: string | null, subtitle?: string | null): void {
+  const { word, facts = [], line = '' } = classifySubtitle(subtitle);
+  fill(
+    region('tc-title'),
+    el('span', { class: 'tc-title-text', title }, title),
+    chipText ? chip(chipText, titleChipTone(chipText)) : null,
+    word && el('span', { class: 'tc-title-word' }, word),
+  );
+  Object.assign(headMeta().line, { textContent: line, title: line, hidden: !line });
+  setHeaderMeta({ label: crumb, chips: facts.map((fact) => chip(fact)) });
+}
+
+/** A field that is left out leaves its part alone. */
+export function setHeaderMeta({ label, chips }: HeaderMeta): void {
+  if (label !== undefined) region('tc-crumb').textContent = label ?? '';
+  if (!chips) return;
+  const row = headMeta().chips;
+  fill(row, chips);
+  row.hidden = !row.hasChildNodes();
+}
+
+let meta: Record<'line' | 'chips', HTMLElement> | undefined;
+
+function headMeta(): Record<'line' | 'chips', HTMLElement> {
+  if (meta) return meta;
+  meta = { line: el('div', { id: 'tc-head-line', hidden: '' }), chips: el('div', { id: 'tc-head-chips', hidden: '' }) };
+  region('tc-title').after(el('div', { id: 'tc-head-meta' }, meta.line, meta.chips));
+  return meta;
+}
+
+export function groupHeadTools(): void {
+  wrapperOf(region('tc-actions'), 'tc-tools');
+}
+
+export function eyebrowOf(bank: boolean): HTMLElement {
+  return wrapperOf(region(bank ? 'bank-holder-line' : 'tc-crumb'), 'tc-eyebrow');
+}
+
+export function ensureEyebrows(): void {
+  eyebrowOf(false);
+  eyebrowOf(true);
+}
+
+function wrapperOf(element: HTMLElement, className: string): HTMLElement {
+  if (element.parentElement?.classList.contains(className)) return element.parentElement;
+  const wrapper = el('div', { class: className });
+  element.replaceWith(wrapper);
+  wrapper.append(element);
+  return wrapper;
+}
+
+/** Lays the head out on two rows whenever one row would cut its words. */
+export function initHeadFit(): void {
+  const head = region('tc-head');
+  const isCut = (part: Element) => part.scrollWidth > part.clientWidth + 1;
+  const fit = () => {
+    if (!isShown(head)) return;
+    head.classList.remove('tc-wrap');
+    const parts = [head, ...head.querySelectorAll('.tc-title, .tc-title-text, .tc-eyebrow')];
+    head.classList.toggle('tc-wrap', parts.some(isCut));
+  };
+  // The panel is watched, not the head, whose own height changes with the wrap.
+  new ResizeObserver(fit).observe(region('tc-panel'));
+  new MutationObserver(fit).observe(head, {
+    subtree: true,
+    childList: true,
+    characterData: true,
+    attributeFilter: ['hidden'],
+  });
+}

@@ -1,0 +1,115 @@
+/** The head's control that brings the company on screen, or every company, up to date. */
+import './header-refresh.css';
+import { RotateCw } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button, setButtonLabel } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { isShortcut } from '#pages/kit/keys';
+import { isModalOpen } from '#pages/kit/sheets';
+import { now } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
+import { region } from '../frame';
+import { getRoute, navigate } from '../routes';
+import { type RefreshStatus, refreshWords } from './words';
+
+const REPAINT_MS = 30 * SECOND_MS;
+const RESTORE_SCROLL_MS = 50;
+const NEVER_REFRESHED: RefreshStatus = { running: false, at: null, ok: null, failedFiles: 0, error: null };
+const HINT_ALL = 'Bring every company up to date from the network service (⌘R)';
+const HINT_ONE =
+  'Bring this company up to date from the network service — its bank too, if it is already signed in (⌘R)';
+
+let control: { box: HTMLElement; line: HTMLElement; press: HTMLButtonElement } | undefined;
+let mcId: number | null = null;
+let status: RefreshStatus | null = null;
+let note: string | null = null;
+const pressedAt = new Map<number | null, number>();
+
+export function initHeadRefresh(): void {
+  if (control) return;
+  const line = el('span', { class: 'tc-refresh-line', 'aria-live': 'polite' });
+  const pressButton = button('Refresh', { icon: RotateCw, onClick: () => void press() });
+  control = { box: el('div', { id: 'tc-refresh', hidden: '' }, line, pressButton), line, press: pressButton };
+  region('tc-actions').after(control.box);
+
+  document.addEventListener('keydown', (event) => {
+    // Banking has a refresh of its own on the same keys.
+    if (!isShortcut(event, 'r') || isModalOpen() || region('tc-panel').hidden || !isOffered()) return;
+    event.preventDefault();
+    void press();
+  });
+  bridge.onCompanyRefreshChanged(readStatus);
+  bridge.onNetworkSyncChanged(() => {
+    if (!status?.running) void readStatus();
+  });
+  setInterval(paint, REPAINT_MS);
+}
+
+/** Shows the control for a company, or with null for all of them. */
+export function setHeadRefresh(company: number | null, { hidden }: { hidden: boolean }): void {
+  note = null;
+  if (!control) return;
+  control.box.hidden = hidden;
+  if (company !== mcId) status = null;
+  mcId = company;
+  paint();
+  void readStatus();
+}
+
+/**
+ * A screen's own words, shown while no time of a refresh is known.
+ * @public For the budget, cash, sales invoices and provisioning.
+ */
+export function setHeadRefreshNote(words: string | null): void {
+  note = words;
+  paint();
+}
+
+function isOffered(): boolean {
+  return control?.box.hidden === false;
+}
+
+async function readStatus(): Promise<void> {
+  if (!isOffered()) return;
+  const company = mcId;
+  const answer = await bridge.companyRefreshStatus(company).catch(() => null);
+  if (company !== mcId) return;
+  status = answer;
+  paint();
+}
+
+function paint(): void {
+  if (!control || !isOffered()) return;
+  const words = refreshWords(status, pressedAt.get(mcId), now());
+  const line = note && !status?.at && words.tone === 'quiet' ? note : words.line;
+  // A live region speaks whatever is written into it, changed or not.
+  if (control.line.textContent !== line) control.line.textContent = line;
+  control.line.dataset.tone = words.tone;
+  setButtonLabel(control.press, words.button);
+  control.press.disabled = words.tone === 'busy';
+  control.press.setAttribute('aria-busy', String(words.tone === 'busy'));
+  control.press.title = mcId === null ? HINT_ALL : HINT_ONE;
+}
+
+async function press(): Promise<void> {
+  if (!isOffered() || status?.running) return;
+  const company = mcId;
+  const before = status ?? NEVER_REFRESHED;
+  pressedAt.set(company, now());
+  status = { ...before, running: true };
+  paint();
+  const answer = await bridge.companyRefresh(company).catch(() => null);
+  if (company !== mcId) return;
+  const error = 'The network service could not be reached';
+  status = answer ?? { running: false, at: before.at, ok: false, failedFiles: 0, error };
+  paint();
+  // Drawing again reads the status again, which would wipe out a failure that the core never heard of.
+  if (answer) redrawScreen();
+}
+
+function redrawScreen(): void {
+  const scroller = () => region('tc-body').querySelector('.tc-module');
+  const top = scroller()?.scrollTop ?? 0;
+  navigate(getRoute(), 'event');
+  setTimeout(() => scroller()?.scrollTo({ top }), RESTORE_SCROLL_MS);
+}

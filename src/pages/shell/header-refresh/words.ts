@@ -1,0 +1,40 @@
+import type { CompanyRefreshState } from '#core/network/refresh/company';
+import { localDay, localTime, MINUTE_MS, SHORT_MONTH_NAMES } from '#shared/days';
+
+export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error'>;
+
+interface RefreshWords {
+  line: string;
+  button: 'Refresh' | 'Retry';
+  tone: 'busy' | 'ok' | 'warn' | 'quiet';
+}
+
+/** How long after a press its outcome is told. */
+const RESULT_MS = 2 * MINUTE_MS;
+
+export function refreshWords(status: RefreshStatus | null, pressedAt: number | undefined, now: number): RefreshWords {
+  if (status?.running) return { line: 'Refreshing…', button: 'Refresh', tone: 'busy' };
+  const justPressed = pressedAt !== undefined && now - pressedAt < RESULT_MS;
+  if (!justPressed || !status || status.ok === null) {
+    return { line: updatedWords(status?.at, now), button: 'Refresh', tone: 'quiet' };
+  }
+  if (!status.ok) return { line: failureWords(status.failedFiles), button: 'Retry', tone: 'warn' };
+  return { line: `Up to date · ${localTime(Date.parse(status.at ?? '') || now)}`, button: 'Refresh', tone: 'ok' };
+}
+
+function failureWords(failedFiles: number): string {
+  if (failedFiles === 1) return '1 file could not be fetched';
+  if (failedFiles > 1) return `${failedFiles.toLocaleString('en-GB')} files could not be fetched`;
+  return 'The network service did not answer in full';
+}
+
+export function updatedWords(at: string | null | undefined, now: number): string {
+  const time = Date.parse(at ?? '');
+  if (Number.isNaN(time)) return 'not refreshed since the app opened';
+  const minutes = Math.floor((now - time) / MINUTE_MS);
+  if (minutes < 1) return 'updated just now';
+  if (minutes < 60) return `updated ${minutes} min ago`;
+  if (localDay(time) === localDay(now)) return `updated at ${localTime(time)}`;
+  const day = new Date(time);
+  return `updated ${day.getDate()} ${SHORT_MONTH_NAMES[day.getMonth()]}`;
+}

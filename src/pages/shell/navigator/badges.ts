@@ -1,0 +1,62 @@
+/** The counts beside the tabs of the company on screen. */
+import { bridge } from '#pages/kit/bridge';
+import { coalesced } from '#pages/kit/lifetime';
+import { uiLog } from '#pages/kit/surfaces/ui-log';
+import { errorText } from '#shared/errors';
+import { pageEdition } from '../edition';
+import { getRoute } from '../routes';
+import { badgesFor } from '../seats';
+import { repaint } from './state';
+
+/** Rose asks for action; grey is only to look at. */
+export interface Badge {
+  text: string;
+  tone: 'rose' | 'grey';
+}
+
+type Badges = Partial<Record<string, Badge>>;
+
+const badges = new Map<number, Badges>();
+
+export function badgeOf(company: number, tab: string): Badge | undefined {
+  return badges.get(company)?.[tab];
+}
+
+export const refreshBadges = coalesced(async () => {
+  const company = getRoute().mcId;
+  if (company === null) return;
+  const loaded = await loadBadges(company);
+  if (JSON.stringify(loaded) === JSON.stringify(badges.get(company) ?? {})) return;
+  badges.set(company, loaded);
+  repaint();
+});
+
+async function loadBadges(company: number): Promise<Badges> {
+  const [needs, toPay] = await Promise.all([bridge.overviewNeeds(company).catch(() => null), readToPay(company)]);
+  const served = badgesFor(company);
+  const run = needs?.vatRun;
+  const isVatReady = run && !run.kept && run.ended;
+  const toPayCount = served ? toPay?.on !== false && served.to_pay : toPay?.on && toPay.counts?.open;
+  // TODO(provisioning): without served counts, take the orders that wait for a decision (provWaiting)
+  const orders = pageEdition() !== 'lanternwick' && served?.provisioning;
+  return {
+    payments: counted(needs?.paymentsWaiting, 'rose'),
+    documents: counted(needs?.documentsToCheck, 'grey'),
+    tax: isVatReady ? { text: 'Ready', tone: 'rose' } : undefined,
+    topay: counted(toPayCount, 'rose'),
+    provisioning: counted(orders, 'rose'),
+  };
+}
+
+function counted(count: number | false | null | undefined, tone: Badge['tone']): Badge | undefined {
+  return count && count > 0 ? { text: String(count), tone } : undefined;
+}
+
+async function readToPay(company: number) {
+  try {
+    return (await bridge.toPaySummary([company], false))[0];
+  } catch (error) {
+    uiLog('to-pay', `the To Pay badge was not read — ${errorText(error) || 'no answer'}`, company);
+    return undefined;
+  }
+}

@@ -1,0 +1,80 @@
+/** The companies as the sidebar last read them. */
+import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { bridge } from '#pages/kit/bridge';
+import { coalesced } from '#pages/kit/lifetime';
+import { listeners } from '#pages/kit/listeners';
+import { groupByCompany } from '#shared/company-groups';
+import { type AccountProfile, type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
+import type { RosterEntry } from '#shared/managed-client';
+import { pageEdition } from '../edition';
+import type { ModuleDefinition } from '../modules';
+import { primaryOfRoster } from '../routes/roster';
+import { modulesFor } from '../tabs';
+import type { Relation, TreeCompany } from './tree';
+
+export interface CompanyRow extends TreeCompany {
+  kind: CompanyKind | null;
+  primary: RosterEntry;
+  banks: RosterEntry[];
+}
+
+let clients: RosterEntry[] = [];
+let profiles: AccountProfile[] = [];
+let relations: Relation[] = [];
+const companyListeners = listeners();
+
+export const onCompanies = companyListeners.add;
+
+const readCompanies = coalesced(async () => {
+  [clients, profiles, relations] = await Promise.all([
+    bridge.listManagedClients().catch(() => []),
+    bridge.accountProfilesAll().catch(() => []),
+    pageEdition() === 'quendrill' ? [] : bridge.recordsListAll('relation').catch(() => []),
+  ]);
+  companyListeners.tell();
+});
+
+/** Reads the companies again and has the sidebar repainted. Call it too when a company's tabs have changed. */
+export async function reloadNav(): Promise<{ clients: RosterEntry[]; profiles: AccountProfile[] }> {
+  await readCompanies();
+  return { clients, profiles };
+}
+
+export function companyRows(): CompanyRow[] {
+  return groupByCompany(clients).map(({ primary, uid, name, multi, banks }) => ({
+    id: primary.id,
+    uid,
+    label: multi ? name : primary.label,
+    kind: entityTypeFor(primary.id),
+    primary,
+    banks: banks.map(({ client }) => client),
+  }));
+}
+
+export function ownershipRelations(): readonly Relation[] {
+  return relations;
+}
+
+export function companyIdOf(mcId: number): number {
+  return primaryOfRoster(clients, mcId);
+}
+
+/** @public For the company screens. */
+export function isCompanyRow({ id, entity_primary_id: primary }: { id: number; entity_primary_id?: number | null }) {
+  return (primary ?? id) === id;
+}
+
+/** What a person or the network service said comes before what the app inferred. */
+export function entityTypeFor(mcId: number): CompanyKind | null {
+  const company = companyIdOf(mcId);
+  const profile = profiles.find(({ managedClientId }) => managedClientId === company);
+  if (profile?.entityType && profile.source !== 'inferred') return profile.entityType;
+  return kindOfCompanyType(accessFor(company)?.companyType) ?? profile?.entityType ?? null;
+}
+
+/** The modules that a company offers to the signed-in person. */
+export function companyModules(company: number): ModuleDefinition[] {
+  const grant = accessFor(company);
+  const gate = grant && { abilities: effectiveAbilities(grant), frozen: grant.state === 'frozen' };
+  return modulesFor(entityTypeFor(company), gate, company);
+}

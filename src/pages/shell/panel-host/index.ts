@@ -1,0 +1,202 @@
+/** Turns each route into a mounted screen, or says why it cannot. */
+import './panel-host.css';
+import { onIdentity } from '#pages/account/identity';
+import { showForClient } from '#pages/bank/frame/show';
+import { bridge } from '#pages/kit/bridge';
+import { fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { runApart } from '#pages/kit/listeners';
+import { onPageEvent } from '#pages/kit/page-events';
+import { type WindowSurface, windowSurface } from '#pages/kit/surfaces';
+import { uiLog } from '#pages/kit/surfaces/ui-log';
+import { region } from '../frame';
+import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } from '../frame/head';
+import { setHeaderKind } from '../frame/kind-eyebrow';
+import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
+import { ledgerFilterOf, openBanking } from '../ledger-link';
+import { type Dispose, emptyLine, type ModuleDefinition } from '../modules';
+import { onCompanies } from '../navigator/companies';
+import { getRoute, isTopLevel, navigate, type Origin, onRoute, type Route } from '../routes';
+import { onSeats } from '../seats';
+import { setSelectedManagedClient } from '../selection';
+import { moduleFor } from '../tabs';
+import { bankingParts, paintBankingTabs } from './banking';
+import { applyMarks, panelMarks } from './marks';
+import { type Plan, planOf } from './plan';
+import { companyLabelOf, labelOf } from './roster';
+import { placeBanner, stateBanner } from './state-banner';
+
+interface Visit extends Plan {
+  route: Route;
+  origin: Origin;
+}
+
+interface Screen {
+  surface: WindowSurface;
+  abort: AbortController;
+  dispose?: Dispose;
+}
+
+let active: Screen | null = null;
+let shownRights: string | null = null;
+
+export function initHost(): void {
+  groupHeadTools();
+  initHeadRefresh();
+  ensureEyebrows();
+  initHeadFit();
+  bankingParts();
+  onRoute((route, _previous, origin) => void mount(route, origin));
+  for (const subscribe of [onIdentity, onSeats, onCompanies]) subscribe(followRights);
+  onPageEvent('quendrill:open-bank', ({ managedClientId }) => openBanking(managedClientId, { bank: managedClientId }));
+  onPageEvent('quendrill:bank-filtered', ({ company, bank }) => {
+    const { mcId, module } = getRoute();
+    if (mcId === company && module === 'bank') navigate({ mcId, module, params: { bank: bank?.toString() } }, 'event');
+  });
+}
+
+function rightsOf({ panel, grant, subs }: Plan): string {
+  return JSON.stringify([panel, panelMarks(grant), panel === 'bank' && subs]);
+}
+
+/** A screen must not go on offering what the person has just lost, nor refusing what they have gained. */
+function followRights(): void {
+  if (shownRights !== null && shownRights !== rightsOf(planOf(getRoute()))) navigate(getRoute(), 'event');
+}
+
+async function mount(route: Route, origin: Origin): Promise<void> {
+  unmount();
+  const visit = { ...planOf(route), route, origin };
+  const { mcId, module } = route;
+  if (visit.instead) return navigate({ mcId, module: visit.instead }, module === 'cash' ? 'event' : origin);
+  shownRights = rightsOf(visit);
+  dressPanels(visit);
+  if (mcId !== null) setSelectedManagedClient(mcId);
+  // Only the order of syncing depends on it.
+  bridge.syncLogPrefer(mcId).catch(() => null);
+
+  if (visit.panel === 'refused') showRefusal(visit);
+  else if (visit.panel === 'bank' && mcId !== null) await showBanking(mcId, visit);
+  else await showModule(visit);
+}
+
+function unmount(): void {
+  if (!active) return;
+  const { abort, dispose, surface } = active;
+  active = null;
+  abort.abort();
+  if (dispose) runApart(dispose);
+  surface.dispose();
+  for (const slot of [region('tc-body'), region('tc-actions'), bankingParts().body, bankingParts().actions]) fill(slot);
+}
+
+function dressPanels({ route: { mcId }, grant, panel, hidesRefresh }: Visit): void {
+  const bankOn = panel === 'bank';
+  const [modulePanel, bankPanel] = [region('tc-panel'), region('panel-portal')];
+  const marks = panelMarks(grant);
+  const banner = stateBanner(mcId, grant);
+  modulePanel.hidden = bankOn;
+  bankPanel.hidden = !bankOn;
+  setHeadRefresh(mcId, { hidden: hidesRefresh });
+  setHeaderKind(mcId, { bank: bankOn });
+  applyMarks(modulePanel, marks.module);
+  applyMarks(bankPanel, marks.bank);
+  placeBanner(modulePanel, region('tc-body'), bankOn ? null : banner);
+  placeBanner(bankPanel, region('bank-body'), bankOn ? banner : null);
+}
+
+function activate(options: Parameters<typeof windowSurface>[0]): Screen {
+  const abort = new AbortController();
+  // The head is shared: a screen that answers after the person has left must not write into it.
+  const whileShown =
+    <Args extends unknown[]>(paint?: (...args: Args) => void) =>
+    (...args: Args) => {
+      if (!abort.signal.aborted) paint?.(...args);
+    };
+  const head = { setTitle: whileShown(options.setTitle), setHeader: whileShown(options.setHeader) };
+  active = { surface: windowSurface({ ...options, ...head }), abort };
+  return active;
+}
+
+function activateModulePanel({ mcId }: Route, crumbFor: (title: string) => string): Screen {
+  return activate({
+    host: region('tc-body'),
+    actions: region('tc-actions'),
+    setTitle: (title, chip, subtitle) => setTitle(crumbFor(title), title, chip, subtitle),
+    setHeader: setHeaderMeta,
+    close: () => navigate({ mcId, module: mcId === null ? 'home' : 'dashboard' }),
+  });
+}
+
+function showRefusal({ route, kind, grant }: Visit): void {
+  const label = labelOf(route.mcId);
+  const title = moduleFor(route.module, kind)?.title ?? (route.module === 'bank' ? 'Banking' : 'this module');
+  const { surface } = activateModulePanel(route, () => label);
+  const sentence =
+    grant?.state === 'frozen'
+      ? `${title} is off in a read-only copy.`
+      : `Your role in ${label || 'this company'} doesn’t include ${title} — ask a manager to change your role.`;
+  surface.setTitle(title);
+  fill(surface.root, emptyLine(sentence));
+}
+
+async function showBanking(company: number, visit: Visit): Promise<void> {
+  const isCash = visit.route.module === 'cash';
+  paintBankingTabs(company, visit.subs, isCash ? 'cash' : 'bank');
+  region('panel-portal').querySelector('.tc-bank-back')?.remove();
+  setTitle(companyLabelOf(company), 'Banking');
+  const { params = {} } = visit.route;
+  const link = { account: params.account, card: params.card, filter: ledgerFilterOf(params) };
+  const bank = params.bank ? Number(params.bank) : undefined;
+  // Only the person's own step may ask a bank.
+  await showForClient(company, isCash ? { live: false } : { ...link, bank, live: visit.origin === 'user' });
+
+  const cashBook = isCash && getRoute() === visit.route ? moduleFor('cash', visit.kind) : undefined;
+  if (!cashBook) return;
+  const { body, actions, note } = bankingParts();
+  const screen = activate({
+    host: body,
+    actions,
+    setTitle() {},
+    setHeader({ chips }) {
+      note.hidden = !chips?.length;
+    },
+    close: () => navigate({ mcId: company, module: 'bank' }),
+  });
+  await mountEntry(cashBook, screen, visit);
+}
+
+async function showModule(visit: Visit): Promise<void> {
+  const { route, kind } = visit;
+  const entry = moduleFor(route.module, kind);
+  const screen = activateModulePanel(route, (title) => crumbOf(route, title));
+  if (!entry) {
+    setTitle(companyLabelOf(route.mcId), 'Not available yet');
+    return fill(screen.surface.root, emptyLine('This module is not in this build yet.'));
+  }
+  screen.surface.setTitle(entry.title, entry.beta ? 'Beta' : null);
+  await mountEntry(entry, screen, visit);
+}
+
+function crumbOf({ mcId, module }: Route, title: string): string {
+  if (mcId === null) return isTopLevel(module) && title !== 'All companies' ? 'All companies' : '';
+  return module === 'dashboard' ? '' : companyLabelOf(mcId) || title;
+}
+
+async function mountEntry(entry: ModuleDefinition, screen: Screen, visit: Visit): Promise<void> {
+  const { route, origin, kind } = visit;
+  const { signal } = screen.abort;
+  const label = companyLabelOf(route.mcId);
+  const context = { mcId: route.mcId ?? -1, label, entityType: kind, params: route.params ?? {}, origin, signal };
+  try {
+    const dispose = await entry.mount(screen.surface, context);
+    if (typeof dispose !== 'function') return;
+    if (active === screen) screen.dispose = dispose;
+    else runApart(dispose);
+  } catch (error) {
+    if (signal.aborted) return;
+    const sentence = `Could not open ${entry.title}: ${ipcErrorText(error)}`;
+    uiLog('shell', sentence, route.mcId);
+    fill(screen.surface.root, emptyLine(sentence));
+  }
+}

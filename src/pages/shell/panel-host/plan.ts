@@ -1,0 +1,51 @@
+/** What a route comes to for this person, worked out before anything is drawn. */
+import type { AccessRecord } from '#core/identity/access';
+import { accessFor } from '#pages/account/identity';
+import type { CompanyKind } from '#shared/company-kind';
+import { getModule } from '../modules';
+import { companyModules, entityTypeFor } from '../navigator/companies';
+import { isTopLevel, type Route } from '../routes';
+import { budgetV2For } from '../seats';
+import { bankingSubTabs, moduleFor } from '../tabs';
+
+export interface Plan {
+  kind: CompanyKind | null;
+  grant: AccessRecord | null;
+  subs: ('bank' | 'cash')[];
+  /** The module to open in place of the one asked for. */
+  instead: string | undefined;
+  panel: 'module' | 'bank' | 'refused';
+  hidesRefresh: boolean;
+}
+
+export function planOf(route: Route): Plan {
+  const { mcId, module } = route;
+  const kind = mcId === null ? null : entityTypeFor(mcId);
+  const grant = accessFor(mcId);
+  const ids = mcId === null ? [] : companyModules(mcId).map(({ id }) => id);
+  const subs = bankingSubTabs(ids);
+  // No change of role would bring a screen that this build lacks.
+  const isBuilt = module === 'bank' || moduleFor(module, kind) !== undefined;
+  const isRefused = grant !== null && isBuilt && module !== 'dashboard' && module !== 'home' && !ids.includes(module);
+  const isBanking = mcId !== null && (module === 'bank' || (module === 'cash' && subs.length >= 2));
+  const offered = isBanking ? 'bank' : 'module';
+  return {
+    kind,
+    grant,
+    subs,
+    instead: substitute(module, ids),
+    panel: isRefused ? 'refused' : offered,
+    hidesRefresh: grant?.state === 'frozen' || hasNothingToRefresh(route, kind),
+  };
+}
+
+function substitute(module: string, ids: readonly string[]): string | undefined {
+  if (module === 'cash' && !ids.includes('cash') && ids.includes('bank')) return 'bank';
+  return module === 'dashboard' && !getModule('dashboard') ? ids[0] : undefined;
+}
+
+function hasNothingToRefresh({ mcId, module, params }: Route, kind: CompanyKind | null): boolean {
+  if (mcId === null) return isTopLevel(module);
+  const isDepartmentView = module === 'people' && kind === 'vessel' && budgetV2For(mcId) && params?.view !== 'list';
+  return module === 'settings' || isDepartmentView;
+}

@@ -1,0 +1,28 @@
+import { bridge } from '#pages/kit/bridge';
+import { onPageEvent } from '#pages/kit/page-events';
+import { reloadNav } from './navigator/companies';
+import { setRoster } from './panel-host/roster';
+import { getRoute, navigate } from './routes';
+import { setShellRoster } from './routes/shell-navigator';
+import { getSelectedManagedClient, onSelectedChange } from './selection';
+
+/** Reads the companies again, for the sidebar, the head and the routes. Calls in a burst share their reads. */
+export async function refreshRoster(): Promise<void> {
+  const { clients } = await reloadNav();
+  setShellRoster(clients);
+  setRoster(clients);
+}
+
+export function keepRosterFresh(): void {
+  onPageEvent('tc:roster-changed', refreshRoster);
+  bridge.onRecordsChanged(refreshRoster);
+  onSelectedChange(followSelection);
+}
+
+/** Opens a company that a sheet has selected, unless the person has gone elsewhere meanwhile. */
+async function followSelection(id: number | null): Promise<void> {
+  const route = getRoute();
+  await refreshRoster();
+  if (id === null || id !== getSelectedManagedClient() || route.mcId === id || getRoute() !== route) return;
+  navigate({ mcId: id, module: 'dashboard' }, 'event');
+}

@@ -1,0 +1,93 @@
+/** The sync log as the person can act on it: the changes that were refused, and every company's state. */
+import type { RefusedEntry, SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { el } from '#pages/kit/el';
+import { section } from '#pages/kit/layout';
+import { until } from '#pages/kit/lifetime';
+import { listRow } from '#pages/kit/list';
+import { repaint } from '#pages/kit/repaint';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { muted, toned } from '#pages/kit/text';
+import { SERVICE_NAME } from '#shared/addresses';
+import { now } from '#shared/clock';
+import { refusedReason, refusedTitle } from '../change-words';
+import { framedRows, keyed, openSyncSheet } from '../sheet';
+import { lineText, syncLogWords } from '../status-words';
+import { clock } from '../time-words';
+import { companyLine, hasProblem, letGoQuestion, problemsFirst, refusedHeading } from './words';
+
+/** Shows the status that a call answers. What went wrong is told by the next status, not by an error. */
+type Show = (call: Promise<SyncLogStatus>) => Promise<void>;
+
+export function openSyncLogSheet(): void {
+  const show: Show = (call) => call.then(paint, () => undefined);
+  const sheet = openSyncSheet({
+    lede: `What you change goes to ${SERVICE_NAME}, and what your team changes comes here — each change is checked before it is used.`,
+    footNote: `${SERVICE_NAME} is asked every 15 seconds while a window is open; the bank only when you ask.`,
+    action: button('Check now', { kind: 'primary', onClick: () => show(bridge.syncLogNow(null)) }),
+  });
+
+  function paint(status: SyncLogStatus): void {
+    repaint(
+      sheet.summary,
+      el('span', {}, status.enabled ? lineText(syncLogWords(status)) : 'Sharing is off'),
+      status.registryBehind && chip(`${SERVICE_NAME} knows newer kinds of change — update the app`, 'warn'),
+    );
+    repaint(
+      sheet.body,
+      status.refusedEntries.length > 0 && refusedSection(status, show),
+      companiesSection(status.companies, show),
+    );
+  }
+  void show(bridge.syncLogStatus());
+  until(sheet.signal, bridge.onSyncLogChanged(paint));
+}
+
+function smallButton(label: string, key: string, onClick: () => Promise<void>, kind?: 'quiet'): HTMLElement {
+  return button(label, { size: 'small', kind, onClick, attributes: { 'data-key': key } });
+}
+
+function refusedSection(status: SyncLogStatus, show: Show): HTMLElement {
+  const { title, more, total } = refusedHeading(status);
+  const letAllGo = async () => {
+    const isSure = await confirmSheet({ ...letGoQuestion(total), confirmLabel: 'Let all go', danger: true });
+    if (isSure) await show(bridge.syncLogDropAll());
+  };
+  const actions = [
+    smallButton('Try all again', 'retry', () => show(bridge.syncLogRetry('all'))),
+    smallButton('Let all go…', 'drop', letAllGo, 'quiet'),
+  ];
+  const rows = status.refusedEntries.map((entry) => refusedRow(entry, show));
+  return section({ title: toned('warn', title), subtitle: more, actions }, framedRows(rows));
+}
+
+function refusedRow(entry: RefusedEntry, show: Show): HTMLElement {
+  const since = `Kept here since ${clock(entry.at, now()) ?? 'just now'}`;
+  return listRow({
+    title: refusedTitle(entry),
+    subtitle: el('span', { class: 'sync-lines' }, el('span', {}, refusedReason(entry)), el('span', {}, since)),
+    wrap: true,
+    end: [
+      smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),
+      smallButton('Let it go', `drop:${entry.id}`, () => show(bridge.syncLogDrop(entry.id)), 'quiet'),
+    ],
+  });
+}
+
+function companiesSection(companies: SyncLogCompany[], show: Show): HTMLElement {
+  const rows = problemsFirst(companies).map((company) => {
+    const line = companyLine(company).join(' · ');
+    const row = listRow({
+      title: company.label,
+      subtitle: hasProblem(company) ? toned('warn', line) : line,
+      onOpen: () => show(bridge.syncLogNow(company.managedClientId)),
+    });
+    return keyed(row, company.uid);
+  });
+  return section(
+    { title: 'Every company', actions: muted('click a company to check it now') },
+    framedRows(rows.length > 0 ? rows : listRow({ title: muted('No company in the log on this Mac yet') })),
+  );
+}

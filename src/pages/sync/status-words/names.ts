@@ -1,0 +1,39 @@
+/** Counts and names, cut to fit one line. */
+import { unique } from '#shared/collections';
+import { formatNumber } from '#shared/money';
+import { collapseSpaces, joinWords, pluralWord } from '#shared/text';
+
+export interface Noun {
+  one: string;
+  many: string;
+}
+
+export const COMPANIES: Noun = { one: 'company', many: 'companies' };
+export const CHANGES: Noun = { one: 'change', many: 'changes' };
+
+const MAX_NAME = 24;
+
+export function grouped(count: number): string {
+  return formatNumber(count, 0);
+}
+
+/** "1 change", "1,200 changes". */
+export function counted(count: number, { one, many }: Noun): string {
+  return `${grouped(count)} ${pluralWord(count, one, many)}`;
+}
+
+export function fitName(name: string, max = MAX_NAME): string {
+  const whole = collapseSpaces(name);
+  return whole.length <= max ? whole : `${whole.slice(0, max - 1).trimEnd()}…`;
+}
+
+export function possessive(name: string, max?: number): string {
+  return `${fitName(name, max)}’s`;
+}
+
+/** One more than `max` is still named, since "and 1 more" would be no shorter. */
+export function bankNames(names: readonly string[], max = 2): string {
+  const distinct = unique(names);
+  if (distinct.length <= max + 1) return joinWords(distinct);
+  return joinWords([...distinct.slice(0, max), `${grouped(distinct.length - max)} more`]);
+}

@@ -1,0 +1,87 @@
+import type { VatProfile, VatProfileInput } from '#core/vat/profile/record';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { checkbox } from '#pages/kit/choice';
+import { type Child, type Content, el, uniqueId } from '#pages/kit/el';
+import { select, textArea, textInput } from '#pages/kit/field';
+import { row, stack } from '#pages/kit/layout';
+import { bullets, muted } from '#pages/kit/text';
+import { toast, toastError } from '#pages/kit/toast';
+import { isKeyOf, trimmedOrNull } from '#shared/values';
+import { countryInput, subhead, typedCountry } from '../parts';
+import { choicesOf } from '../words';
+import { registrationsEditor } from './registrations';
+import { ACTIVITY, ARTICLE_148, DEDUCTION } from './words';
+
+function labelled(label: string, control: HTMLElement, ...beside: Content[]): Child[] {
+  control.id = uniqueId('vat-profile');
+  return [el('label', { for: control.id }, label), row({ wrap: true }, control, ...beside)];
+}
+
+function companyFields(profile: VatProfile): { element: HTMLElement; read(): VatProfileInput } {
+  const qualifies = profile.vesselQualifiesArt148;
+  const seat = countryInput({ value: profile.establishment ?? '', placeholder: 'MT' });
+  const taxable = checkbox('', { checked: profile.taxable }).input;
+  const activity = select(choicesOf({ '': 'Not set', ...ACTIVITY }), { value: profile.activity ?? '' });
+  const deduction = select(choicesOf(DEDUCTION), { value: profile.deduction });
+  const share = textInput({
+    type: 'number',
+    label: 'Pro-rata percentage',
+    value: String(profile.proRataPct ?? ''),
+    attributes: { min: 0, max: 100, step: 1 },
+  });
+  const vessel = select(choicesOf(ARTICLE_148), { value: qualifies === null ? '' : qualifies ? 'yes' : 'no' });
+  const element = el(
+    'div',
+    { class: 'tax-profile-fields' },
+    labelled('Established in (its seat)', seat, muted('the place of supply of most services it buys (art. 44)')),
+    labelled('A taxable business', taxable, muted('off for a private owner')),
+    labelled('What it does', activity),
+    labelled('Right to deduct', deduction, share, muted('% when pro-rata (arts. 173–175)')),
+    labelled('Vessel qualifies for art. 148', vessel),
+  );
+  const read = (): VatProfileInput => ({
+    establishment: typedCountry(seat) || null,
+    taxable: taxable.checked,
+    activity: isKeyOf(activity.value, ACTIVITY) ? activity.value : null,
+    deduction: isKeyOf(deduction.value, DEDUCTION) ? deduction.value : 'unknown',
+    proRataPct: share.value === '' ? null : Number(share.value),
+    vesselQualifiesArt148: vessel.value === '' ? null : vessel.value === 'yes',
+  });
+  return { element, read };
+}
+
+export function profileForm(
+  companyId: number,
+  profile: VatProfile,
+  derived: VatProfile,
+  done: () => unknown,
+): HTMLElement {
+  const company = companyFields(profile);
+  const registrations = registrationsEditor(companyId, profile.registrations);
+  const notes = textArea({ label: 'Notes', rows: 2, value: profile.notes ?? '' });
+
+  async function save(): Promise<void> {
+    const input = { ...company.read(), registrations: registrations.read(), notes: trimmedOrNull(notes.value) };
+    try {
+      await bridge.vatProfileSave(companyId, input);
+    } catch (error) {
+      return toastError(error, 'Could not save the profile');
+    }
+    toast('VAT profile confirmed — every document’s VAT determined again');
+    await done();
+  }
+
+  return stack(
+    { gap: 4, class: 'tax-ruled tax-inline' },
+    company.element,
+    stack({ gap: 2 }, subhead('VAT registrations'), registrations.element),
+    stack({ gap: 2 }, subhead('Notes'), notes),
+    stack(
+      { gap: 1 },
+      subhead('What Tolvik read from the records'),
+      bullets(derived.derivedFrom.map((fact) => muted(fact))),
+    ),
+    row({ justify: 'end' }, button('Confirm the profile', { kind: 'primary', onClick: save })),
+  );
+}

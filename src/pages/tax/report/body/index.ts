@@ -1,0 +1,167 @@
+/** A period's invoice-backed VAT: the net position, what comes back, the same by country, and every invoice. */
+import type { CountryVatGroup, VatGroup, VatReport, VatRow, VatSummary } from '#core/documents/vat-summary/compute';
+import { banner } from '#pages/kit/banner';
+import { card, figure } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Child, type Content, el } from '#pages/kit/el';
+import { grid, stack } from '#pages/kit/layout';
+import { emptyState } from '#pages/kit/states';
+import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
+import type { Tone } from '#pages/kit/tone';
+import { clip, pluralWord } from '#shared/text';
+import { noted, scrollTable, subhead, titledTable } from '../../parts';
+import { DASH, money } from '../../words';
+import {
+  byRate,
+  type CurrencyTotals,
+  computeTotalsByCurrency,
+  netVat,
+  reclaimableLines,
+  vatSchemeLabel,
+  withSubtotals,
+} from './model';
+
+const VENDOR_MAX = 32;
+
+const DIRECTIONS: Record<VatRow['bucket'], [string, Tone]> = {
+  output: ['Output', 'ok'],
+  input: ['Input', 'neutral'],
+  unlinked: ['Unlinked', 'warn'],
+};
+
+function netLine(totals: CurrencyTotals): HTMLElement {
+  const { currency, output, input, deductible } = totals;
+  const net = netVat(totals);
+  const netCell = (label: string, amount: number, tone?: Tone) =>
+    figure({ label, value: money(amount, currency), tone });
+  return el(
+    'div',
+    { class: 'tax-net' },
+    chip(currency),
+    netCell('Output', output),
+    netCell('Input paid', input),
+    netCell('Deductible', deductible),
+    netCell(net.label, net.amount, net.amount === 0 ? undefined : net.toPay ? 'accent' : 'ok'),
+  );
+}
+
+function renderReclaimableLine(summary: VatSummary): HTMLElement {
+  const lines = reclaimableLines(summary).map(({ line, pending }) => noted(strong(line), pending));
+  return stack({ gap: 1 }, subhead('Reclaimable VAT'), lines);
+}
+
+function renderCountrySubBlock(title: string, group: VatGroup, isInput: boolean): HTMLElement {
+  if (group.invoiceCount === 0) return stack({ gap: 1 }, eyebrow(title), muted('None.'));
+  const cell = (rate: number | null, words: string) => (rate === null ? strong(words) : words);
+  return stack(
+    { gap: 1 },
+    eyebrow(title),
+    scrollTable(title, withSubtotals(group.buckets), [
+      { title: 'Rate', cell: ({ rate }) => cell(rate, rate === null ? 'Subtotal' : `${rate}%`) },
+      { title: 'Currency', cell: ({ rate, currency }) => cell(rate, currency) },
+      {
+        title: 'Taxable base',
+        numeric: true,
+        cell: ({ rate, taxable, currency }) => cell(rate, money(taxable, currency)),
+      },
+      { title: 'VAT', numeric: true, cell: ({ rate, tax, currency }) => cell(rate, money(tax, currency)) },
+    ]),
+    isInput && muted(`Reclaimable: ${money(group.claimable, group.buckets[0]?.currency)}`),
+  );
+}
+
+function countryBlock({ country, name, output, input }: CountryVatGroup): HTMLElement {
+  const unknownName = name && name !== country ? name : 'Country not identified';
+  return stack(
+    { gap: 2, class: 'tax-ruled' },
+    strong(country === 'UNKNOWN' ? unknownName : `${name} (${country})`),
+    grid(
+      { columns: 2, gap: 6 },
+      renderCountrySubBlock('Output VAT (we collected)', output, false),
+      renderCountrySubBlock('Input VAT (we paid)', input, true),
+    ),
+  );
+}
+
+function renderCountryBreakdown(byCountry: CountryVatGroup[]): HTMLElement {
+  const groups = byCountry.filter(({ output, input }) => output.invoiceCount + input.invoiceCount > 0);
+  return stack(
+    {},
+    subhead('VAT by country'),
+    groups.length > 0 ? groups.map(countryBlock) : muted('No invoice-backed VAT in this period.'),
+  );
+}
+
+function renderBucketBlock(title: string, { buckets }: VatGroup): Child {
+  if (buckets.length === 0) return stack({ gap: 1 }, subhead(title), muted('No invoices.'));
+  return titledTable(title, byRate(buckets), [
+    { title: 'Rate', cell: ({ rate }) => `${rate}%` },
+    { title: 'Currency', cell: ({ currency }) => currency },
+    { title: 'Taxable base', numeric: true, cell: ({ taxable, currency }) => money(taxable, currency) },
+    { title: 'VAT', numeric: true, cell: ({ tax, currency }) => money(tax, currency) },
+    { title: 'Invoices', numeric: true, cell: ({ count }) => String(count) },
+  ]);
+}
+
+function reclaimableCell({
+  bucket,
+  vatClaimable,
+  currency,
+  vatClaimStatus,
+  vatClaimReason,
+  vatClaimFlags,
+}: VatRow): Content {
+  if (bucket !== 'input') return muted(DASH);
+  const amount = vatClaimable && vatClaimable > 0 && currency ? money(vatClaimable, currency) : muted(DASH);
+  const reason = vatClaimStatus !== 'claimable' && (vatClaimReason || vatClaimFlags?.[0]);
+  return stack({ gap: 0 }, el('span', {}, amount), reason && muted(truncated(reason)));
+}
+
+function renderRowsTable(rows: VatRow[]): HTMLElement {
+  const shown = (amount: number | null, currency: string | null, after = '') =>
+    amount === null || !currency ? DASH : money(amount, currency) + after;
+  const table = titledTable(`Invoices in this period (${rows.length})`, rows, [
+    { title: 'Date', cell: ({ issueDate }) => issueDate ?? DASH },
+    { title: 'Vendor', wrap: true, cell: ({ vendor }) => clip(vendor.name || DASH, VENDOR_MAX) },
+    { title: 'Vendor VAT', cell: ({ vendor }) => vendor.vatId || DASH },
+    { title: 'Invoice #', cell: ({ invoiceNumber }) => invoiceNumber || DASH },
+    {
+      title: 'Scheme',
+      wrap: true,
+      cell: ({ vatScheme }) => (vatScheme === 'unknown' ? DASH : vatSchemeLabel(vatScheme)),
+    },
+    { title: 'Taxable', numeric: true, cell: ({ subtotal, currency }) => shown(subtotal, currency) },
+    {
+      title: 'VAT',
+      numeric: true,
+      wrap: true,
+      cell: ({ vatAmount, vatRate, currency }) => shown(vatAmount, currency, vatRate === null ? '' : ` (${vatRate}%)`),
+    },
+    { title: 'Total', numeric: true, cell: ({ total, currency }) => shown(total, currency) },
+    { title: 'Reclaimable', numeric: true, width: 112, cell: reclaimableCell },
+    { title: 'Direction', cell: ({ bucket }) => chip(...DIRECTIONS[bucket]) },
+  ]);
+  return el('div', { class: 'tax-report-rows' }, table);
+}
+
+export function renderSummary({ summary, rows }: VatReport, label: string): Child[] {
+  const { from, to, unlinked, needsDate } = summary;
+  const period = muted(`Period: ${from} → ${to}  ·  ${label}`);
+  const undated = `${needsDate} parsed ${pluralWord(needsDate, 'invoice has', 'invoices have')} no issue date and are excluded from this report. Open the invoice library to assign dates.`;
+  return [
+    card({ footer: period }, computeTotalsByCurrency(summary).map(netLine)),
+    renderReclaimableLine(summary),
+    renderCountryBreakdown(summary.byCountry),
+    muted(
+      'This filing report counts invoice-backed VAT only. Estimated (non-invoice) VAT is shown per line in the main transaction list, not here.',
+    ),
+    unlinked.invoiceCount > 0 && renderBucketBlock('Unlinked — link these to a transaction to classify', unlinked),
+    needsDate > 0 && banner({ tone: 'warn', text: undated }),
+    rows.length > 0
+      ? renderRowsTable(rows)
+      : emptyState({
+          compact: true,
+          text: 'No parsed invoices in this period. Drop PDFs / images onto Banking to start.',
+        }),
+  ];
+}

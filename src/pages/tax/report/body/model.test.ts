@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import type { VatGroup, VatSummary } from '#core/documents/vat-summary/compute';
+import { vatCsv } from './csv';
+import { computeTotalsByCurrency, directionMap, netVat, reclaimableLines } from './model';
+
+function group(...lines: [rate: number, tax: number, currency: string][]): VatGroup {
+  const buckets = lines.map(([rate, tax, currency]) => ({
+    rate,
+    tax,
+    currency,
+    taxable: (tax * 100) / rate,
+    count: 1,
+  }));
+  return { buckets, totalTaxable: 0, totalTax: 0, invoiceCount: lines.length, claimable: 0 };
+}
+
+const EMPTY: VatSummary = {
+  from: '2025-01-01',
+  to: '2025-03-31',
+  output: group(),
+  input: group(),
+  unlinked: group(),
+  needsDate: 0,
+  claimableTotal: 0,
+  claimablePending: 0,
+  claimableByCurrency: {},
+  byCountry: [],
+};
+
+const SUMMARY: VatSummary = {
+  ...EMPTY,
+  output: group([18, 180, 'EUR']),
+  input: group([20, 400, 'EUR'], [5, -5, 'GBP']),
+  claimableByCurrency: { EUR: { deductible: 250, refund: 150, pending: 0 } },
+};
+
+test('only deductible VAT offsets output VAT, currency by currency', () => {
+  expect(computeTotalsByCurrency(SUMMARY).map(netVat)).toMatchObject([
+    { label: 'Net VAT to reclaim', amount: 70 },
+    { label: 'Net VAT to pay', amount: 0 },
+  ]);
+  expect(reclaimableLines(SUMMARY)[0]?.line).toBe(
+    '€250.00 in the company’s own return · €150.00 by refund from other states',
+  );
+  expect(computeTotalsByCurrency(EMPTY)).toEqual([{ currency: 'EUR', output: 0, input: 0, deductible: 0, refund: 0 }]);
+});
+
+test('the CSV lists buckets by rate, a credit note with its minus', () => {
+  expect(vatCsv({ summary: SUMMARY, rows: [] }, { ...SUMMARY, label: 'Q1 2025' })).toContain(
+    'Input VAT (we paid)\r\nRate,Currency,Taxable,VAT,Invoices\r\n5%,GBP,-100.00,-5.00,1\r\n20%,EUR,2000.00,400.00,1\r\n',
+  );
+});
+
+test('a row of another bank is keyed with that bank', () => {
+  const rows = [{ id: 7, direction: 'in', bankMc: 1 }, { id: 7, direction: 'out', bankMc: 2 }, { direction: 'in' }];
+  expect(directionMap(rows, 1)).toEqual({ 7: 'in', '2:7': 'out' });
+});

@@ -1,0 +1,72 @@
+import type { VatReport } from '#core/documents/vat-summary/compute';
+import type { StatementRequest } from '#core/statements/records';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { downloadCsv } from '#pages/kit/download';
+import { select } from '#pages/kit/field';
+import { ipcErrorText } from '#pages/kit/format';
+import type { DatePreset } from '#pages/kit/surfaces/presets';
+import { toast, toastError } from '#pages/kit/toast';
+import { answered, tellUnlessCancelled } from '../../calls';
+import type { TaxCompany } from '../../company';
+import { choicesOf, EU_STATES, fileNameOf } from '../../words';
+import { vatCsv } from '../body/csv';
+
+interface Exported extends TaxCompany, Pick<StatementRequest, 'transactions'> {
+  period(): DatePreset;
+  readReport(period: DatePreset): Promise<VatReport>;
+}
+
+async function exportVatCsv(source: Exported): Promise<void> {
+  const period = source.period();
+  try {
+    const report = await source.readReport(period);
+    downloadCsv(`VAT-report-${period.label}`, vatCsv(report, period));
+    toast(`VAT report exported: ${report.rows.length} invoices`);
+  } catch (error) {
+    toastError(`VAT summary failed: ${ipcErrorText(error)}`);
+  }
+}
+
+async function exportPdf(
+  source: Exported,
+  saved: string,
+  kind: Pick<StatementRequest, 'docType' | 'vatReturnCountry'>,
+): Promise<void> {
+  const { managedClientId, transactions, clientLabel, accountHolder, accounts } = source;
+  const { from, to, label: rangeLabel } = source.period();
+  const request = {
+    managedClientId,
+    transactions,
+    from,
+    to,
+    rangeLabel,
+    clientLabel,
+    accountHolder,
+    accounts,
+    ...kind,
+  };
+  const answer = await answered(bridge.exportHistory({ ...request, format: 'pdf' }));
+  if (!answer.ok) return tellUnlessCancelled('Export failed', answer.error);
+  toast(`${saved} to ${fileNameOf(answer.savedTo)}${answer.notCertified ? `. ${answer.notCertified}` : ''}`);
+}
+
+export function exportControls(source: Exported): HTMLElement[] {
+  const returns = choicesOf(EU_STATES).map(({ value, label }) => ({ value, label: `${label} return` }));
+  const state = select(returns, {
+    label: 'VAT return jurisdiction',
+    value: 'MT',
+    attributes: { title: 'VAT return jurisdiction' },
+  });
+  const busyLabel = 'Exporting…';
+  return [
+    button('Export CSV', { onClick: () => exportVatCsv(source) }),
+    button('Export PDF', { busyLabel, onClick: () => exportPdf(source, 'VAT statement saved', { docType: 'vat' }) }),
+    state,
+    button('Export return', {
+      busyLabel,
+      onClick: () =>
+        exportPdf(source, 'VAT return worksheet saved', { docType: 'vat_return', vatReturnCountry: state.value }),
+    }),
+  ];
+}

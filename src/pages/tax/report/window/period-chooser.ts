@@ -1,0 +1,44 @@
+import { field, textInput } from '#pages/kit/field';
+import { row, stack } from '#pages/kit/layout';
+import { repaint } from '#pages/kit/repaint';
+import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { localDay } from '#shared/days';
+import { pill, subhead } from '../../parts';
+import { buildPresets } from './presets';
+
+const CUSTOM = 'Custom range';
+
+export function periodChooser(onChange: () => unknown): { element: HTMLElement; period(): DatePreset } {
+  const today = localDay();
+  let period = quarterOf(today, 1);
+  const pills = row({ wrap: true, gap: 1 });
+  const from = textInput({ type: 'date', value: period.from });
+  const to = textInput({ type: 'date', value: period.to });
+  const customRow = row({ class: 'tax-inline' }, field('From', from), field('To', to));
+
+  function paintPresets(): void {
+    customRow.hidden = period.label !== CUSTOM;
+    const choice = (label: string, pressed: boolean, onClick: () => void) =>
+      pill(label, { key: label, pressed, onClick });
+    repaint(
+      pills,
+      buildPresets(today).map((preset) => choice(preset.label, preset.label === period.label, () => choose(preset))),
+      choice('Custom…', period.label === CUSTOM, chooseCustom),
+    );
+  }
+
+  function choose(chosen: DatePreset): void {
+    period = chosen;
+    paintPresets();
+    onChange();
+  }
+
+  /** A date that is half typed leaves its end of the period where it was. */
+  function chooseCustom(): void {
+    choose({ label: CUSTOM, from: from.value || period.from, to: to.value || period.to });
+  }
+
+  customRow.addEventListener('change', chooseCustom);
+  paintPresets();
+  return { element: stack({ gap: 2 }, subhead('Period'), pills, customRow), period: () => period };
+}

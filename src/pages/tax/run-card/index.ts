@@ -1,0 +1,103 @@
+/** The last step before the accountant: prepare a period's run, keep it signed, save its files. */
+import type { FrozenRunSummary } from '#core/vat/frozen-runs';
+import type { VatRunPreview } from '#core/vat/runs/record';
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { checkbox } from '#pages/kit/choice';
+import { type Child, type Content, fill } from '#pages/kit/el';
+import { row, stack } from '#pages/kit/layout';
+import { loadingState } from '#pages/kit/states';
+import type { DatePreset } from '#pages/kit/surfaces/presets';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { answered, freezeRun, keptRuns, saveFiles } from '../calls';
+import { titledTable } from '../parts';
+import { DASH } from '../words';
+import { previewBlocks } from './preview';
+
+const RUNS_SHOWN = 12;
+
+const ABOUT =
+  'The last step before the accountant: every document and bank movement of the period, from everything Tolvik has read and checked — the returns, refund claims, EC sales list, what cannot be recovered and why, and every movement outside VAT. Kept signed; the files are what the accountant files from.';
+
+function runsTable(runs: FrozenRunSummary[]): Child {
+  return titledTable('Runs kept', runs.slice(0, RUNS_SHOWN), [
+    { title: 'Period', cell: ({ from, to }) => `${from} – ${to}` },
+    { title: 'Kept', cell: ({ createdAt }) => createdAt.slice(0, 16).replace('T', ' ') },
+    { title: 'By', wrap: true, cell: ({ createdBy }) => createdBy ?? DASH },
+    { title: 'Documents', numeric: true, cell: ({ documents }) => String(documents) },
+    { title: 'Not ready', numeric: true, cell: ({ gaps }) => String(gaps.length || DASH) },
+    { title: 'Signed', cell: ({ signature }) => (signature ? 'Yes' : 'No') },
+    {
+      title: 'Files',
+      titleHidden: true,
+      cell: ({ runId }) => button('Save files', { size: 'small', onClick: () => saveFiles(runId) }),
+    },
+  ]);
+}
+
+function keptNote({ runId, gaps }: FrozenRunSummary): HTMLElement {
+  const notReady = gaps.length > 0 ? ` — ${gaps.length} things were not ready; they are listed in it` : '';
+  return banner({
+    tone: 'ok',
+    text: `Run ${runId} kept${notReady}.`,
+    actions: button('Save the files for the accountant', { kind: 'primary', onClick: () => saveFiles(runId) }),
+  });
+}
+
+export function vatRunCard(companyId: number, period: () => DatePreset): HTMLElement {
+  const vies = checkbox('Check VAT numbers with VIES', { checked: true });
+  const previewArea = stack({ gap: 5 });
+  const runsArea = stack({});
+  previewArea.hidden = true;
+
+  function show(...content: Content[]): void {
+    previewArea.hidden = false;
+    fill(previewArea, ...content);
+  }
+
+  async function paintRuns(): Promise<void> {
+    const runs = await keptRuns(companyId);
+    runsArea.hidden = runs.length === 0;
+    fill(runsArea, runsTable(runs));
+  }
+
+  async function prepare(): Promise<void> {
+    const { from, to, label } = period();
+    const askVies = vies.input.checked;
+    show(
+      loadingState(
+        `Bringing every document and payment of ${label} up to date${askVies ? ', checking VAT numbers with VIES' : ''}…`,
+      ),
+    );
+    const answer = await answered(bridge.vatRunPrepare(companyId, from, to, { askVies }));
+    if (answer.ok) paintPreview(answer.preview);
+    else show(banner({ tone: 'bad', text: answer.error || 'The run could not be prepared' }));
+  }
+
+  function paintPreview(preview: VatRunPreview): void {
+    const { gaps, inputsHash } = preview.summary;
+    show(
+      previewBlocks(preview),
+      row(
+        { justify: 'end', gap: 3 },
+        gaps.length > 0 && muted('It can be kept as it is — what is not ready is written into it.'),
+        button('Keep this run (signed)', { kind: 'primary', onClick: () => keep(inputsHash) }),
+      ),
+    );
+  }
+
+  async function keep(inputsHash: string): Promise<void> {
+    const run = await freezeRun(companyId, inputsHash);
+    if (!run) return;
+    toast(`Run ${run.runId} kept${run.signature ? ' and signed' : ''}`);
+    show(keptNote(run));
+    await paintRuns();
+  }
+
+  void paintRuns();
+  const actions = [vies, button('Prepare the run', { kind: 'primary', onClick: prepare })];
+  return card({ title: 'VAT & tax run for the accountant', actions }, muted(ABOUT), previewArea, runsArea);
+}

@@ -1,0 +1,174 @@
+/** A prepared run as cards. */
+import type { Movements, ReturnDraft, RunDocument, VatRunPreview, VatRunSummary } from '#core/vat/runs/record';
+import { amountText } from '#pages/kit/amount';
+import { linkButton } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip, statusDot } from '#pages/kit/chip';
+import { type Child, el } from '#pages/kit/el';
+import { row, spacer, stack, withAside } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { table } from '#pages/kit/table';
+import { muted, strong } from '#pages/kit/text';
+import { indexBy } from '#shared/collections';
+import { joinPresent, plural } from '#shared/text';
+import { VAT_SCOPE_LABELS } from '#shared/vat-words';
+import { noted } from '../parts';
+import { choicesOf, countryName, DASH, money, shortDay } from '../words';
+import { documentName, outsideLine, type ReadinessAction, type ReadinessItem, ROUTE, refundNote } from './model';
+
+const TO_CHECK_SHOWN = 40;
+const UNRECOVERABLE_SHOWN = 20;
+
+export const MOVEMENTS_CARD = 'tax-movements';
+export const TO_CHECK_CARD = 'tax-to-check';
+
+export interface RunView {
+  preview: VatRunPreview;
+  items: ReadinessItem[];
+  isQuarter: boolean;
+  openId: number | null;
+  actions: Record<ReadinessAction, () => unknown>;
+  openDocument(invoiceId: number): unknown;
+  openReport(): void;
+}
+
+type Documents = ReadonlyMap<number, RunDocument>;
+
+function readinessCard({ items, actions }: RunView): HTMLElement {
+  const entries = items.map(({ text, tone, action }) => {
+    const content = [el('span', { class: 'k-dot', 'data-tone': tone }), text];
+    if (!action) return el('span', { class: 'tax-ready' }, content);
+    const control = el('button', { type: 'button', class: 'tax-ready', 'data-key': action }, content);
+    control.addEventListener('click', () => actions[action]());
+    return control;
+  });
+  return card({ title: 'Before it goes' }, row({ wrap: true }, entries));
+}
+
+function returnCard({ country, vatNumber, currency, lines, netDue }: ReturnDraft, view: RunView): HTMLElement {
+  const title = `${countryName(country)} return · ${vatNumber ?? 'no registration'} · ${currency}`;
+  const footer = [
+    linkButton('Full report', view.openReport),
+    spacer(),
+    strong(netDue >= 0 ? 'Net VAT to pay' : 'Net VAT to reclaim'),
+    strong(amountText(money(Math.abs(netDue), currency))),
+  ];
+  return card(
+    { title, chips: chip(view.isQuarter ? 'quarterly' : 'the period'), footer, flush: true },
+    table({
+      label: title,
+      rows: lines,
+      columns: [
+        {
+          title: 'Line',
+          grow: true,
+          wrap: true,
+          cell: ({ label, cite, documents }) =>
+            noted(label, joinPresent([cite, documents.length > 0 && plural(documents.length, 'document')])),
+        },
+        { title: 'Net', numeric: true, width: 132, cell: ({ net }) => (net === 0 ? '' : money(net, currency)) },
+        { title: 'VAT', numeric: true, width: 124, cell: ({ vat }) => (vat === 0 ? DASH : money(vat, currency)) },
+      ],
+    }),
+  );
+}
+
+function refundsCard({ refunds, returns }: VatRunSummary): HTMLElement {
+  const claims = refunds.map((claim) =>
+    el(
+      'div',
+      { title: claim.conditions },
+      listRow({
+        title: `${countryName(claim.country)} · ${ROUTE[claim.route]}`,
+        subtitle: refundNote(claim, returns[0]?.country),
+        end: amountText(money(claim.vat, claim.currency)),
+        wrap: true,
+      }),
+    ),
+  );
+  return card({ title: 'Refund claims', flush: true }, list(claims));
+}
+
+function filings(view: RunView): HTMLElement {
+  const { summary } = view.preview;
+  const returns =
+    summary.returns.length > 0
+      ? summary.returns.map((draft) => returnCard(draft, view))
+      : card(
+          { title: 'No return', actions: linkButton('Full report', view.openReport) },
+          muted('Nothing goes to a VAT return in this period.'),
+        );
+  return summary.refunds.length > 0
+    ? withAside(returns, refundsCard(summary), { width: 360 })
+    : stack({ gap: 4 }, returns);
+}
+
+function movementsCard({ count, byScope, outsideFlows }: Movements): HTMLElement {
+  const chips = choicesOf(VAT_SCOPE_LABELS).map(
+    ({ value, label }) =>
+      byScope[value] > 0 && chip(`${label} ${byScope[value]}`, value === 'review' ? 'warn' : 'neutral'),
+  );
+  return card(
+    { title: `Bank movements · ${count}`, class: MOVEMENTS_CARD },
+    count > 0 ? row({ wrap: true, gap: 1 }, chips) : muted('None in this period.'),
+    outsideFlows.length > 0 && muted(outsideLine(outsideFlows)),
+  );
+}
+
+function toCheckCard({ preview, openId, openDocument }: RunView, documents: Documents): HTMLElement {
+  const { review } = preview.summary;
+  const rows = review.slice(0, TO_CHECK_SHOWN).map(({ invoiceId, reasons }) => {
+    const listed = documents.get(invoiceId);
+    const line = listRow({
+      start: [statusDot('warn', 'To check'), el('span', { class: 'k-muted tax-day' }, shortDay(listed?.date ?? null))],
+      title: documentName(listed),
+      subtitle: reasons[0] ?? 'To decide',
+      selected: invoiceId === openId,
+      onOpen: () => void openDocument(invoiceId),
+    });
+    line.querySelector('button')?.setAttribute('data-key', `document-${invoiceId}`);
+    return line;
+  });
+  const subtitle = 'Their VAT is not counted until decided';
+  return card({ title: `To check · ${review.length}`, subtitle, flush: true, class: TO_CHECK_CARD }, list(rows));
+}
+
+function ecSalesCard({ ecSales }: VatRunSummary): HTMLElement {
+  return card(
+    { title: 'EC sales list · art. 262', flush: true },
+    table({
+      label: 'EC sales list',
+      rows: ecSales,
+      columns: [
+        { title: 'Customer VAT', grow: true, cell: ({ customerVat }) => customerVat },
+        { title: 'State', cell: ({ country }) => countryName(country) },
+        { title: 'Kind', cell: ({ kind }) => kind },
+        { title: 'Net', numeric: true, cell: ({ net, currency }) => money(net, currency) },
+      ],
+    }),
+  );
+}
+
+function unrecoverableCard({ notRecoverable }: VatRunSummary, documents: Documents): HTMLElement {
+  const rows = notRecoverable.slice(0, UNRECOVERABLE_SHOWN).map(({ invoiceId, reason, vat, currency }) =>
+    listRow({
+      title: [documentName(documents.get(invoiceId)), muted(` — ${reason}`)],
+      end: amountText(money(vat, currency)),
+      wrap: true,
+    }),
+  );
+  return card({ title: `VAT that cannot be recovered · ${notRecoverable.length}`, flush: true }, list(rows));
+}
+
+export function runCards(view: RunView): Child[] {
+  const { summary, items } = view.preview;
+  const documents = indexBy(items.documents, ({ invoiceId }) => invoiceId);
+  return [
+    readinessCard(view),
+    filings(view),
+    movementsCard(summary.transactions),
+    summary.review.length > 0 && toCheckCard(view, documents),
+    summary.ecSales.length > 0 && ecSalesCard(summary),
+    summary.notRecoverable.length > 0 && unrecoverableCard(summary, documents),
+  ];
+}

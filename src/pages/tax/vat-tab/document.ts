@@ -1,0 +1,112 @@
+/** One document beside the list: its lines, what the law says of them, and what a person can do about it. */
+import type { VatDetermination } from '#core/vat/determinations';
+import type { KnownNature } from '#core/vat/natures';
+import type { RunDocument } from '#core/vat/runs/record';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import type { Child } from '#pages/kit/el';
+import { select } from '#pages/kit/field';
+import { keyValues } from '#pages/kit/key-values';
+import { row, stack } from '#pages/kit/layout';
+import { muted, strong, toned } from '#pages/kit/text';
+import { toast, toastError } from '#pages/kit/toast';
+import { vatSuggestBox } from '#pages/ledger/vat-suggestion';
+import { sumBy } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { answered } from '../calls';
+import type { TaxCompany } from '../company';
+import { noted, subhead } from '../parts';
+import { choicesOf, countryName, money } from '../words';
+import { chargesWrongVat, correctionRequest, lawFacts, leadingLine, NATURES, naturesWith } from './law';
+
+const LINES_SHOWN = 8;
+const CITES_SHOWN = 5;
+
+interface OpenDocument {
+  company: TaxCompany;
+  answer: VatDetermination;
+  /** As the run lists it, with its vendor and number. */
+  listed: RunDocument | undefined;
+  onChanged(): Promise<void>;
+}
+
+function linesOf({ lines, totals, currency, supplierCountry }: VatDetermination): HTMLElement {
+  const rate = lines[0]?.rate ? ` ${lines[0].rate}%` : '';
+  return keyValues(
+    [
+      ...lines
+        .slice(0, LINES_SHOWN)
+        .map(({ description, net }) => [description || 'Line', money(net, currency)] as const),
+      totals.vat !== 0 && [`${countryName(supplierCountry)} VAT${rate}`, money(totals.vat, currency)],
+    ],
+    { spread: true, total: ['Total', money(sumBy(lines, ({ net }) => net) + totals.vat, currency)] },
+  );
+}
+
+function lawOf({ answer, company }: OpenDocument): HTMLElement {
+  const facts = lawFacts(answer, company.clientLabel);
+  return stack(
+    { gap: 2, class: 'tax-ruled' },
+    subhead('What the law says'),
+    keyValues(facts.map(({ name, text, isWarning }) => [name, isWarning ? toned('warn', text) : text])),
+    row(
+      { wrap: true, gap: 1 },
+      answer.cites.slice(0, CITES_SHOWN).map(({ ref, text }) => chip(ref, 'neutral', { title: text })),
+    ),
+  );
+}
+
+async function copyRequest({ answer, listed, company }: OpenDocument): Promise<void> {
+  const addressee = company.accountHolder?.name || company.clientLabel;
+  await navigator.clipboard.writeText(
+    correctionRequest(answer, { vendor: listed?.vendor, number: listed?.number, addressee }),
+  );
+  toast('The request is copied — paste it into an email to the supplier');
+}
+
+async function setNature({ answer, onChanged }: OpenDocument, nature: KnownNature): Promise<void> {
+  const line = leadingLine(answer);
+  if (!line) return;
+  const patch = { lineNature: naturesWith(answer.lines, [line.index], nature), reason: 'Set in the VAT tab' };
+  const saved = await answered(bridge.vatDocOverrideSet(answer.invoiceId, patch));
+  if (!saved.ok) return toastError(saved.error, 'Could not save');
+  toast('Saved — the run is prepared again');
+  await onChanged();
+}
+
+function natureButton(open: OpenDocument): HTMLElement {
+  return button('Set what the line is', {
+    onClick(control) {
+      const natures = select(choicesOf(NATURES), {
+        label: 'What the line is',
+        placeholder: 'Choose…',
+        onChange: (nature) => void setNature(open, nature),
+      });
+      control.replaceWith(natures);
+      natures.focus();
+    },
+  });
+}
+
+export function documentBlocks(open: OpenDocument): Child[] {
+  const { answer, listed, company } = open;
+  const { supplierCountry, supplierVat } = answer;
+  const numbers = joinPresent([
+    listed?.number && `No. ${listed.number}`,
+    supplierVat ? joinPresent([supplierCountry, 'VAT number', supplierVat], ' ') : 'no VAT number on it',
+  ]);
+  return [
+    noted(strong(listed?.vendor || 'Document'), numbers),
+    linesOf(answer),
+    lawOf(open),
+    vatSuggestBox(answer.invoiceId, company.managedClientId, open.onChanged, { onlyWithProposal: true }),
+    row(
+      { wrap: true },
+      chargesWrongVat(answer) &&
+        button('Copy a request for a corrected invoice', { kind: 'primary', onClick: () => copyRequest(open) }),
+      natureButton(open),
+    ),
+    muted('Nothing is sent from here: a request is written for you to send.'),
+  ];
+}

@@ -1,0 +1,152 @@
+/** The VAT tab: choose a period, see what is not ready, keep the run signed and save it for the accountant. */
+import { bridge } from '#pages/kit/bridge';
+import { button, setButtonLabel } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Content, el, fill } from '#pages/kit/el';
+import { dayWord } from '#pages/kit/format';
+import { stack } from '#pages/kit/layout';
+import { repaint } from '#pages/kit/repaint';
+import { failedState, loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { muted } from '#pages/kit/text';
+import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { reducedMotion } from '#pages/shell/welcome/intro';
+import { localDay } from '#shared/days';
+import type { TaxCompany } from '../company';
+import { vatProfileCard } from '../profile';
+import { openVatReport } from '../report/window';
+import { MOVEMENTS_CARD, type RunView, runCards, TO_CHECK_CARD } from './cards';
+import { documentBlocks } from './document';
+import { periods, preparedLine, readiness, type TabPeriod } from './model';
+import { periodRow } from './period-row';
+import { TabRun } from './run';
+import { sidePanel } from './side';
+
+const KEEP = 'Keep this run (signed)';
+
+interface TabOptions extends TaxCompany {
+  /** Stands first among the header's actions. */
+  headerTools: HTMLElement;
+  setTitle: Surface['setTitle'];
+}
+
+function profileChip(confirmed: boolean, onClick: () => void): HTMLElement {
+  return confirmed
+    ? chip('Profile confirmed', 'ok', { title: 'The VAT profile — review it', onClick })
+    : chip('Profile to confirm', 'warn', { title: 'Confirm the VAT profile before the run is kept', onClick });
+}
+
+export function renderVatTab(surface: Surface, { headerTools, setTitle, ...company }: TabOptions): void {
+  const { managedClientId: mcId } = company;
+  const offered = periods(localDay());
+  const run = new TabRun(mcId, offered[0], paint);
+  const chooser = periodRow(offered, () => run.period, choosePeriod);
+  const main = stack({ gap: 4 });
+  const side = sidePanel(afterSideClosed);
+  const save = button('Save for the accountant', { onClick: () => run.save() });
+  const keep = button(KEEP, { kind: 'primary', onClick: () => run.keep() });
+  let profileConfirmed = false;
+  let openId: number | null = null;
+
+  const scrollTo = (name: string) =>
+    main.querySelector(`.${name}`)?.scrollIntoView({ behavior: reducedMotion() ? 'auto' : 'smooth' });
+  const actions: RunView['actions'] = {
+    documents: () => openInShell('documents', mcId),
+    toCheck: () => scrollTo(TO_CHECK_CARD),
+    movements: () => scrollTo(MOVEMENTS_CARD),
+    profile: openProfile,
+    vies: () => run.prepare({ askVies: true }),
+  };
+
+  function mainContent(): Content {
+    const { state, period, viesNumbers } = run;
+    if (state.phase === 'preparing') {
+      return loadingState(
+        `Bringing every document and payment of ${period.label} up to date${state.askVies ? ', asking VIES for the VAT numbers' : ''}…`,
+      );
+    }
+    if (state.phase === 'failed') {
+      return card(
+        {},
+        failedState(state.error || 'Try again in a moment.', {
+          title: 'The run could not be prepared',
+          onRetry: () => run.prepare(),
+        }),
+      );
+    }
+    return runCards({
+      preview: state.preview,
+      items: readiness(state.preview.summary, { profileConfirmed, viesAsked: viesNumbers !== null }),
+      isQuarter: period.kind === 'quarter',
+      openId,
+      actions,
+      openDocument,
+      openReport: () => openVatReport(company),
+    });
+  }
+
+  function paint(): void {
+    const { prepared } = run;
+    chooser.note.textContent = prepared && preparedLine(prepared.at, run.viesNumbers);
+    save.disabled = !prepared;
+    keep.disabled = !prepared || prepared.kept !== null;
+    setButtonLabel(keep, prepared?.kept ? (prepared.kept.signature ? 'Kept · signed' : 'Kept') : KEEP);
+    repaint(main, mainContent());
+  }
+
+  function choosePeriod(period: TabPeriod): void {
+    if (openId !== null) side.close();
+    void run.prepare({ period });
+    chooser.paintPills();
+  }
+
+  function afterSideClosed(): void {
+    const opener = `[data-key="document-${openId}"]`;
+    openId = null;
+    paint();
+    main.querySelector<HTMLElement>(opener)?.focus({ preventScroll: true });
+  }
+
+  async function readProfile(): Promise<void> {
+    profileConfirmed = (await bridge.vatProfileGet(mcId).catch(() => null))?.confirmed ?? false;
+    surface.setHeader?.({ chips: [profileChip(profileConfirmed, openProfile)] });
+  }
+
+  async function refresh(): Promise<void> {
+    await readProfile();
+    if (!surface.signal.aborted) await run.prepareAgain();
+  }
+
+  function openProfile(): void {
+    openId = null;
+    paint();
+    side.show('VAT profile', vatProfileCard(mcId, refresh));
+  }
+
+  async function openDocument(invoiceId: number): Promise<void> {
+    openId = invoiceId;
+    paint();
+    side.show('Document', loadingState('Reading what the law says…'));
+    const answer = await bridge.vatDetermination(invoiceId).catch(() => null);
+    if (openId !== invoiceId) return;
+    if (!answer) return side.show('Document', muted('This document has no VAT answer yet.'));
+    const listed = run.prepared?.preview.items.documents.find((entry) => entry.invoiceId === invoiceId);
+    const onChanged = async () => {
+      await run.prepareAgain();
+      if (openId === invoiceId) await openDocument(invoiceId);
+    };
+    side.show(
+      `${answer.direction === 'sale' ? 'Issued invoice' : 'Invoice'} · ${dayWord(answer.date)}`,
+      documentBlocks({ company, answer, listed, onChanged }),
+      button('Open in Documents', { kind: 'quiet', size: 'small', onClick: actions.documents }),
+    );
+  }
+
+  setTitle('VAT & tax');
+  surface.actions.append(headerTools, save, keep);
+  surface.onEscape(side.close);
+  fill(surface.root, el('div', { class: 'tax-tab' }, stack({ gap: 4 }, chooser.element, main), side.element));
+  paint();
+  void refresh();
+}

@@ -1,0 +1,105 @@
+/** What the law says of one document, in words. */
+import type { DeterminationLine, VatDetermination } from '#core/vat/determinations';
+import type { KnownNature } from '#core/vat/natures';
+import { dayWord } from '#pages/kit/format';
+import { joinPresent } from '#shared/text';
+import { countryName, money } from '../words';
+
+/** What a person may say that a line is. */
+export const NATURES = {
+  service: 'A service',
+  goods: 'Goods',
+  fuel: 'Fuel / bunkers',
+  provisions: 'Provisions',
+  berth: 'Berth / marina',
+  port_fee: 'Port dues',
+  repair: 'Repair work',
+  agency: 'Agency / clearance',
+  professional: 'Professional services',
+  crew: 'Crew services',
+  restaurant: 'Restaurant',
+  accommodation: 'Hotel',
+  vessel_hire: 'Vessel hire',
+  insurance: 'Insurance',
+  financial: 'Financial',
+  telecom: 'Telecom',
+  software: 'Software',
+  entertainment: 'Entertainment',
+  public_fee: 'Public fee',
+  tax: 'Tax / duty',
+} satisfies Partial<Record<KnownNature, string>>;
+
+interface LawFact {
+  name: string;
+  text: string;
+  isWarning?: boolean;
+}
+
+/** The line that speaks for the document. */
+export function leadingLine({ lines }: VatDetermination): DeterminationLine | undefined {
+  return lines.find(({ vat, net }) => vat !== 0 || net !== 0) ?? lines[0];
+}
+
+export function chargesWrongVat({ lines }: VatDetermination): boolean {
+  return lines.some(({ vatCorrect }) => vatCorrect === 'no');
+}
+
+function chargedWords(answer: VatDetermination): string {
+  const { totals, currency, status, summary } = answer;
+  if (chargesWrongVat(answer))
+    return `Not due: ${money(totals.vat, currency)} cannot be deducted or reclaimed anywhere`;
+  if (status === 'refund') return `${money(totals.refundable, currency)} comes back by refund`;
+  return status === 'claimable' ? `${money(totals.deductibleInReturn, currency)} is deducted in the return` : summary;
+}
+
+export function lawFacts(answer: VatDetermination, companyLabel: string): LawFact[] {
+  const line = leadingLine(answer);
+  const liable = {
+    // On a sale it is the other party that accounts for the VAT.
+    customer: `${answer.direction === 'sale' ? 'The customer' : companyLabel}, under reverse charge`,
+    supplier: 'The supplier, on its invoice',
+    importer: 'The importer, at customs',
+    none: 'No VAT is owed',
+  };
+  const place = line?.placeOfSupply
+    ? joinPresent([countryName(line.placeOfSupply), line.placeRule], ' — ')
+    : 'Not decided yet';
+  const facts: LawFact[] = [
+    { name: 'Taxed in', text: place },
+    { name: 'Who owes it', text: liable[line?.liable ?? 'none'] },
+  ];
+  if (answer.totals.vat !== 0)
+    facts.push({ name: 'The VAT charged', text: chargedWords(answer), isWarning: chargesWrongVat(answer) });
+  const advice = answer.review[0] ?? line?.review[0] ?? line?.notes[0];
+  if (advice) facts.push({ name: 'What to do', text: advice });
+  return facts;
+}
+
+export function correctionRequest(
+  answer: VatDetermination,
+  names: { vendor?: string | null; number?: string | null; addressee: string },
+): string {
+  const line = leadingLine(answer);
+  const rule = line?.placeRule ? ` (${line.placeRule})` : '';
+  const references = answer.cites.length > 0 ? ` (${answer.cites.map(({ ref }) => ref).join(', ')})` : '';
+  return [
+    `Dear ${names.vendor || 'Sir or Madam'},`,
+    `Your invoice ${names.number ?? ''} of ${dayWord(answer.date)} charges ${countryName(answer.supplierCountry)} VAT of ${money(answer.totals.vat, answer.currency)}. The supply is taxed in ${countryName(line?.placeOfSupply)}${rule} and the VAT is due from us under the reverse charge${references}.`,
+    `Please send us a corrected invoice without VAT, stating “Reverse charge”, addressed to ${names.addressee}.`,
+    'Thank you.',
+  ].join('\n\n');
+}
+
+/** The core replaces a document's natures as a whole, so those that a person set on other lines are sent again. */
+export function naturesWith(
+  lines: readonly Pick<DeterminationLine, 'index' | 'nature' | 'natureFrom'>[],
+  indexes: readonly number[],
+  nature: KnownNature,
+): Record<number, KnownNature> {
+  const natures: Record<number, KnownNature> = {};
+  for (const line of lines) {
+    if (line.natureFrom === 'override' && line.nature !== 'unknown') natures[line.index] = line.nature;
+  }
+  for (const index of indexes) natures[index] = nature;
+  return natures;
+}

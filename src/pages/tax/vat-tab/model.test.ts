@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { naturesWith } from './law';
+import { customPeriod, periods, readiness } from './model';
+
+function listed(gaps: string[], { pending = 0, profileConfirmed = true, viesAsked = true } = {}): string[] {
+  const summary = { byStatus: { 'not-read': pending, review: pending }, transactions: { toType: pending }, gaps };
+  return readiness(summary, { profileConfirmed, viesAsked }).map(({ text }) => text);
+}
+
+test('in January both quarters are last year’s, and a range must be in order', () => {
+  expect(periods('2026-01-31').map(({ label }) => label)).toEqual(['Q4 2025', 'Q3 2025', '2026 so far']);
+  expect(customPeriod('2026-03-01', '2026-04-02')?.label).toBe('1 Mar – 2 Apr');
+  expect(customPeriod('2026-03-02', '2026-03-01')).toBeNull();
+});
+
+test('a run is ready only when VIES was asked and has answered for every number', () => {
+  expect(listed([])).toEqual(['Ready to keep', 'Every EU number checked with VIES']);
+  expect(listed([], { viesAsked: false })).toEqual(['Ask VIES for the VAT numbers']);
+  expect(listed(['1 EU VAT number has not been checked with VIES'])).toEqual(['Ask VIES for the VAT numbers']);
+});
+
+test('five items at most, with gaps shortened and none said twice', () => {
+  const gaps = [
+    'No registration on its profile — none.',
+    'Where the company is established is not set — it matters.',
+    'Another',
+  ];
+  expect(listed(gaps, { pending: 1, profileConfirmed: false })).toEqual([
+    '1 document not read yet',
+    '1 document to check',
+    '1 movement to type',
+    'Where the company is established is not set',
+    'The VAT profile is not confirmed',
+  ]);
+});
+
+test('setting one line keeps what a person set on the others', () => {
+  const lines = [
+    { index: 0, nature: 'berth', natureFrom: 'override' },
+    { index: 1, nature: 'goods', natureFrom: 'words' },
+    { index: 2, nature: 'repair', natureFrom: 'override' },
+  ] as const;
+  expect(naturesWith(lines, [0], 'fuel')).toEqual({ 0: 'fuel', 2: 'repair' });
+});

@@ -1,0 +1,137 @@
+/** What the VAT tab says of a prepared run. */
+import type { RefundKind } from '#core/vat/determinations';
+import type { OutsideFlow, RefundClaim, RunDocument, VatRunPreview, VatRunSummary } from '#core/vat/runs/record';
+import { dayWord } from '#pages/kit/format';
+import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import { dayParts, localTime, makeDay } from '#shared/days';
+import { joinPresent, plural } from '#shared/text';
+import type { VatType } from '#shared/vat-words';
+import { countryName, money, shortDay } from '../words';
+
+const ITEMS_MAX = 5;
+const ITEMS_WITH_GAPS_MAX = 4;
+const GAP_MAX = 72;
+const GAP_CUT = 70;
+const FLOWS_NAMED = 3;
+
+/** Gaps that the list already names in words of its own. */
+const NAMED_ELSEWHERE = /not read|VIES|profile|decision|to check|outside VAT from their wording/i;
+
+export const ROUTE: Record<RefundKind, string> = {
+  'refund-8th': 'EU refund',
+  'refund-13th': 'refund to a non-EU business',
+  'national-refund': 'national refund',
+};
+
+const OUT_WORD: Partial<Record<VatType, string>> = {
+  owner_funding: 'owner funding',
+  owner_withdrawal: 'paid to the owner',
+  shareholder_loan: 'shareholder loan',
+  director_loan: 'director loan',
+  intercompany_loan: 'group loan',
+  loan: 'loan',
+  capital_contribution: 'capital',
+  dividend: 'dividend',
+  intra_group: 'group',
+  own_transfer: 'own transfer',
+  own_funds: 'own funds',
+  payroll: 'payroll',
+  payroll_settlement: 'payroll',
+  deposit: 'deposit',
+};
+
+export interface TabPeriod extends DatePreset {
+  kind: 'quarter' | 'year' | 'custom';
+}
+
+export function periods(today: string): [TabPeriod, ...TabPeriod[]] {
+  const { year } = dayParts(today);
+  return [
+    { ...quarterOf(today, 1), kind: 'quarter' },
+    { ...quarterOf(today, 2), kind: 'quarter' },
+    { label: `${year} so far`, from: makeDay(year, 1, 1), to: today, kind: 'year' },
+  ];
+}
+
+/** Null unless both days are given, in order. */
+export function customPeriod(from: string, to: string): TabPeriod | null {
+  return from && to && from <= to ? { label: `${shortDay(from)} – ${shortDay(to)}`, from, to, kind: 'custom' } : null;
+}
+
+export function countSupplierNumbers({ items }: VatRunPreview): number {
+  return new Set(items.documents.map(({ supplierVat }) => supplierVat).filter(Boolean)).size;
+}
+
+export function preparedLine(at: number, viesNumbers: number | null): string {
+  return joinPresent([
+    `Prepared ${localTime(at)} from everything read and checked`,
+    viesNumbers ? `VIES asked for ${plural(viesNumbers, 'number')}` : null,
+  ]);
+}
+
+export type ReadinessAction = 'documents' | 'toCheck' | 'movements' | 'profile' | 'vies';
+
+export interface ReadinessItem {
+  text: string;
+  tone: 'warn' | 'ok';
+  action?: ReadinessAction;
+}
+
+interface OpenPoints {
+  byStatus: Pick<VatRunSummary['byStatus'], 'not-read' | 'review'>;
+  transactions: { toType: number };
+  gaps: readonly string[];
+}
+
+function shortGap(gap: string): string {
+  const lead = gap.replace(/( — |: ).*$/s, '').trimEnd();
+  return lead.length > GAP_MAX ? `${lead.slice(0, GAP_CUT)}…` : lead;
+}
+
+/** "Before it goes". */
+export function readiness(
+  { byStatus, transactions, gaps }: OpenPoints,
+  { profileConfirmed, viesAsked }: { profileConfirmed: boolean; viesAsked: boolean },
+): ReadinessItem[] {
+  const items: ReadinessItem[] = [];
+  const warn = (text: string, action?: ReadinessAction) => items.push({ text, tone: 'warn', action });
+  if (byStatus['not-read'] > 0) warn(`${plural(byStatus['not-read'], 'document')} not read yet`, 'documents');
+  if (byStatus.review > 0) warn(`${plural(byStatus.review, 'document')} to check`, 'toCheck');
+  if (transactions.toType > 0) warn(`${plural(transactions.toType, 'movement')} to type`, 'movements');
+  for (const gap of gaps) {
+    if (items.length < ITEMS_WITH_GAPS_MAX && !NAMED_ELSEWHERE.test(gap)) warn(shortGap(gap));
+  }
+  if (!profileConfirmed) warn('The VAT profile is not confirmed', 'profile');
+  // Asking is not enough: VIES may not have answered.
+  if (viesAsked && !gaps.some((gap) => gap.includes('VIES')))
+    items.push({ text: 'Every EU number checked with VIES', tone: 'ok' });
+  else warn('Ask VIES for the VAT numbers', 'vies');
+  if (items.every(({ tone }) => tone === 'ok')) items.unshift({ text: 'Ready to keep', tone: 'ok' });
+  return items.slice(0, ITEMS_MAX);
+}
+
+export function refundNote(
+  { deadline, route, belowMinimum, cite }: RefundClaim,
+  homeCountry: string | undefined,
+): string {
+  const steps = joinPresent([
+    deadline && `By ${dayWord(deadline)}`,
+    route === 'refund-8th' && `through the ${countryName(homeCountry)} portal`,
+    belowMinimum && 'below the period minimum — it goes with the year’s claim',
+  ]);
+  return `${joinPresent([steps, cite && `(${cite})`], ' ')}.`;
+}
+
+export function outsideLine(flows: readonly OutsideFlow[]): string {
+  const named = flows
+    .slice(0, FLOWS_NAMED)
+    .map(
+      ({ inflow, outflow, currency, type, counterparty }) =>
+        `${money(inflow || outflow, currency)} ${OUT_WORD[type] ?? 'outside VAT'} (${counterparty})`,
+    );
+  return `Outside VAT: ${joinPresent(named)} — traced by counterparty.`;
+}
+
+export function documentName(named: RunDocument | undefined): string {
+  return joinPresent([named?.vendor || 'Document', named?.number]);
+}

@@ -1,0 +1,70 @@
+/** Words and formats that the VAT and tax screens share. */
+import { dayWord, fmtMoney } from '#pages/kit/format';
+
+export const DASH = '—';
+
+export const EU_STATES = {
+  AT: 'Austria',
+  BE: 'Belgium',
+  BG: 'Bulgaria',
+  HR: 'Croatia',
+  CY: 'Cyprus',
+  CZ: 'Czechia',
+  DK: 'Denmark',
+  EE: 'Estonia',
+  FI: 'Finland',
+  FR: 'France',
+  DE: 'Germany',
+  GR: 'Greece',
+  HU: 'Hungary',
+  IE: 'Ireland',
+  IT: 'Italy',
+  LV: 'Latvia',
+  LT: 'Lithuania',
+  LU: 'Luxembourg',
+  MT: 'Malta',
+  NL: 'Netherlands',
+  PL: 'Poland',
+  PT: 'Portugal',
+  RO: 'Romania',
+  SK: 'Slovakia',
+  SI: 'Slovenia',
+  ES: 'Spain',
+  SE: 'Sweden',
+};
+
+const COUNTRY: Record<string, string> = {
+  ...EU_STATES,
+  EL: 'Greece',
+  GB: 'the United Kingdom',
+  CH: 'Switzerland',
+  NO: 'Norway',
+  MC: 'Monaco',
+  ME: 'Montenegro',
+};
+
+export function countryName(code: string | null | undefined): string {
+  return code ? (COUNTRY[code.toUpperCase()] ?? code) : DASH;
+}
+
+/** A run writes a currency that it does not know as a dash; like a missing one, that is shown as euros. */
+export function money(amount: number, currency?: string | null): string {
+  if (!currency || currency === DASH) return fmtMoney(amount);
+  return /^[a-z]{3}$/i.test(currency) ? fmtMoney(amount, currency) : `${amount.toFixed(2)} ${currency}`;
+}
+
+/** 19 Oct. */
+export function shortDay(day: string | null): string {
+  return dayWord(day).replace(/ \d{4}$/, '');
+}
+
+export function fileNameOf(path: string): string {
+  return path.split(/[\\/]/).at(-1) || path;
+}
+
+/** The entries of a word table, as the choices of a list. */
+export function choicesOf<Key extends string>(words: Partial<Record<Key, string>>): { value: Key; label: string }[] {
+  const choices = [];
+  for (const value in words) choices.push({ value, label: words[value] ?? value });
+  return choices;
+}

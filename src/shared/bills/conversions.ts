@@ -1,0 +1,79 @@
+import { round2 } from '#shared/money';
+import { numberOrNull, oneOf } from '#shared/values';
+import type { BillVat } from './blocks';
+import type { BillDetail } from './detail';
+
+export type BillPaymentDraft = {
+  type: 'sepa' | 'swift';
+  beneficiaryName: string;
+  beneficiaryIban: string;
+  beneficiaryBic: string | null;
+  amount: number;
+  currency: string;
+  reference: string | null;
+};
+
+export type BillVatLine = { rate: number | null; taxable: number | null; tax: number | null };
+export type BillReading = ReturnType<typeof billAsReading>;
+
+/** The service counts a bill in hundredths whatever its currency, and fingerprints its payment the same way. */
+export function majorOf(minor: string | null): number | null {
+  return minor === null ? null : Number(minor) / 100;
+}
+
+/** The payment that settles a bill; null while its amount, currency or account is missing. */
+export function billPaymentDraft({ payee, money }: BillDetail): BillPaymentDraft | null {
+  const amount = majorOf(money.amount);
+  const account = payee.iban ?? payee.accountNumber;
+  if (amount === null || !money.currency || !account) return null;
+  return {
+    type: payee.iban ? 'sepa' : 'swift',
+    beneficiaryName: payee.name ?? '',
+    beneficiaryIban: account,
+    beneficiaryBic: payee.bic,
+    amount,
+    currency: money.currency,
+    reference: money.reference ?? money.invoiceNumber,
+  };
+}
+
+export function billVatLines(vat: BillVat | null): BillVatLine[] | null {
+  if (!vat || vat.lines.length === 0) return null;
+  return vat.lines.map((line) => ({
+    rate: numberOrNull(line.rate),
+    taxable: majorOf(line.base),
+    tax: majorOf(line.vat),
+  }));
+}
+
+/** The scheme in the words of a document's reading, which are those that the VAT rules look for. */
+export function billVatScheme(scheme: string | null | undefined) {
+  return scheme === 'margin' ? 'margin_scheme' : oneOf(scheme, ['reverse_charge', 'exempt', 'standard']);
+}
+
+/** The reading that the document store keeps for a bill, taken from the bill so that its file need not be read again. */
+export function billAsReading({ bill, kind, payee, money, vat }: BillDetail) {
+  const total = majorOf(money.amount);
+  const vatLines = billVatLines(vat);
+  const sumOfLines = vatLines && round2(vatLines.reduce((sum, line) => sum + (line.tax ?? 0), 0));
+  const vatAmount = majorOf(vat?.total ?? null) ?? sumOfLines;
+  return {
+    documentType: kind === 'proforma' ? 'proforma' : 'invoice',
+    invoiceNumber: money.invoiceNumber,
+    issueDate: money.issueDate,
+    supplyDate: null,
+    dueDate: money.due,
+    currency: money.currency,
+    subtotal: total === null || vatAmount === null ? null : round2(total - vatAmount),
+    vatAmount,
+    vatRate: vatLines?.length === 1 ? (vatLines[0]?.rate ?? null) : null,
+    total,
+    vatScheme: billVatScheme(vat?.scheme),
+    vendor: { name: payee.name, vatId: vat?.supplierVatId ?? null, countryCode: payee.country, iban: payee.iban },
+    buyer: null,
+    vatLines: vatLines ?? [],
+    lineItems: [],
+    source: 'bill',
+    bill,
+  } as const;
+}

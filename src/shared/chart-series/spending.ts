@@ -1,0 +1,49 @@
+/** Which movements the charts count as spending. */
+import { type Category, FUNDING_CATEGORIES } from '#shared/categories';
+import { sumBy } from '#shared/collections';
+import { isOneOf } from '#shared/values';
+
+export const OWN_MOVE_CATEGORIES: readonly Category[] = ['Internal transfer', 'FX'];
+
+export const NOT_SPENDING: readonly Category[] = [
+  ...OWN_MOVE_CATEGORIES,
+  ...FUNDING_CATEGORIES,
+  'Charter & revenue',
+  'Refunds',
+];
+
+interface Move {
+  category: string | null;
+  isExchange?: boolean;
+  /** The bank marks both sides as the same customer. */
+  sameProfile?: boolean;
+  /** It went between two of the company's own banks. */
+  crossBank?: boolean;
+}
+
+export interface SplitPart {
+  category: string;
+  cents: number;
+}
+
+/** Whether the money stayed in the company. */
+export function isOwnMove({ category, isExchange, sameProfile, crossBank }: Move): boolean {
+  return Boolean(isExchange || sameProfile || crossBank) || isOneOf(category, OWN_MOVE_CATEGORIES);
+}
+
+export function isSpending(move: Move): boolean {
+  return !isOwnMove(move) && !isOneOf(move.category, NOT_SPENDING);
+}
+
+/** The parts in proportion, adding up to `cents`. Cents left over go to the largest remainders, the earlier part first. */
+export function scaleParts(parts: readonly SplitPart[], cents: number): SplitPart[] {
+  const total = sumBy(parts, (part) => part.cents);
+  if (total === cents || total <= 0) return parts.map((part) => ({ ...part }));
+  const shares = parts.map(({ category, cents: before }) => {
+    const exact = (before * cents) / total;
+    return { category, whole: Math.floor(exact), remainder: exact - Math.floor(exact) };
+  });
+  const leftOver = cents - sumBy(shares, (share) => share.whole);
+  for (const share of shares.toSorted((a, b) => b.remainder - a.remainder).slice(0, leftOver)) share.whole += 1;
+  return shares.map(({ category, whole }) => ({ category, cents: whole }));
+}

@@ -1,0 +1,71 @@
+/**
+ * The one place that reads the time and waits, so that tests can replace both.
+ */
+
+/** Ends a timer. Calling it again, or after the timer has fired, does nothing. */
+export type Cancel = () => void;
+
+export interface Clock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  schedule(ms: number, task: () => void): Cancel;
+}
+
+/** A longer delay overflows the platform's timer, which then fires at once. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1;
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  schedule(ms, task) {
+    const timer = setTimeout(task, Math.min(ms, LONGEST_DELAY_MS));
+    return () => clearTimeout(timer);
+  },
+};
+
+let clock = systemClock;
+const pending = new Set<Cancel>();
+
+export function setClock(next: Clock): void {
+  clock = next;
+}
+
+export function now(): number {
+  return clock.now();
+}
+
+export function nowIso(): string {
+  return new Date(now()).toISOString();
+}
+
+/** Runs the task once, after the delay. */
+export function after(ms: number, task: () => void): Cancel {
+  const cancel = (): void => {
+    pending.delete(cancel);
+    unschedule();
+  };
+  const unschedule = clock.schedule(Math.max(0, ms), () => {
+    pending.delete(cancel);
+    task();
+  });
+  pending.add(cancel);
+  return cancel;
+}
+
+/** Runs the task at every interval, the first time one interval from now. A task that throws keeps its schedule. */
+export function every(ms: number, task: () => void): Cancel {
+  let cancelNext = after(ms, tick);
+  function tick(): void {
+    cancelNext = after(ms, tick);
+    task();
+  }
+  return () => cancelNext();
+}
+
+export function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => after(ms, resolve));
+}
+
+/** Ends every timer, as the core does when it stops. Whatever is sleeping never wakes. */
+export function cancelAllTimers(): void {
+  for (const cancel of [...pending]) cancel();
+}

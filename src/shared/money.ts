@@ -1,0 +1,64 @@
+/** Rounding, minor units and plain formats. Banks speak in main units (12.5), our own records in minor units (1250). */
+
+const WITHOUT_DECIMALS = new Set(['JPY', 'KRW', 'ISK', 'VND', 'XPF', 'CLP', 'UGX']);
+const WITH_THREE_DECIMALS = new Set(['BHD', 'JOD', 'KWD', 'OMR', 'TND', 'IQD', 'LYD']);
+
+/** Halves go up, so -0.125 becomes -0.12. Signed fingerprints depend on exactly this arithmetic. */
+export function roundTo(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  // Adding zero turns a negative zero, which would print as "-0.00", into a plain one.
+  return Math.round(value * scale) / scale + 0;
+}
+
+export function round2(value: number): number {
+  return roundTo(value, 2);
+}
+
+export function round6(value: number): number {
+  return roundTo(value, 6);
+}
+
+/** Whole hundredths, whatever the currency: for comparing and bucketing amounts. */
+export function toCents(amount: number): number {
+  return Math.round(amount * 100) + 0;
+}
+
+export function currencyDecimals(currency: string | null | undefined): 0 | 2 | 3 {
+  const code = currency?.toUpperCase() ?? '';
+  if (WITHOUT_DECIMALS.has(code)) return 0;
+  return WITH_THREE_DECIMALS.has(code) ? 3 : 2;
+}
+
+export function toMinor(amount: number, currency: string | null | undefined): number {
+  return Math.round(amount * 10 ** currencyDecimals(currency)) + 0;
+}
+
+export function fromMinor(minor: number, currency: string | null | undefined): number {
+  return minor / 10 ** currencyDecimals(currency);
+}
+
+const formats = new Map<number, Intl.NumberFormat>();
+
+/** "1,234.50", the same on every computer. */
+export function formatNumber(value: number, decimals = 2): string {
+  let format = formats.get(decimals);
+  if (!format) {
+    format = new Intl.NumberFormat('en-GB', {
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+      signDisplay: 'negative',
+    });
+    formats.set(decimals, format);
+  }
+  return format.format(value);
+}
+
+/** "1,234.50 EUR", from main units. */
+export function formatAmount(amount: number, currency: string): string {
+  return `${formatNumber(amount, currencyDecimals(currency))} ${currency}`.trim();
+}
+
+/** A whole number with its thousands grouped: "1,500". */
+export function formatCount(count: number): string {
+  return formatNumber(count, 0);
+}

@@ -1,0 +1,68 @@
+/** The word that suits the count: "bank" or "banks". */
+export function pluralWord(count: number, one: string, many = `${one}s`): string {
+  return count === 1 ? one : many;
+}
+
+/** The count with its word: "1 bank", "3 banks". */
+export function plural(count: number, one: string, many?: string): string {
+  return `${count} ${pluralWord(count, one, many)}`;
+}
+
+/** At most `max` characters, of which the last is "…" when something was cut. */
+export function clip(text: string, max: number): string {
+  return text.length > max ? `${text.slice(0, max - 1)}…` : text;
+}
+
+/** Trimmed, with every run of white space as one blank. */
+export function collapseSpaces(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+export function capitalize(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+/** "DEBIT_CARD_OUTGOING" reads "Debit Card Outgoing". */
+export function titleCase(words: string): string {
+  return words
+    .toLowerCase()
+    .split(/[_\s]+/)
+    .map(capitalize)
+    .join(' ');
+}
+
+export function stripAccents(text: string): string {
+  return text.normalize('NFD').replace(/\p{M}/gu, '');
+}
+
+/** "a, b and c". */
+export function joinWords(words: readonly string[], conjunction = 'and'): string {
+  if (words.length < 2) return words.join('');
+  return `${words.slice(0, -1).join(', ')} ${conjunction} ${words.at(-1)}`;
+}
+
+/** Joins the pieces that are there, leaving out the empty and the missing. */
+export function joinPresent(pieces: readonly (string | null | undefined | false)[], separator = ' · '): string {
+  return pieces.filter(Boolean).join(separator);
+}
+
+/** Orders by code unit, the same on every computer: for days, ids and anything that is hashed. */
+export function compareText(left: string, right: string): number {
+  if (left === right) return 0;
+  return left < right ? -1 : 1;
+}
+
+export function stripTrailingSlashes(address: string): string {
+  return address.replace(/\/+$/, '');
+}
+
+const HTML_ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+/** Safe as the content of an element and inside a quoted attribute. */
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => HTML_ESCAPES[character] ?? character);
+}
+
+export function hasEmailShape(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+}

@@ -1,0 +1,27 @@
+/** What the demo's people do in the app, after `sandbox/demo/seed.ts` has filled the world around it. */
+import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
+import { setUpPaymentKey } from '../addon';
+import { connectBanks } from './banks';
+import { filePapers } from './papers';
+import { askTheOwner } from './payments';
+import { addRevolut } from './revolut';
+import type { Visit } from './visit';
+import { addWise } from './wise';
+
+type Step = (visit: Visit) => Promise<unknown>;
+
+/** One line for each feature's share, in order. The manager comes first; the others get that work through the log. */
+export const STEPS: Partial<Record<DemoPersonName, Step[]>> = {
+  manager: [
+    setUpPaymentKey,
+    (visit) => connectBanks(visit, ['aurelia', 'boreas', 'holding', 'management']),
+    ({ bridge, mcIdOf }) =>
+      bridge.ownFundsAdd(mcIdOf('holding'), { kind: 'owner', namePattern: DEMO_PEOPLE.owner.name }),
+    addRevolut,
+    addWise,
+    filePapers,
+    askTheOwner,
+  ],
+  owner: [setUpPaymentKey, (visit) => connectBanks(visit, ['personal'])],
+  operator: [setUpPaymentKey, (visit) => connectBanks(visit, ['aurelia'], { takeOver: true })],
+};

@@ -1,0 +1,25 @@
+/** The process of a second device: a core whose main window's page is played by the test that started it. */
+import { setClock } from '#shared/clock';
+import { runCore } from './core-run';
+import type { DeviceSetup, FromDevice, ToDevice } from './device-protocol';
+import { ManualTimers } from './timers';
+
+const setup: DeviceSetup = JSON.parse(process.argv[2] ?? '');
+const tell = (message: FromDevice) => void process.send?.(message);
+process.on('disconnect', () => process.exit());
+
+const timers = new ManualTimers(setup.time);
+setClock(timers);
+const { host, window } = await runCore(setup.folder, { jobs: setup.jobs });
+const core = host.windows.bridgeEnd;
+if (!core) throw new Error('The core started without a bridge.');
+window.send = (text) => tell({ kind: 'bridge', text });
+
+process.on('message', (message: ToDevice) => {
+  if (message.kind === 'bridge') return core.receive(window, message.text, window.send);
+  const { id, command } = message;
+  if (command.kind === 'move') timers.moveTo(command.time);
+  if (command.kind === 'pick-files') host.answers.openFiles.push(command.paths);
+  setImmediate(() => tell({ kind: 'done', id, activity: timers.activity() }));
+});
+tell({ kind: 'ready', greeting: core.greeting(), userData: host.app.path('userData') });

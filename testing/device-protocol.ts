@@ -1,0 +1,19 @@
+import type { Activity } from './timers';
+
+/** The one argument of a device's process, as JSON. */
+export interface DeviceSetup {
+  folder: string;
+  time: number;
+  jobs: boolean;
+}
+
+/** What a test asks of a device's process. Each is answered with the process's activity. */
+export type DeviceCommand =
+  { kind: 'activity' } | { kind: 'move'; time: number } | { kind: 'pick-files'; paths: string[] };
+
+export type ToDevice = { kind: 'bridge'; text: string } | { kind: 'command'; id: number; command: DeviceCommand };
+
+export type FromDevice =
+  | { kind: 'ready'; greeting: string; userData: string }
+  | { kind: 'bridge'; text: string }
+  | { kind: 'done'; id: number; activity: Activity };

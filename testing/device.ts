@@ -1,0 +1,144 @@
+/** A second device: another core in a process of its own, on the same sandbox and the same clock. */
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { expect, onTestFinished } from 'vitest';
+import type { CoreEvents, EventName } from '#bridge/events';
+import type { Bridge } from '#bridge/page-bridge';
+import { decodeCoreMessage, decodePageMessage, encode } from '#bridge/wire';
+import { addonEnv } from '#sandbox/addon/env';
+import type { CoreOptions, TestCore } from './core';
+import type { DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
+import { temporaryFolder } from './folder';
+import { PageEnd } from './host-windows';
+import type { Activity } from './timers';
+
+export interface Device {
+  readonly bridge: Bridge;
+  readonly userData: string;
+  /** The values of each such event that its main window has heard since it last started. */
+  events<Name extends EventName>(name: Name): CoreEvents[Name][];
+  /** Scripts the answer of its next file dialog. */
+  pickFiles(paths: string[]): Promise<void>;
+  /** Ends its process without warning, as a power cut would. Calls in flight reject. */
+  kill(): Promise<void>;
+  /** Kills it if it runs, and starts it on the same folder. `bridge` is new afterwards. */
+  restart(): Promise<void>;
+}
+
+const ENDED = 'The device has stopped.';
+const IDLE: Activity = { requests: 0, working: false, nextDue: Infinity };
+
+class DeviceProcess {
+  readonly ready = Promise.withResolvers<{ page: PageEnd; userData: string }>();
+  readonly #child: ChildProcess;
+  readonly #commands = new Map<number, (activity: Activity) => void>();
+  readonly #calls = new Set<number>();
+  #page: PageEnd | undefined;
+  #lastId = 0;
+  #hasEnded = false;
+  #errorOutput = '';
+  /** What it wrote before it ended of its own accord; null unless it did. */
+  crash: string | null = null;
+
+  constructor(setup: DeviceSetup, env: NodeJS.ProcessEnv) {
+    this.#child = fork(new URL('./device-process.ts', import.meta.url), [JSON.stringify(setup)], {
+      env,
+      execArgv: ['--import', 'tsx'],
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    });
+    this.#child.stderr?.on('data', (chunk) => {
+      this.#errorOutput += chunk;
+    });
+    this.#child.on('message', (message: FromDevice) => this.#receive(message));
+    this.#child.on('close', () => this.#ended());
+  }
+
+  command(command: DeviceCommand): Promise<Activity> {
+    if (this.#hasEnded) return Promise.resolve(IDLE);
+    const id = ++this.#lastId;
+    this.#send({ kind: 'command', id, command });
+    return new Promise((resolve) => this.#commands.set(id, resolve));
+  }
+
+  async kill(): Promise<void> {
+    if (this.#hasEnded) return;
+    this.#child.kill('SIGKILL');
+    await once(this.#child, 'close');
+  }
+
+  #send(message: ToDevice): void {
+    // A send fails only when the process has ended, and `#ended` answers for that.
+    this.#child.send(message, () => {});
+  }
+
+  #call(text: string): void {
+    if (this.#hasEnded) throw new Error(ENDED);
+    const message = decodePageMessage(text);
+    if (message?.kind === 'request') this.#calls.add(message.id);
+    this.#send({ kind: 'bridge', text });
+  }
+
+  #receive(message: FromDevice): void {
+    if (message.kind === 'ready') {
+      this.#page = new PageEnd(message.greeting, (text) => this.#call(text));
+      this.ready.resolve({ page: this.#page, userData: message.userData });
+    } else if (message.kind === 'done') {
+      this.#commands.get(message.id)?.(message.activity);
+      this.#commands.delete(message.id);
+    } else {
+      const sent = decodeCoreMessage(message.text);
+      if (sent.kind !== 'event') this.#calls.delete(sent.id);
+      this.#page?.receive(message.text);
+    }
+  }
+
+  #ended(): void {
+    this.#hasEnded = true;
+    if (!this.#child.killed) this.crash = this.#errorOutput;
+    this.ready.reject(new Error(`The device did not start.\n${this.#errorOutput}`));
+    for (const resolve of this.#commands.values()) resolve(IDLE);
+    for (const id of this.#calls) this.#page?.receive(encode({ kind: 'failure', id, message: ENDED }));
+  }
+}
+
+/** It is killed when the test ends. One that crashes fails the test. */
+export async function startDevice(
+  { sandbox, clock }: Pick<TestCore, 'sandbox' | 'clock'>,
+  { jobs = false, env }: Omit<CoreOptions, 'now'> = {},
+): Promise<Device> {
+  const folder = temporaryFolder();
+
+  async function launch() {
+    const child = new DeviceProcess(
+      { folder, time: clock.now(), jobs },
+      { ...process.env, ...sandbox.env, ...addonEnv(folder), ...env },
+    );
+    onTestFinished(async () => {
+      await child.kill();
+      expect(child.crash, 'a crash of the second device').toBeNull();
+    });
+    const ready = await child.ready.promise;
+    clock.join({
+      activity: () => child.command({ kind: 'activity' }),
+      moveTo: async (time) => void (await child.command({ kind: 'move', time })),
+    });
+    await clock.settle();
+    return { child, ...ready };
+  }
+
+  let run = await launch();
+  return {
+    get bridge() {
+      return run.page.bridge;
+    },
+    userData: run.userData,
+    events: (name) => run.page.events(name),
+    pickFiles: async (paths) => void (await run.child.command({ kind: 'pick-files', paths })),
+    kill: () => run.child.kill(),
+    async restart() {
+      await run.child.kill();
+      run = await launch();
+    },
+  };
+}

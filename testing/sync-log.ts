@@ -1,0 +1,30 @@
+/** Changes for tests of the sync log: made here, or played by a colleague's Mac on the stand-in. */
+import { randomUUID } from 'node:crypto';
+import { queueEntry } from '#core/network/outbox';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { Sandbox } from '#sandbox/sandbox';
+import { range } from '#shared/collections';
+
+export const AURELIA = DEMO_COMPANIES.aurelia.uid;
+export const HOLDING = DEMO_COMPANIES.holding.uid;
+
+/** Spread into `network.log.write` for an entry of another Mac. */
+export const FROM_COLLEAGUE = { personUid: DEMO_PEOPLE.operator.uid, device: `qz:device:${'c'.repeat(64)}` };
+
+/** Adds entries of a type that every role reads and that is only kept as state. */
+export function writeVessels({ network }: Sandbox, companyUid: string, count: number) {
+  return range(count).map((index) =>
+    network.log.write(companyUid, {
+      ...FROM_COLLEAGUE,
+      type: 'vessel',
+      object: `qz:vessel:${randomUUID()}`,
+      state: { name: `Tender ${index}` },
+    }),
+  );
+}
+
+/** Queues a change that any member may make, and answers its object. */
+export function queueLayout(mcId: number, columns = 2, object = `qz:rec:${randomUUID()}`): string {
+  queueEntry({ mcId, object, type: 'rec.dashboard_layout', state: { body: { columns } } });
+  return object;
+}

@@ -1,0 +1,44 @@
+/** Devices that share one company's vault. They take turns in this process, so a test can look into each one's tables. */
+import { cpSync, readdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { ensureDir } from '#core/app/files';
+import { pullVault } from '#core/network/vault/pull';
+import { type PushOptions, pushVault } from '#core/network/vault/push';
+import { closeDb } from '#core/store/db';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { temporaryFolder } from './folder';
+import { startSignedIn } from './sign-in';
+
+type DeviceName = 'A' | 'B';
+
+function moveContents(from: string, to: string): void {
+  for (const name of readdirSync(from).filter((entry) => entry !== 'logs')) {
+    renameSync(join(from, name), join(ensureDir(to), name));
+  }
+}
+
+/** The manager is signed in on both, and neither holds anything yet. The test begins on A. */
+export async function startVaultDevices(env: Record<string, string> = {}) {
+  const core = await startSignedIn({ companies: ['aurelia'], env });
+  const shelf = temporaryFolder();
+  closeDb();
+  cpSync(core.userData, join(shelf, 'B'), { recursive: true });
+  let current: DeviceName = 'A';
+
+  return {
+    core,
+    mcId: core.mcId,
+    uid: DEMO_COMPANIES.aurelia.uid,
+    vault: core.sandbox.network.vault,
+    push: (options?: PushOptions) => core.clock.run(pushVault(core.mcId, null, options)),
+    pull: () => core.clock.run(pullVault(core.mcId)),
+
+    /** Puts one device's database and files on the shelf and the other's in their place. */
+    on(device: DeviceName): void {
+      closeDb();
+      moveContents(core.userData, join(shelf, current));
+      moveContents(join(shelf, device), core.userData);
+      current = device;
+    },
+  };
+}

@@ -1,0 +1,32 @@
+/**
+ * Plays one of the desktop's programs for the app: `node desktop-tool.ts FOLDER TOOL ARGS…`. It notes the call in the
+ * folder and answers what the test left there. Node runs it as it stands, so it imports nothing of ours.
+ */
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const [folder = '', tool = '', ...args] = process.argv.slice(2);
+const CANCELLED = 1;
+
+function nextAnswer(): string | null {
+  const [first] = readdirSync(join(folder, 'answers')).sort();
+  if (!first) return null;
+  const answer = readFileSync(join(folder, 'answers', first), 'utf8');
+  rmSync(join(folder, 'answers', first));
+  return answer;
+}
+
+if (tool === 'xsel') {
+  const clipboard = join(folder, 'clipboard');
+  if (args.includes('--input')) writeFileSync(clipboard, readFileSync(0));
+  else process.stdout.write(readFileSync(clipboard));
+} else {
+  appendFileSync(join(folder, 'calls'), `${JSON.stringify({ tool, args })}\n`);
+}
+
+if (tool === 'zenity') {
+  const answer = nextAnswer();
+  const isAccepted = args.includes('--file-selection') ? Boolean(answer) : args.includes(`--ok-label=${answer}`);
+  console.log(answer ?? '');
+  process.exitCode = isAccepted ? 0 : CANCELLED;
+}

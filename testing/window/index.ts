@@ -1,0 +1,83 @@
+/** Playwright's `test` with the app as a fixture. A page error, a crash line or a problem in the sandbox fails the test. */
+import { test as base, expect } from '@playwright/test';
+import type { DemoPersonName } from '#sandbox/demo/people';
+import { seedDemo } from '#sandbox/demo/seed';
+import { type Sandbox, startSandbox } from '#sandbox/sandbox';
+import { loadDemo } from '../demo/open';
+import { companiesOn, type SignedInCompanies } from '../password-sign-in';
+import { type AppOptions, AppWindow } from './app';
+import { openTab, type Place, signInToDemo } from './demo';
+
+interface DemoOptions extends AppOptions, Place {
+  /** The manager unless given. */
+  as?: DemoPersonName;
+  /** Signs in on a new computer, before anybody has connected a bank or brought a document. */
+  empty?: boolean;
+  /** Changes the sandbox after the demo is seeded and before the app starts. */
+  prepare?(sandbox: Sandbox): unknown;
+}
+
+interface Fixtures {
+  /** The build to run. */
+  build: string;
+  sandbox: Sandbox;
+  /** Starts an app with a folder of its own: after the sandbox has been filled, with options, or as a second device. */
+  launch(options?: AppOptions): Promise<AppWindow>;
+  /** An app started on the empty sandbox. */
+  app: AppWindow;
+  /** Starts an app on the demo, signed in and open at a company's tab. A further call adds a device to the same world. */
+  openDemo(options?: DemoOptions): Promise<SignedInCompanies & { app: AppWindow }>;
+}
+
+export const test = base.extend<Fixtures>({
+  build: process.env.JOURNEY_BUILD,
+
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads what a fixture needs from this pattern.
+  async sandbox({}, use) {
+    const sandbox = await startSandbox();
+    await use(sandbox);
+    await sandbox.stop();
+    expect(sandbox.problems(), 'problems in the sandbox').toEqual([]);
+  },
+
+  async launch({ build, sandbox }, use, testInfo) {
+    const apps: AppWindow[] = [];
+    await use(async (options) => {
+      const app = new AppWindow(build, sandbox, options);
+      apps.push(app);
+      await app.start();
+      return app;
+    });
+    if (testInfo.status !== testInfo.expectedStatus) await Promise.allSettled(apps.map(keepEvidence));
+    const problems = await Promise.all(apps.map((app) => app.dispose()));
+    expect(problems.flat(), 'page errors and crash lines').toEqual([]);
+  },
+
+  app: async ({ launch }, use) => use(await launch()),
+
+  async openDemo({ build, sandbox, launch }, use) {
+    let opened = 0;
+    await use(async (options = {}) => {
+      const isPrepared = opened++ === 0 && !options.empty;
+      const computer = isPrepared ? await loadDemo(build, sandbox, options.as) : undefined;
+      await seedDemo(sandbox);
+      await options.prepare?.(sandbox);
+      const app = await launch({ ...options, computer });
+      if (!isPrepared) {
+        await signInToDemo(app, options.as);
+        await app.bridge.syncLogNow(null);
+      } else if (options.prepare) {
+        await app.bridge.companiesRefresh();
+      }
+      await openTab(app, options);
+      return Object.assign(await companiesOn(app, options.as), { app });
+    });
+  },
+});
+
+async function keepEvidence(app: AppWindow, index: number): Promise<void> {
+  await test.info().attach('core', { body: app.output() });
+  const path = test.info().outputPath(`window-${index + 1}.png`);
+  await app.page.screenshot({ path, timeout: 5_000 });
+  await test.info().attach('window', { path });
+}

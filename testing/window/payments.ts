@@ -1,0 +1,55 @@
+/** Working the payment sheet and reading a QR code, as a person and a phone would. */
+import type { Locator, Page } from '@playwright/test';
+import jsQR from 'jsqr';
+import { TRADERS } from '#sandbox/demo/books/traders';
+import { DEMO_COMPANIES, type DemoCompanyName } from '#sandbox/demo/people';
+import { PORTAL_CODE } from '#sandbox/portal/records';
+import type { AppWindow } from './app';
+import { openTab } from './demo';
+
+/** Switches the company's To Pay off, which otherwise stands in the place of the Payments panel, and opens that. */
+export async function openPayments(app: AppWindow, company: DemoCompanyName = 'aurelia'): Promise<void> {
+  app.sandbox.network.bills.settings.off.add(DEMO_COMPANIES[company].uid);
+  const ids = (await app.bridge.listManagedClients()).map(({ id }) => id);
+  await app.bridge.toPaySummary(ids, true);
+  await openTab(app, { company, tab: 'payments' });
+}
+
+export function paymentSheet(page: Page): Locator {
+  return page.locator('.pay-sheet');
+}
+
+/** Starts a payment to the auditor from the Payments panel. */
+export async function fillPayment(page: Page, amount: string): Promise<Locator> {
+  const sheet = paymentSheet(page);
+  await page.getByRole('button', { name: 'New payment' }).click();
+  await sheet.getByLabel('Beneficiary name').fill(TRADERS.auditor.name);
+  await sheet.getByLabel('Beneficiary IBAN').fill(TRADERS.auditor.iban);
+  await sheet.getByLabel('Amount', { exact: true }).fill(amount);
+  await sheet.getByLabel('Reference').fill('Audit fee');
+  await sheet.getByText(/^Country: (?!—)/).waitFor();
+  return sheet;
+}
+
+export async function confirmAmount(page: Page, typed: string): Promise<void> {
+  await page.getByLabel('Type the amount to send it').fill(typed);
+  await page.keyboard.press('Enter');
+}
+
+export async function enterBankCode(page: Page, code = PORTAL_CODE): Promise<void> {
+  await page.getByLabel('The bank’s code').fill(code);
+  await page.getByRole('button', { name: 'Authorise' }).click();
+}
+
+/** What the code holds as it stands on screen; null while none can be read. */
+export async function decodeQr(code: Locator): Promise<string | null> {
+  const picture = (await code.screenshot()).toString('base64');
+  const { pixels, width, height } = await code.page().evaluate(async (base64) => {
+    const image = await createImageBitmap(new Blob([Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0))]));
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
+    canvas?.drawImage(image, 0, 0);
+    const read = canvas?.getImageData(0, 0, image.width, image.height);
+    return { pixels: new Uint8Array(read?.data ?? []), width: image.width, height: image.height };
+  }, picture);
+  return jsQR(new Uint8ClampedArray(pixels), width, height)?.data ?? null;
+}
