@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { attempt } from '#core/app/background';
 import { clearStored, countStored } from '#core/ledger/transactions';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';
@@ -91,6 +92,8 @@ async function switchProfile(mcId: number, profileId: string): Promise<ProfileCh
   const cleared = countStored(mcId);
   clearStored(mcId);
   clearForClient(mcId);
+  // The balances that the check read went with the old ledger.
+  await attempt('[bank] accounts of the new profile', () => router.getAccounts(mcId));
   bankConnected(mcId, 'API connector');
   return { status, cleared };
 }

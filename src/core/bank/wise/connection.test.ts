@@ -48,6 +48,7 @@ test('a chosen profile is admitted like any sign-in, and a switch clears what wa
 
   expect(await choose(ids.own)).toMatchObject({ status: { connected: true, publicId: String(ids.own) }, cleared: 0 });
   expect([heldNetworkLeaseId(id), countStored(id), ownershipRefused(id)]).toEqual([expect.any(String), 1, false]);
+  expect(loadWalletAccounts(id)).toHaveLength(1);
   const profiles = await clock.run(bridge.bankProfiles(id));
   expect(profiles.map(({ current }) => current)).toEqual([true, false, false]);
 
