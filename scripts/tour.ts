@@ -3,7 +3,7 @@
  * and Day, into `.local/tour/<feature>/`. A filter is the start of "<feature>/<stop>"; --small takes the smallest window.
  */
 import { readdirSync } from 'node:fs';
-import { basename, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
@@ -80,12 +80,14 @@ async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): 
   return failures;
 }
 
+/** Stops change the demo, so each feature's start from a fresh one. */
 async function walk(stops: Stop[]): Promise<string[]> {
   const build = await bundleForThisRun({ developerPages: true });
+  const walks = [...Map.groupBy(stops, ({ name }) => dirname(name)).values()].flatMap((feature) => [
+    ...Map.groupBy(feature, (stop) => (stop.signedOut ? null : (stop.as ?? 'manager'))),
+  ]);
   const failures: string[] = [];
-  for (const [as, own] of Map.groupBy(stops, (stop) => (stop.signedOut ? null : (stop.as ?? 'manager')))) {
-    failures.push(...(await walkAs(as, build, own)));
-  }
+  for (const [as, own] of walks) failures.push(...(await walkAs(as, build, own)));
   return failures;
 }
 

@@ -18,7 +18,7 @@ async function requestSheet(app: AppWindow): Promise<void> {
   await companyQr(app);
   await app.page.getByRole('button', { name: 'Request payment' }).click();
   await app.page.getByLabel('Amount', { exact: true }).fill('3,450.00');
-  await app.page.getByLabel('Or a bill in To Pay…').waitFor();
+  await app.page.getByRole('button', { name: 'Create the request' }).waitFor();
 }
 
 function personalPage(name: string, tab: string, shown: RegExp): Stop {
