@@ -9,7 +9,7 @@ import { finishSignIn } from '#core/identity/session';
 import { roleDefaults } from '#shared/abilities';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure } from './frame/measure';
 
 const COMPANIES = 100;
 const CHECKS = 10_000;
@@ -28,8 +28,8 @@ export const run: Benchmark = async (folder) => {
 
   const figure = {
     name: '10,000 checks among 100 companies',
-    ms: await measure(() => range(CHECKS).map(() => canAct(COMPANIES, 'docs.add'))),
-    floor: { name: 'reading the row', ms: await measure(() => range(CHECKS).map(() => rowOfCompany(uid))) },
+    value: await measure(() => range(CHECKS).map(() => canAct(COMPANIES, 'docs.add'))),
+    floor: { name: 'reading the row', value: await measure(() => range(CHECKS).map(() => rowOfCompany(uid))) },
   };
   await core.stop();
   return [figure];

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { decodeCoreMessage, encode } from '#bridge/wire';
 import { range } from '#shared/collections';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure } from './frame/measure';
 
 const cross = (value: unknown) => decodeCoreMessage(encode({ kind: 'answer', id: 1, value }));
 
@@ -19,13 +19,13 @@ export const run: Benchmark = async () => {
   return [
     {
       name: '10,000 transactions',
-      ms: await measure(() => cross(rows)),
-      floor: { name: 'JSON', ms: await measure(() => JSON.parse(JSON.stringify(rows))) },
+      value: await measure(() => cross(rows)),
+      floor: { name: 'JSON', value: await measure(() => JSON.parse(JSON.stringify(rows))) },
     },
     {
       name: 'a document of 5 MB',
-      ms: await measure(() => cross(document)),
-      floor: { name: 'base64', ms: await measure(() => Buffer.from(document.toString('base64'), 'base64')) },
+      value: await measure(() => cross(document)),
+      floor: { name: 'base64', value: await measure(() => Buffer.from(document.toString('base64'), 'base64')) },
     },
   ];
 };

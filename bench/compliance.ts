@@ -1,4 +1,4 @@
-/** The documentation status of 100,000 transactions with 10,000 documents. It must take less than two seconds. */
+/** The documentation status of 100,000 transactions with 10,000 documents. */
 import { recomputeCompliance } from '#core/documents/compliance';
 import { addOwnCounterparty } from '#core/documents/compliance/own-funds';
 import { insertDocument } from '#core/documents/rows';
@@ -9,7 +9,7 @@ import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { addBank, insertRow } from '#testing/fixtures/store';
 import { bankTransaction } from '#testing/ledger';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure, timeOnce } from './frame/measure';
 
 const TRANSACTIONS = 100_000;
 const DOCUMENTS = 10_000;
@@ -35,14 +35,14 @@ export const run: Benchmark = async (folder) => {
       .pluck()
       .all()
       .map((data) => JSON.parse(data));
-  const floor = { name: 'reading the records', ms: await measure(readRecords) };
-  // Only the first run has anything to write, so it is timed once.
-  const started = performance.now();
-  recomputeCompliance(mcId);
-  const figures = [
-    { name: 'the first time, writing every status', ms: performance.now() - started, floor },
-    { name: 'again, with nothing to write', ms: await measure(() => recomputeCompliance(mcId)), floor },
-  ];
+  const recompute = () => recomputeCompliance(mcId);
+  // Only the first run has anything to write. The floor comes last, or its garbage would be collected during a run.
+  const [first, again] = [await timeOnce(recompute), await measure(recompute, 3)];
+  const floor = { name: 'reading the records', value: await measure(readRecords, 3) };
+  const target = { atMost: 2000 };
   await core.stop();
-  return figures;
+  return [
+    { name: 'the first time, writing every status', value: first, floor, target },
+    { name: 'again, with nothing to write', value: again, floor, target },
+  ];
 };

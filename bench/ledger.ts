@@ -13,7 +13,7 @@ import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure, timeOnce } from './frame/measure';
 
 const ROWS = 100_000;
 const OTHER_COMPANY_UID = '0b1f6a52-3c0e-4d5a-9a51-6f2f0c1d7e33';
@@ -31,15 +31,8 @@ function history(): BankTransaction[] {
   );
 }
 
-/** For work that can be done only once. */
-function timeOnce(work: () => void): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
 /** The same texts in a table with nothing but its key. */
-function rawTable(folder: string, texts: string[]) {
+async function rawTable(folder: string, texts: string[]) {
   const database = new Database(join(folder, 'raw.db'));
   database.pragma('journal_mode = WAL');
   database.exec('CREATE TABLE rows (id TEXT PRIMARY KEY, data TEXT)');
@@ -47,16 +40,16 @@ function rawTable(folder: string, texts: string[]) {
   const fill = database.transaction(() => {
     for (const [index, data] of texts.entries()) insert.run(String(5_000_000 + index), data);
   });
-  return { database, insertMs: timeOnce(fill) };
+  return { database, insertMs: await timeOnce(fill) };
 }
 
 /** As on the Mac that holds the bank's lease, where every new row also queues its entry for the sync log. */
-function storeAndShare(txns: BankTransaction[]): number {
+async function storeAndShare(txns: BankTransaction[]): Promise<number> {
   const bank = addBank({ tolvik_uid: OTHER_COMPANY_UID });
   installBankHooks();
   recordLeaseState(bank, { status: 'held', safeguard: 'network' });
   saveWalletAccounts(bank, [walletAccount()]);
-  const ms = timeOnce(() => upsertTransactions(bank, txns));
+  const ms = await timeOnce(() => upsertTransactions(bank, txns));
   if (pendingCount(OTHER_COMPANY_UID) < txns.length) throw new Error('The rows were stored without their entries.');
   return ms;
 }
@@ -64,32 +57,57 @@ function storeAndShare(txns: BankTransaction[]): number {
 export const run: Benchmark = async (folder) => {
   const core = await runCore(folder, { jobs: false });
   const txns = history();
-  const raw = rawTable(folder, txns.map(storedData));
+  const raw = await rawTable(folder, txns.map(storedData));
   try {
     const bank = addBank({ tolvik_uid: COMPANY_UID });
     const secondBank = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
     saveWalletAccounts(bank, [walletAccount()]);
-    const inserting = { name: 'raw insert', ms: raw.insertMs };
-    const storeMs = timeOnce(() => upsertTransactions(bank, txns));
+    const inserting = { name: 'raw insert', value: raw.insertMs };
+    const storeMs = await timeOnce(() => upsertTransactions(bank, txns));
     upsertTransactions(secondBank, txns.slice(-500));
     const counting = {
       name: 'count',
-      ms: await measure(() => sql('SELECT count(*) FROM bank_transactions WHERE managed_client_id = ?').get(bank)),
+      value: await measure(() => sql('SELECT count(*) FROM bank_transactions WHERE managed_client_id = ?').get(bank)),
     };
     const scan = raw.database.prepare('SELECT count(*) FROM rows WHERE data LIKE ?');
-    const scanning = { name: 'raw scan', ms: await measure(() => scan.get(`%${RARE_WORD}%`), 3) };
+    const scanning = { name: 'raw scan', value: await measure(() => scan.get(`%${RARE_WORD}%`), 3) };
     return [
-      { name: 'storing 100,000 transactions', ms: storeMs, floor: inserting },
-      { name: 'storing them again, unchanged', ms: timeOnce(() => upsertTransactions(bank, txns)), floor: inserting },
-      { name: 'the newest page with its total', ms: await measure(() => getStored(bank)), floor: counting },
-      { name: 'the same over two banks', ms: await measure(() => getStoredCompany(bank)), floor: counting },
+      { name: 'storing 100,000 transactions', value: storeMs, floor: inserting, target: { timesFloor: 5 } },
+      {
+        name: 'storing them again, unchanged',
+        value: await timeOnce(() => upsertTransactions(bank, txns)),
+        floor: inserting,
+      },
+      {
+        name: 'the newest page with its total',
+        value: await measure(() => getStored(bank)),
+        floor: counting,
+        target: { atMost: 10 },
+      },
+      {
+        name: 'the same over two banks',
+        value: await measure(() => getStoredCompany(bank)),
+        floor: counting,
+        target: { atMost: 10 },
+      },
       {
         name: 'a search for a rare word',
-        ms: await measure(() => getStored(bank, { filter: { search: RARE_WORD } }), 3),
+        value: await measure(() => getStored(bank, { filter: { search: RARE_WORD } }), 3),
         floor: scanning,
+        target: { timesFloor: 2 },
       },
-      { name: 'an id pass with nothing to do', ms: await measure(refreshAllQzids, 3), floor: scanning },
-      { name: 'storing 100,000 with their log entries', ms: storeAndShare(txns), floor: inserting },
+      {
+        name: 'an id pass with nothing to do',
+        value: await measure(refreshAllQzids, 3),
+        floor: scanning,
+        target: { atMost: 1000 },
+      },
+      {
+        name: 'storing 100,000 with their log entries',
+        value: await storeAndShare(txns),
+        floor: inserting,
+        target: { timesFloor: 10 },
+      },
     ];
   } finally {
     raw.database.close();

@@ -4,7 +4,7 @@ import { takeBatch } from '#core/network/outbox/batch';
 import { sql, transaction } from '#core/store/db';
 import { runCore } from '#testing/core-run';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';
-import { type Benchmark, type Figure, measure } from './measure';
+import { type Benchmark, type Figure, measure } from './frame/measure';
 
 const OTHER_COMPANY = '0b1f6a52-3c0e-4d5a-9a51-6f2f0c1d7e33';
 
@@ -12,8 +12,10 @@ async function figure(name: string, prefer: string): Promise<Figure> {
   const readRows = () => sql('SELECT * FROM entries_outbox LIMIT 200').all();
   return {
     name,
-    ms: await measure(() => takeBatch({ prefer })),
-    floor: { name: 'reading 200 rows', ms: await measure(readRows) },
+    value: await measure(() => takeBatch({ prefer })),
+    floor: { name: 'reading 200 rows', value: await measure(readRows) },
+    // Sorting the queue would cost hundreds of times the floor.
+    target: { timesFloor: 25 },
   };
 }
 
@@ -27,8 +29,8 @@ export const run: Benchmark = async (folder) => {
       }
     });
     return [
-      await figure('a batch of 100,000 queued rows of the company on screen', COMPANY_UID),
-      await figure('a batch of 100,000 queued rows of another company', OTHER_COMPANY),
+      await figure('a batch from 100,000, of the company on screen', COMPANY_UID),
+      await figure('a batch from 100,000, of another company', OTHER_COMPANY),
     ];
   } finally {
     await core.stop();

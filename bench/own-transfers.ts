@@ -1,9 +1,9 @@
-/** Pairing a company's transfers between its own banks. 100,000 rows must take less than a second. */
+/** Pairing a company's transfers between its own banks. */
 import { type Move, matchOwnTransfers } from '#core/store/own-transfers';
 import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { compareText } from '#shared/text';
-import { type Benchmark, type Figure, measure } from './measure';
+import { type Benchmark, type Figure, measure } from './frame/measure';
 
 const ROWS = 100_000;
 const DAYS = 1500;
@@ -25,8 +25,9 @@ async function figure(name: string, rows: Move[]): Promise<Figure> {
   const sortByDate = () => rows.toSorted((a, b) => compareText(a.date, b.date));
   return {
     name,
-    ms: await measure(() => matchOwnTransfers(rows, ['Aurora Yachting Ltd'])),
-    floor: { name: 'sorting by date', ms: await measure(sortByDate) },
+    value: await measure(() => matchOwnTransfers(rows, ['Aurora Yachting Ltd'])),
+    floor: { name: 'sorting by date', value: await measure(sortByDate) },
+    target: { atMost: 1000 },
   };
 }
 

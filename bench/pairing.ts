@@ -6,7 +6,7 @@ import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { addBank, bankTransaction } from '#testing/ledger';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure } from './frame/measure';
 
 const ROWS_PER_BANK = 50_000;
 
@@ -29,8 +29,15 @@ export const run: Benchmark = async (folder) => {
     upsertTransactions(addBank(), history(-1));
     upsertTransactions(addBank(), history(1));
     const scan = () => sql("SELECT count(*) FROM bank_transactions WHERE data LIKE '%gennaker%'").get();
-    const scanning = { name: 'raw scan', ms: await measure(scan, 3) };
-    return [{ name: 'pairing 5,000 transfers', ms: await measure(pairInternalTransfers, 3), floor: scanning }];
+    const scanning = { name: 'raw scan', value: await measure(scan, 3) };
+    return [
+      {
+        name: 'pairing 5,000 transfers',
+        value: await measure(pairInternalTransfers, 3),
+        floor: scanning,
+        target: { atMost: 1000 },
+      },
+    ];
   } finally {
     await core.stop();
   }

@@ -1,4 +1,4 @@
-/** Matching 1,000 unlinked documents of 10,000 against 100,000 transactions, which must take less than five seconds. */
+/** Matching 1,000 unlinked documents of 10,000 against 100,000 transactions. */
 import { deepStrictEqual } from 'node:assert';
 import { insertDocument } from '#core/documents/rows';
 import { allStoredCompany, upsertTransactions } from '#core/ledger/transactions';
@@ -11,7 +11,7 @@ import { runCore } from '#testing/core-run';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction } from '#testing/ledger';
 import { scoreEveryPair } from '#testing/reconcile';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure } from './frame/measure';
 
 const ROWS = 100_000;
 const DOCUMENTS = 1000;
@@ -59,13 +59,13 @@ export const run: Benchmark = async (folder) => {
       deepStrictEqual(candidates, scoreEveryPair(invoice, ledger, { minScore: 0.55, limit: 5 }));
     }
 
-    const floor = { name: 'reading the ledger', ms: await measure(() => allStoredCompany(mcId), 3) };
+    const floor = { name: 'reading the ledger', value: await measure(() => allStoredCompany(mcId), 3) };
     const queueMs = await measure(() => reconcileQueue(mcId), 3);
     const start = performance.now();
     const { linked } = autoReconcile(mcId);
     return [
-      { name: 'the queue of 1,000 documents', ms: queueMs, floor },
-      { name: `reconciling them, ${linked} linked`, ms: performance.now() - start, floor },
+      { name: 'the queue of 1,000 documents', value: queueMs, floor },
+      { name: `reconciling them, ${linked} linked`, value: performance.now() - start, floor, target: { atMost: 5000 } },
     ];
   } finally {
     await core.stop();

@@ -1,7 +1,4 @@
-/**
- * A CSV of 100,000 rows must take less than five seconds, and a PDF of 2,000 rows at most twice the time that the
- * browser needs to print its finished page.
- */
+/** Long statements, as a signed CSV and as a PDF. */
 import { join } from 'node:path';
 import { buildStatementArtifacts } from '#core/statements/artifact';
 import { printJobOf, printPdf } from '#core/statements/pdf';
@@ -9,9 +6,11 @@ import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { pageOf, statementData, statementDoc, statementRequest, statementTxn } from '#testing/fixtures/statements';
-import { type Benchmark, type Figure, measure } from './measure';
+import { type Benchmark, type Figure, measure } from './frame/measure';
 
 const RUNS = 3;
+/** One print takes many seconds. */
+const PRINTS = 1;
 
 /** Few amounts and two wallets, so that pairing own movements has work to do. */
 function transactionsOf(count: number) {
@@ -29,8 +28,9 @@ async function csvFigure(): Promise<Figure> {
   const request = statementRequest({ format: 'csv', transactions: transactionsOf(100_000) });
   return {
     name: 'a signed CSV of 100,000 rows',
-    ms: await measure(() => buildStatementArtifacts(request, statementData()), RUNS),
-    floor: { name: 'writing the rows as JSON', ms: await measure(() => JSON.stringify(request.transactions), RUNS) },
+    value: await measure(() => buildStatementArtifacts(request, statementData()), RUNS),
+    floor: { name: 'writing the rows as JSON', value: await measure(() => JSON.stringify(request.transactions), RUNS) },
+    target: { atMost: 5000 },
   };
 }
 
@@ -41,8 +41,9 @@ export const run: Benchmark = async (folder) => {
   const finished = printJobOf(await pageOf(request, data));
   const pdfFigure = {
     name: 'a PDF of 2,000 rows with 200 hosted documents',
-    ms: await measure(async () => printPdf(join(folder, 'statement.pdf'), await pageOf(request, data)), RUNS),
-    floor: { name: 'printing the finished page', ms: await measure(() => core.host.printToPdf(finished), RUNS) },
+    value: await measure(async () => printPdf(join(folder, 'statement.pdf'), await pageOf(request, data)), PRINTS),
+    floor: { name: 'printing the finished page', value: await measure(() => core.host.printToPdf(finished), PRINTS) },
+    target: { timesFloor: 2 },
   };
   await core.stop();
   return [await csvFigure(), pdfFigure];

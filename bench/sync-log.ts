@@ -13,7 +13,7 @@ import { addDays } from '#shared/days';
 import { isPresent, list } from '#shared/values';
 import { runCore } from '#testing/core-run';
 import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
-import type { Benchmark, Figure } from './measure';
+import { type Benchmark, type Figure, MEGABYTE } from './frame/measure';
 
 const CONNECTION = `bc_${'1'.repeat(24)}`;
 const PAGE = 500;
@@ -110,12 +110,31 @@ async function figureOf(folder: string, count: number): Promise<Figure> {
   try {
     setConnectionUid(addBank({ tolvik_uid: COMPANY_UID }), CONNECTION);
     const ms = await timePull(count);
-    const peakMb = Math.round(process.resourceUsage().maxRSS / 1024);
-    const name = `${count.toLocaleString('en-GB')} entries (peak ${peakMb} MB)`;
-    return { name, ms, floor: { name: 'raw insert', ms: timeRawInsert() } };
+    const name = `pulling and applying ${count.toLocaleString('en-GB')} entries`;
+    return { name, value: ms, floor: { name: 'raw insert', value: timeRawInsert() } };
   } finally {
     await core.stop();
   }
 }
 
-export const run: Benchmark = async (folder) => [await figureOf(folder, 10_000), await figureOf(folder, 100_000)];
+export const run: Benchmark = async (folder) => {
+  const short = await figureOf(folder, 10_000);
+  const long = await figureOf(folder, 100_000);
+  return [
+    short,
+    { ...long, target: { timesFloor: 15 } },
+    {
+      name: 'its growth from 10,000',
+      value: long.value,
+      floor: { name: 'ten times the short log', value: 10 * short.value },
+      // Linear, with room for indexes that get deeper. Quadratic growth would be ten times the floor.
+      target: { timesFloor: 1.5 },
+    },
+    {
+      name: 'the most memory in use',
+      value: (process.resourceUsage().maxRSS * 1024) / MEGABYTE,
+      unit: 'MB',
+      target: { atMost: 600 },
+    },
+  ];
+};

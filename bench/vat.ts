@@ -7,7 +7,7 @@ import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';
 import { addBank } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
-import { type Benchmark, measure } from './measure';
+import { type Benchmark, measure, timeOnce } from './frame/measure';
 
 const DOCUMENTS = 10_000;
 const OTHER_COMPANIES = ['Boreas Marine Ltd', 'Northlight Holdings Ltd', 'Keel Management Ltd'];
@@ -36,13 +36,16 @@ export const run: Benchmark = async (folder) => {
       }
     });
     await ensureFiscalCheck(mcId);
-    const start = performance.now();
-    assessCompany(mcId);
-    const firstMs = performance.now() - start;
-    const floor = { name: 'parsing the readings', ms: await measure(parseEveryReading, 3) };
+    const firstMs = await timeOnce(() => assessCompany(mcId));
+    const floor = { name: 'parsing the readings', value: await measure(parseEveryReading, 3) };
     return [
-      { name: 'assessing 10,000 documents', ms: firstMs, floor },
-      { name: 'again, with nothing changed', ms: await measure(() => assessCompany(mcId), 3), floor },
+      { name: 'assessing 10,000 documents', value: firstMs, floor, target: { atMost: 5000 } },
+      {
+        name: 'again, with nothing changed',
+        value: await measure(() => assessCompany(mcId), 3),
+        floor,
+        target: { atMost: 1000 },
+      },
     ];
   } finally {
     await core.stop();

@@ -3,14 +3,11 @@ import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { test } from '#testing/window';
 import { passWelcome, signInByPassword, typePassword } from '#testing/window/account';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { press } from '#testing/window/controls';
 import { shellBooted } from '#testing/window/demo';
 
 const { manager, owner, admin } = DEMO_PEOPLE;
 const AURELIA = DEMO_COMPANIES.aurelia.name;
-
-function press(page: Page, name: string): Promise<void> {
-  return page.getByRole('button', { name, exact: true }).click();
-}
 
 async function chooseInMenu(page: Page, name: string): Promise<void> {
   await page.locator('#tc-account').click();
@@ -93,7 +90,7 @@ test('a new account ends at its welcome, after a sign-in in the browser was call
 
 test('the rooms show live data, another device is signed out, and removed data comes back', async ({ openDemo }) => {
   test.slow();
-  const { app, mcId } = await openDemo();
+  const { app, mcId, mcIdOf } = await openDemo({ company: null });
   const other = (await openDemo()).app;
   const { page } = app;
   const room = page.locator('.tc-room');
@@ -111,6 +108,17 @@ test('the rooms show live data, another device is signed out, and removed data c
   await showRoom(page, 'Banks');
   await expect(room.locator('option:checked')).toHaveText(DEMO_COMPANIES.boreas.name);
   await expect(room).toContainText('Connected on this Mac');
+  await app.bridge.bankLogout(mcIdOf('holding'));
+  await room.getByLabel('Company').focus();
+  await page.keyboard.press('ArrowDown');
+  await expect(room.getByRole('button', { name: 'Sign in to the bank' })).toBeVisible();
+  await expect(room.getByLabel('Company')).toBeFocused();
+  await press(page, 'Sign in to the bank');
+  await expect(page.getByRole('dialog')).toContainText('Remember this bank login');
+  await page.keyboard.press('Escape');
+  await page.locator('#tc-nav').getByText('All companies').click();
+
+  await page.locator('#btn-settings').click();
   await showRoom(page, 'Documents & AI');
   await expect(room).toContainText(/\d+ items? processed/);
   await showRoom(page, 'Notifications');
@@ -142,13 +150,17 @@ test('the rooms show live data, another device is signed out, and removed data c
   await expect(page.locator('#tc-nav')).toContainText(AURELIA);
   const again = (await app.bridge.accountAccessList()).find(({ companyName }) => companyName === AURELIA);
   await expect.poll(() => stored(again?.managedClientId ?? 0)).toBe(before);
+  await expect(page.locator('.overview-company', { hasText: AURELIA })).toContainText('3 accounts');
 });
 
 test('an administrator renews their access, after a wrong code', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'admin', empty: true, company: null });
   const { page } = app;
-  await app.open('gallery', { section: 'shell' });
-  await press(page, 'Admin step-up');
+  for (const device of app.sandbox.network.devices.of(admin)) device.twoFactorAt = 0;
+  await app.bridge.companiesRefresh();
+  await expect(page.locator('#tc-account')).toHaveAttribute('data-state', 'paused');
+  await chooseInMenu(page, 'Enter my code…');
+  await expect(page.getByRole('dialog')).toContainText(/Sync is paused for 5 companies \(.* and 2 more\)/);
   await page.getByLabel('Digit 1').click();
   await page.keyboard.type('00x01');
   await page.keyboard.press('Backspace');
@@ -157,4 +169,5 @@ test('an administrator renews their access, after a wrong code', async ({ openDe
   await expect(page.locator('.sheet-error')).toContainText('That code isn’t right');
   await page.getByLabel('Digit 1').fill(app.sandbox.network.directory.person(admin.uid).authenticatorCode);
   await expect(page.locator('.toast')).toContainText('Tolvik admin access renewed until');
+  await expect(page.locator('#tc-account')).toHaveAttribute('data-state', 'active');
 });

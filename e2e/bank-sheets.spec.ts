@@ -1,10 +1,10 @@
 import { expect, type Page } from '@playwright/test';
-import { BANK_PASSWORD } from '#sandbox/demo/banks';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { fromDrawer, typeBankLogin } from '#testing/window/bank';
 
 const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
 const expectToast = (page: Page, words: string) => expect(page.locator('.toast')).toContainText(words);
@@ -12,16 +12,6 @@ const expectToast = (page: Page, words: string) => expect(page.locator('.toast')
 async function enter(page: Page, label: string, text: string): Promise<void> {
   await page.getByLabel(label, { exact: true }).fill(text);
   await page.keyboard.press('Enter');
-}
-
-async function typeLogin(page: Page, username: string): Promise<void> {
-  await page.getByLabel('Username', { exact: true }).fill(username);
-  await enter(page, 'Password', BANK_PASSWORD);
-}
-
-async function fromDrawer(page: Page, name: string): Promise<void> {
-  await page.locator('#bank-manage').click();
-  await page.locator('.bank-drawer').getByRole('button', { name }).click();
 }
 
 test('a card is worked through the bank’s codes, and an account shows how it is paid', async ({ openDemo }) => {
@@ -103,7 +93,7 @@ test('another holder’s login is refused, the right one is kept, and serves aft
   await press(page, 'Connect bank');
   await press(page, 'Connect');
   await expect(page.getByText('Enter your username and password.')).toBeVisible();
-  await typeLogin(page, 'holding');
+  await typeBankLogin(page, 'holding');
   await enter(page, 'Verification code', PORTAL_CODE);
   await expect(page.getByRole('alertdialog')).toContainText('Details for support');
   expect(await seriousAxeFindings(page)).toEqual([]);
@@ -111,14 +101,14 @@ test('another holder’s login is refused, the right one is kept, and serves aft
   await expect(page.getByLabel('Password', { exact: true })).toHaveValue('');
 
   await page.getByRole('checkbox', { name: /^Remember this bank login with Tolvik/ }).check();
-  await typeLogin(page, 'boreas');
+  await typeBankLogin(page, 'boreas');
   await enter(page, 'Verification code', PORTAL_CODE);
   await expect(page.locator('.txn-row').first()).toBeVisible();
 
   const { app: second } = await openDemo({ empty: true, company: 'boreas', tab: 'bank' });
   await fromDrawer(second.page, 'Sign in to the bank…');
   await press(second.page, 'Use a different login');
-  await typeLogin(second.page, 'boreas');
+  await typeBankLogin(second.page, 'boreas');
   await press(second.page, 'Take over the bank connection…');
   await press(second.page, 'Take over');
   await press(second.page, '‹ Back');
@@ -147,7 +137,13 @@ test('the Revolut guide runs to its end, and the phone’s ask for that bank is 
   const added = roster.find((client) => client.bank_kind === 'revolut' && client.entity_primary_id === mcId);
   const setup = await bridge.bankRevolutPrepare(added?.id ?? 0);
   if ('checking' in setup) throw new Error('The certificate has gone.');
-  await enter(page, 'Revolut Client ID', sandbox.revolut.business(DEMO_COMPANIES.aurelia.name).addCertificate(setup));
+  const clientId = sandbox.revolut.business(DEMO_COMPANIES.aurelia.name).addCertificate(setup);
+  await page.getByLabel('Revolut Client ID').clear();
+  // Only an id with a digit in it is taken from the clipboard, which the stand-in's may lack.
+  app.desktop.clipboard = `${clientId}7`;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(page.getByLabel('Revolut Client ID')).toHaveValue(`${clientId}7`);
+  await enter(page, 'Revolut Client ID', clientId);
   const consent = await app.window('app-confirm');
   await consent.getByRole('button', { name: 'Authorise' }).click({ noWaitAfter: true });
   await expect(page.getByText('Revolut Business is connected — its accounts')).toBeVisible();
@@ -191,7 +187,7 @@ test('a bank added first goes when its login is left, and otherwise joins its ho
   await expect.poll(countBanks).toBe(before);
 
   await addPortal();
-  await typeLogin(page, 'boreas');
+  await typeBankLogin(page, 'boreas');
   await enter(page, 'Verification code', PORTAL_CODE);
   await press(page, `Link to ${DEMO_COMPANIES.boreas.name}`);
   await expect(page.locator('.account-tile').first()).toBeVisible();

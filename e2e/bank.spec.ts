@@ -7,17 +7,13 @@ import { MAKER_PORTAL_HOST } from '#shared/addresses';
 import { localDay } from '#shared/days';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { fromDrawer, typeBankLogin, typeBankLoginCode } from '#testing/window/bank';
 import { openTab } from '#testing/window/demo';
 
 const { main, dollars } = ACCOUNTS.aurelia;
 
 const tileOf = (page: Page, number: string) => page.locator(`.account-tile[data-acct-num="${number}"]`);
 const rows = (page: Page) => page.locator('.txn-row');
-
-async function fromDrawer(page: Page, name: string): Promise<void> {
-  await page.locator('#bank-manage').click();
-  await page.locator('.bank-drawer').getByRole('button', { name }).click();
-}
 
 test('the tab shows the stored copy, asks the bank only on Refresh, and keeps the order of its tiles', async ({
   openDemo,
@@ -53,9 +49,19 @@ test('the tab shows the stored copy, asks the bank only on Refresh, and keeps th
 
   const payment = { account: main.number, date: localDay(), amount: -77.7, partnerName: 'Harbour Laundry' };
   sandbox.portal.holder('aurelia').addRows([payment]);
+  await rows(page).nth(1).locator('.txn-amount').first().click();
+  await expect(page.locator('.txn-row.txn-open')).toBeVisible();
   await page.keyboard.press('Control+r');
   await expect(rows(page).filter({ hasText: 'Harbour Laundry' })).toBeVisible();
+  await expect(page.locator('.txn-row.txn-open')).toBeVisible();
   expect(walletReads()).toBeGreaterThan(readsAtStart);
+
+  // The tab is kept alive behind other screens, and follows what their Refresh brings.
+  sandbox.portal.holder('aurelia').addRows([{ ...payment, partnerName: 'Quayside Divers' }]);
+  await page.locator('nav').getByRole('button', { name: 'Statements' }).click();
+  await page.locator('#tc-refresh').getByRole('button').click();
+  await page.locator('nav').getByRole('button', { name: 'Bank', exact: true }).click();
+  await expect(rows(page).filter({ hasText: 'Quayside Divers' })).toBeVisible();
 });
 
 test('the overview leads to a company, whose banks are picked, refreshed and disconnected one by one', async ({
@@ -97,11 +103,8 @@ test('signing in fills an empty tab, and disconnecting leaves the stored copy', 
   const { page } = app;
   await expect(page.locator('#bank-status-chip')).toHaveText('not connected');
   await page.getByRole('button', { name: 'Connect bank' }).click();
-  await page.getByRole('textbox', { name: 'Username' }).fill('aurelia');
-  await page.getByLabel('Password', { exact: true }).fill(BANK_PASSWORD);
-  await page.keyboard.press('Enter');
-  await page.getByLabel('Verification code').fill(PORTAL_CODE);
-  await page.keyboard.press('Enter');
+  await typeBankLogin(page, 'aurelia');
+  await typeBankLoginCode(page);
   await expect(rows(page).first()).toBeVisible();
   await expect(page.locator('#bank-fresh')).toContainText('From the bank');
 

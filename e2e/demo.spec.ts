@@ -1,4 +1,5 @@
 import { expect } from '@playwright/test';
+import { secretsInTheClear } from '#testing/secrets';
 import { test } from '#testing/window';
 
 test('the demo opens with a connected bank, a ledger and its documents, which reach a second device', async ({
@@ -27,4 +28,7 @@ test('the demo opens with a connected bank, a ledger and its documents, which re
   const documented = async () =>
     Object.values(await owner.app.bridge.complianceSummaries(owner.mcId)).filter((status) => status === 'complete');
   await expect.poll(async () => (await documented()).length).toBeGreaterThan(statuses.length / 2);
+
+  await app.stop();
+  expect(secretsInTheClear(app)).toEqual([]);
 });

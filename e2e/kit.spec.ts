@@ -101,13 +101,13 @@ test('a text is asked for until it is accepted', async ({ app }) => {
   await expect(page.locator('#qz-live-alert')).toHaveText('The bank did not answer');
 });
 
-test('tabs, codes, drops, tables and failed reads work', async ({ app }) => {
+test('tabs, day-first dates, drops, tables and failed reads work', async ({ app }) => {
   const page = await gallery(app, 'controls');
   const toast = page.locator('.toast');
   await page.getByRole('tab', { name: 'To pay' }).press('ArrowLeft');
   await expect(page.getByRole('tab', { name: 'Paid', selected: true })).toBeFocused();
-  await page.getByRole('textbox', { name: 'One-time code' }).fill('123 456');
-  await expect(toast).toHaveText('Code 123456');
+  await page.getByLabel('Due').pressSequentially('02032026');
+  await expect(page.getByLabel('Due')).toHaveValue('2026-03-02');
   await app.drop(page.getByRole('button', { name: 'Drop invoices' }), app.file('bill.pdf', '%PDF'));
   await expect(toast).toHaveText('Dropped bill.pdf');
 

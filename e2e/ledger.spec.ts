@@ -1,11 +1,10 @@
-import { expect, type Locator, type Page } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { invoicePdf } from '#sandbox/model/samples';
+import { BUYERS } from '#sandbox/model/samples/parties';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-
-function rowOf(page: Page, amount: string): Locator {
-  return page.locator('.txn-row', { has: page.locator('.txn-amount', { hasText: amount }) });
-}
+import { ledgerRow } from '#testing/window/bank';
+import { openTab } from '#testing/window/demo';
 
 test('the ledger pages as it is scrolled, and its filters narrow it under the typing hand', async ({ openDemo }) => {
   const { page } = (await openDemo({ tab: 'bank' })).app;
@@ -26,7 +25,7 @@ test('the ledger pages as it is scrolled, and its filters narrow it under the ty
 
   await page.getByTitle('Filter by documents').click();
   await page.getByRole('menuitemradio', { name: 'Undocumented' }).click();
-  await expect(rowOf(page, '1,864.40')).toContainText('Missing');
+  await expect(ledgerRow(page, '1,864.40')).toContainText('Missing');
   await expect(page.locator('.docs-chip', { hasText: 'Complete' })).toHaveCount(0);
 
   await page.getByTitle('Filter by date').click();
@@ -36,16 +35,18 @@ test('the ledger pages as it is scrolled, and its filters narrow it under the ty
   expect(await seriousAxeFindings(page)).toEqual([]);
 });
 
-test('a dropped invoice completes its payment, and a final invoice retires its pro-forma', async ({ openDemo }) => {
+test('a dropped invoice completes its payment at any bank, and a final invoice retires its pro-forma', async ({
+  openDemo,
+}) => {
   const { app, mcId } = await openDemo({ tab: 'bank' });
   const { page } = app;
-  const chandler = rowOf(page, '1,864.40');
+  const chandler = ledgerRow(page, '1,864.40');
   await expect(chandler.locator('.docs-chip')).toContainText('Missing');
   const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
   await app.drop(chandler, app.file('readme.txt', 'not a document'), invoice);
   await expect(chandler.locator('.docs-chip')).toContainText('Complete');
 
-  const yard = rowOf(page, '9,680.00');
+  const yard = ledgerRow(page, '9,680.00');
   await app.drop(yard, app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
   await expect(page.getByRole('dialog', { name: 'Final invoice' })).toContainText('pro-forma PF-0241');
   await page.getByRole('button', { name: 'Mark as final' }).click();
@@ -54,12 +55,24 @@ test('a dropped invoice completes its payment, and a final invoice retires its p
   const pastLinks = async () =>
     (await app.bridge.docLinksForTransfer(mcId, transferId)).filter(({ status }) => status === 'superseded');
   await expect.poll(pastLinks).toMatchObject([{ role: 'proforma' }]);
+
+  await openTab(app, { company: 'boreas', tab: 'bank' });
+  const [taxi, market] = [ledgerRow(page, '-€38.00'), ledgerRow(page, '-€64.20')];
+  await expect(market).toContainText('Revolut');
+  await expect(taxi.locator('.docs-chip')).toContainText('Missing');
+  const receipt = app.file('market.pdf', await invoicePdf({ type: 'receipt', buyer: BUYERS.boreas, total: 64.2 }));
+  await app.drop(taxi, receipt);
+  await expect(taxi.locator('.docs-chip')).not.toContainText('Missing');
+  await app.drop(market, receipt);
+  await page.getByRole('button', { name: 'Re-link', exact: true }).click();
+  await expect(market.locator('.docs-chip')).toContainText('Complete');
+  await expect(taxi.locator('.docs-chip')).toContainText('Missing');
 });
 
 test('a drawer tells who was paid, and outlives a repaint with its half-written note', async ({ openDemo }) => {
-  const { app } = await openDemo({ tab: 'bank' });
+  const { app, mcId } = await openDemo({ tab: 'bank' });
   const { page } = app;
-  const yard = rowOf(page, '9,680.00');
+  const yard = ledgerRow(page, '9,680.00');
   await yard.getByTitle(/1 note.* — click to open/).click();
   const note = yard.getByRole('textbox', { name: 'New note' });
   await expect(note).toBeFocused();
@@ -73,6 +86,22 @@ test('a drawer tells who was paid, and outlives a repaint with its half-written 
   await expect(note).toHaveValue('Chase the yard');
   await yard.getByRole('button', { name: /^Hide details/ }).click();
   await expect(note).toBeHidden();
+
+  const untouched = await ledgerRow(page, '1,864.40').locator('.docs-chip').elementHandle();
+  await app.bridge.complianceOverride(mcId, (await yard.getAttribute('data-txn-id')) ?? '', 'exempt_fee');
+  await expect(yard.locator('.docs-chip')).toContainText('Fee');
+  expect(await untouched?.evaluate((chip) => chip.isConnected), 'another row keeps its cells').toBe(true);
+
+  const { id } = (await app.bridge.invoiceList(mcId)).find(({ invoiceNumber }) => invoiceNumber === 'KM-5120') ?? {
+    id: 0,
+  };
+  await app.bridge.vatDocOverrideSet(id, { lineNature: { 2: 'software' } });
+  const chandler = ledgerRow(page, '2,950.00');
+  await chandler.locator('.docs-chip').click();
+  await chandler.getByRole('button', { name: 'Use for this invoice' }).click();
+  await expect(page.getByText('Saved for this invoice').first()).toBeVisible();
+  const natures = (await app.bridge.vatDetermination(id))?.lines.map(({ nature }) => nature);
+  expect(natures, 'the earlier choice for the last line stands').toEqual([expect.anything(), 'repair', 'software']);
 
   await page.getByRole('button', { name: 'Network inbox' }).click();
   await expect(page.getByRole('dialog', { name: 'Network activity' })).toBeVisible();

@@ -1,7 +1,8 @@
-import { expect, type Page } from '@playwright/test';
+import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { press } from '#testing/window/controls';
 import {
   confirmAmount,
   decodeQr,
@@ -12,10 +13,7 @@ import {
 } from '#testing/window/payments';
 
 const CREATE_TRANSFER = 'POST /v2/transfer/outgoing';
-
-function press(page: Page, name: string): Promise<void> {
-  return page.getByRole('button', { name, exact: true }).click();
-}
+const FRENCH_IBAN = 'FR9130417006120003158204977';
 
 test('a payment is typed back and authorised, and one in doubt is finished from a locked sheet', async ({
   openDemo,
@@ -33,7 +31,12 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await page.keyboard.press('Escape');
   await expect(sheet.getByLabel('Reference')).toHaveValue('Audit fee');
 
+  // A corrected IBAN does not keep the hidden BIC of the one before it.
+  await sheet.getByLabel('Beneficiary IBAN').fill(FRENCH_IBAN);
+  await page.keyboard.press('Tab');
+  await expect(sheet.getByText(/^Country: France/)).toBeVisible();
   await press(page, 'Sign & pay');
+  await expect(sheet.getByText(/^FR91 .* BIC HRBRFR22$/)).toBeVisible();
   await confirmAmount(page, '1,50');
   await enterBankCode(page, '000001');
   await expect(sheet.getByText(/^Verification failed: /)).toBeVisible();
@@ -50,7 +53,7 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   app.sandbox.failNext('GET /request-challenge', { status: 400, body: { message: 'Not now.' } });
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
-  await expect(sheet.getByText(/^Status unknown/)).toBeVisible();
+  await expect(sheet.getByText(/^Status unknown/)).toContainText('Not now.');
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
   await press(page, 'Cancel');
@@ -66,9 +69,14 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
 });
 
 test('a recorded payment that the bank refuses is not sent anew from its sheet', async ({ openDemo }) => {
-  const { app, mcId } = await openDemo({ as: 'operator' });
+  const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
   const { page } = app;
-  await openPayments(app);
+  // With To Pay on there is no Payments tab, and the bank's own list is the way to a payment in doubt.
+  async function openBankPayments(): Promise<void> {
+    await page.locator('#bank-manage').click();
+    await press(page, 'Payments…');
+  }
+  await openBankPayments();
   const sheet = await fillPayment(page, '240');
   app.sandbox.failNext(CREATE_TRANSFER, { status: 408, body: { message: 'Too slow.' } });
   await press(page, 'Sign & pay');
@@ -76,6 +84,7 @@ test('a recorded payment that the bank refuses is not sent anew from its sheet',
   await expect(sheet.getByText(/^Status unknown/)).toBeVisible();
   await press(page, 'Cancel');
 
+  await openBankPayments();
   app.sandbox.failNext(CREATE_TRANSFER, { status: 422, body: { message: 'No.' } });
   await press(page, 'Send again…');
   await press(page, 'Sign & pay');
@@ -112,7 +121,7 @@ test('the owner decides on another device, and what the owner declines never goe
   await asked.getByRole('button', { name: 'Approve', exact: true }).click();
   await expect(asked.getByRole('button', { name: 'Approve', exact: true })).toBeHidden();
 
-  await openPayments(app);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await page.locator('.pay-approval').getByRole('button', { name: 'Send', exact: true }).click();
   await expect(paymentSheet(page).getByRole('heading', { name: 'Send the approved payment' })).toBeVisible();
   const approval = (await owner.bridge.approvalsList(ownersId)).find(({ payment }) => payment.amount === 12_400);

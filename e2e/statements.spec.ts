@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, type Page } from '@playwright/test';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -26,6 +27,7 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await expect(page.locator('.st-summary dl')).toContainText('1 January 2020 – ');
   await page.getByRole('radio', { name: /Last full quarter/ }).click();
   await buttonOf(page, 'Next — check').click();
+  await expect(page.getByRole('heading', { name: 'Before you sign, Tolvik checked:' })).toBeFocused();
   await page.getByRole('checkbox', { name: /^CSV/ }).click();
   await page.getByRole('checkbox', { name: /^The other bank’s details/ }).click();
   await expect(sign).toContainText('bank requests');
@@ -44,8 +46,13 @@ test('a statement is issued through its steps; Cancel issues nothing and Stop st
   await expect(page.getByText('Also saved: Statement.csv')).toBeVisible();
   expect(existsSync(app.file('Statement.csv'))).toBe(true);
   const [issued] = await app.bridge.statementsIssued(mcId);
-  expect((await readPdf(path)).pages.at(-1)).toContain(issued?.ref);
-  expect(sandbox.verifier.check(issued?.verifyUrl ?? '')).toMatchObject({ verdict: 'verified' });
+  const { pages } = await readPdf(path);
+  expect(pages[0]).toContain(DEMO_COMPANIES.aurelia.name);
+  expect(pages.at(-1)).toContain(issued?.ref);
+  expect(sandbox.verifier.check(issued?.verifyUrl ?? '')).toMatchObject({
+    verdict: 'verified',
+    summary: { holder: DEMO_COMPANIES.aurelia.name },
+  });
   await expect(page.locator('.st-issued .k-list-row').first()).toContainText('New');
 
   rmSync(path);

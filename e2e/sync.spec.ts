@@ -59,10 +59,13 @@ test('of sixty refused changes the newest fifty are listed; one is sent again, t
   await expect(sheet).toContainText('did not accept · 59');
   await expect.poll(sharedNotes).toBe(1);
 
+  await sheet.getByRole('button', { name: 'Let it go' }).first().dblclick({ delay: 100 });
+  await expect(sheet).toContainText('did not accept · 58');
+
   await sheet.getByRole('button', { name: 'Let all go…' }).click();
   await page.keyboard.press('Escape');
   await sheet.getByRole('button', { name: 'Let all go…' }).click();
-  await page.getByRole('dialog', { name: 'Let 59 changes go?' }).getByRole('button', { name: 'Let all go' }).click();
+  await page.getByRole('dialog', { name: 'Let 58 changes go?' }).getByRole('button', { name: 'Let all go' }).click();
   await expect(sheet.getByRole('button', { name: 'Send again' })).toHaveCount(0);
   await expect(page.locator('#bb-sync')).not.toContainText('didn’t accept');
   expect(sharedNotes()).toBe(1);
@@ -102,6 +105,7 @@ test('a note waits for the connection, keeps its edit through a repaint, and is 
   await page.keyboard.press('Control+Enter');
   const edited = page.getByRole('article').filter({ hasText: 'Invoice received' });
   await expect(edited).toContainText('edited');
+  await expect(edited.getByRole('button', { name: 'edit' })).toBeFocused();
   expect(await seriousAxeFindings(page)).toEqual([]);
   await edited.getByRole('button', { name: 'delete' }).click();
   await page.getByRole('button', { name: 'Remove' }).click();

@@ -27,6 +27,9 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(side).toContainText('Commercial — chartering / commercial navigation · deduction full');
   await expect(page.getByText('The VAT profile is not confirmed')).toBeHidden();
 
+  await press('Ask VIES for the VAT numbers');
+  await expect(page.getByText('Every EU number checked with VIES')).toBeVisible();
+
   await press('Choose dates');
   await page.getByLabel('From', { exact: true }).fill('2999-01-01');
   await press('Prepare');

@@ -1,43 +1,40 @@
-import { expect, type Locator, type Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { listRow, press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode } from '#testing/window/payments';
+import { billAside, openBill } from '#testing/window/to-pay';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
 
-const asideOf = (page: Page) => page.getByRole('complementary', { name: 'The bill' });
-const rowOf = (page: Page, words: string) => page.locator('.k-list-row', { hasText: words });
 const pill = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 
-function press(within: Page | Locator, name: string): Promise<void> {
-  return within.getByRole('button', { name, exact: true }).click();
-}
-
-async function openBill(page: Page, number: string): Promise<Locator> {
-  await rowOf(page, number).getByRole('button').click();
-  await expect(asideOf(page)).toContainText(number);
-  return asideOf(page);
-}
-
 async function more(page: Page, entry: string): Promise<void> {
-  await press(asideOf(page), 'More…');
+  await press(billAside(page), 'More…');
   await page.getByRole('menuitem', { name: entry }).click();
 }
 
 test('a dropped invoice is read, approved and paid, and the counts follow', async ({ openDemo }) => {
   const { app } = await openDemo({ tab: 'topay' });
   const { page } = app;
-  const aside = asideOf(page);
+  const { bills } = app.sandbox.network;
+  const aside = billAside(page);
+  bills.settings.readsAtOnce = false;
   await expect(pill(page, 'Ready to pay 2')).toBeVisible();
   const pdf = await invoicePdf({ vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 });
   const invoice = app.file('ropes.pdf', pdf);
   await app.drop(page.locator('.tp-drop'), invoice, app.file('notes.txt', 'not a bill'));
   await expect(page.getByText('The bill is in To Pay — being read').first()).toBeVisible();
   await expect(page.getByText(/^notes\.txt: /).first()).toBeVisible();
+  await expect(aside).toContainText('Tolvik is reading it');
+  await expect(pill(page, 'All 10')).toBeVisible();
+  const [dropped] = bills.of(AURELIA);
+  if (dropped) bills.read(dropped);
+  await app.bridge.syncLogNow(null);
   await expect(aside).toContainText('€318.60');
   await expect(aside.locator('iframe')).toHaveAttribute('title', 'ropes.pdf');
   await app.drop(page.locator('.tp-drop'), invoice);
@@ -46,6 +43,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await press(aside, 'Approve');
   await expect(pill(page, 'Ready to pay 3')).toBeVisible();
   await expect(aside).toContainText('Approved by you');
+  await expect(aside).toBeFocused();
   await press(aside, 'Pay');
   await press(page, 'Continue');
   await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
@@ -56,12 +54,9 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await confirmAmount(page, '318.60');
   await enterBankCode(page);
   await press(page, 'Done');
-  await expect(async () => {
-    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
-    await expect(aside).toContainText('Bill · paid', { timeout: 2000 });
-  }).toPass();
+  await expect(aside).toContainText('Bill · paid');
   await expect(pill(page, 'Paying 1')).toBeVisible();
-  await expect(rowOf(page, 'KM-7001')).toHaveCount(0);
+  await expect(listRow(page, 'KM-7001')).toHaveCount(0);
 });
 
 test('a new payee waits, a dismissed question pays nothing, and a paper moves to Records', async ({ openDemo }) => {

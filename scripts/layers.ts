@@ -10,7 +10,7 @@ const LAYERS = {
   'host interface': /^src\/host\/host$/,
   preload: /^src\/preload$/,
   host: /^src\/host\//,
-  wire: /^src\/bridge\/(wire|channels|families)$/,
+  wire: /^src\/bridge\/(wire|long-lists|channels|families)$/,
   'page bridge': /^src\/bridge\/(page-bridge|conversions)$/,
   'core bridge': /^src\/bridge\//,
   main: /^src\/main$/,

@@ -3,8 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { findBrowser, NO_BROWSER } from '#host/chromium/find-browser';
 import { findTool } from '#host/os/tools';
 
-/** Without its languages the browser writes the month first in a date field. */
-const PACKAGES = ['chromium', 'chromium-l10n', 'fonts-liberation', 'procps'];
+const PACKAGES = ['chromium', 'fonts-liberation', 'procps'];
 
 const canInstall = process.getuid?.() === 0 && findTool('apt-get') !== null && !process.env.THISTLECOMB_BROWSER;
 

@@ -1,44 +1,44 @@
 /** `npm start` opens the app on the sandbox, signed in as the manager. The demo keeps its state in `.local/demo` until that is deleted. */
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { playPhoneAtTerminal } from '#sandbox/demo/phone';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { todaysPost } from '#sandbox/demo/post';
 import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
-import { copyComputer, storageKeyOf } from '#testing/demo/copy';
 import { loadDemo } from '#testing/demo/open';
-import { bundleForThisRun, LOCAL } from './lib/bundle';
-import { hasDisplay, runApp, sandboxEnv } from './lib/run-app';
+import { bundleForThisRun, ROOT } from './lib/bundle';
+import { DEMO, DemoComputers, hasComputer, logFileOf, startOverWith } from './lib/demo-computers';
+import { attendTerminal } from './lib/demo-terminal';
+import { hasDisplay, QUIT_SIGNALS } from './lib/run-app';
 
-const DEMO = join(LOCAL, 'demo');
-const USER_DATA = join(DEMO, 'user-data');
-/** The demo holds nothing real, so its key lies beside it and the keychain is left alone. */
-const KEY_FILE = join(DEMO, 'storage-key');
+const POST = join(DEMO, 'post');
 
-/** The key is written last: without it, a set-up that was cut short starts over. */
 async function setUpDemo(build: string, sandbox: Sandbox): Promise<void> {
-  console.log('Preparing the demo…');
-  const computer = await loadDemo(build, sandbox);
-  rmSync(USER_DATA, { recursive: true, force: true });
-  copyComputer(computer, USER_DATA);
+  console.log('Preparing the demo, which takes about half a minute the first time…');
+  const [computer, post] = await Promise.all([loadDemo(build, sandbox), todaysPost()]);
+  for (const { name, pdf } of Object.values(post)) writeFileSync(join(POST, name), pdf);
   sandbox.save();
-  writeFileSync(KEY_FILE, storageKeyOf(computer), { mode: 0o600 });
+  startOverWith(computer);
 }
 
 async function openDemo(): Promise<number> {
-  mkdirSync(DEMO, { recursive: true });
+  mkdirSync(POST, { recursive: true });
   const [build, sandbox] = await Promise.all([
     bundleForThisRun(),
     startSandbox({ stateFile: join(DEMO, 'sandbox'), onProblem: (problem) => console.warn(`[sandbox] ${problem}`) }),
   ]);
   try {
-    if (!existsSync(KEY_FILE)) await setUpDemo(build, sandbox);
-    console.log(
-      ['The app runs on the sandbox: nothing leaves this computer.', ...(await seedDemo(sandbox))].join('\n'),
-    );
-    sandbox.network.codes.onSent(({ to, purpose, code }) => console.log(`The ${purpose} code for ${to} is ${code}.`));
-    playPhoneAtTerminal(sandbox);
-    const env = sandboxEnv(sandbox, { userData: USER_DATA, storageKey: readFileSync(KEY_FILE, 'utf8') });
-    return await runApp(build, { ...env, THISTLECOMB_LINKS: 'window' });
+    if (!hasComputer('manager')) await setUpDemo(build, sandbox);
+    const guide = [
+      "The app runs on the sandbox: nothing leaves this computer. The first window is the manager's.",
+      `Invoices to drop on it lie in ${relative(ROOT, POST)}, and its log is ${logFileOf('manager')}.`,
+      '',
+      ...(await seedDemo(sandbox)),
+    ];
+    const computers = new DemoComputers(build, sandbox);
+    computers.open('manager');
+    for (const signal of QUIT_SIGNALS) process.on(signal, () => computers.quitAll());
+    attendTerminal({ sandbox, computers, guide });
+    return await computers.allClosed;
   } finally {
     await sandbox.stop();
   }

@@ -1,10 +1,12 @@
 /**
  * `npm run tour [-- FILTER…] [--small]` walks the demo in the real window and writes a picture of each stop, in Night
  * and Day, into `.local/tour/<feature>/`. A filter is the start of "<feature>/<stop>"; --small takes the smallest window.
+ * `npm run tour -- --readme` visits only the stops that the README shows, and renews their copies in `docs/pictures/`.
  */
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { startSandbox } from '#sandbox/sandbox';
@@ -19,9 +21,25 @@ const STOPS = join(ROOT, 'e2e/tour');
 const PICTURES = join(LOCAL, 'tour');
 const THEMES = { night: 'dark', day: 'light' };
 
-const { values, positionals: filters } = parseArgs({ options: { small: { type: 'boolean' } }, allowPositionals: true });
+/** The stops that the README shows, each in one theme. */
+const README_PICTURES: Record<string, keyof typeof THEMES> = {
+  'bank/tab': 'night',
+  'ledger/drawer': 'day',
+  'documents/review': 'day',
+  'to-pay/board': 'day',
+  'tax/vat': 'day',
+};
+/** Small print stays sharp, at less than half the size of the PNG. */
+const WEBP_QUALITY = 90;
+
+const { values, positionals } = parseArgs({
+  options: { small: { type: 'boolean' }, readme: { type: 'boolean' } },
+  allowPositionals: true,
+});
+const filters = values.readme ? Object.keys(README_PICTURES) : positionals;
 
 function isWanted(name: string): boolean {
+  if (values.readme) return filters.includes(name);
   return filters.length === 0 || filters.some((filter) => name.startsWith(filter));
 }
 
@@ -38,14 +56,25 @@ async function loadStops(): Promise<Stop[]> {
   return wanted;
 }
 
+async function keepForReadme(stop: Stop, picture: Buffer): Promise<void> {
+  const image = await loadImage(picture);
+  const canvas = createCanvas(image.width, image.height);
+  canvas.getContext('2d').drawImage(image, 0, 0);
+  const path = join(ROOT, 'docs/pictures', `${stop.name.replace('/', '-')}.webp`);
+  writeFileSync(path, await canvas.encode('webp', WEBP_QUALITY));
+  console.log(relative(ROOT, path));
+}
+
 async function shoot(app: AppWindow, stop: Stop): Promise<void> {
   await app.open('shell');
   const page = (await stop.go(app)) ?? app.page;
+  const style = values.readme ? '.toast { display: none }' : undefined;
   for (const [theme, resolved] of Object.entries(THEMES)) {
     await page.evaluate((value) => document.documentElement.setAttribute('data-theme-resolved', value), resolved);
     const path = join(PICTURES, `${stop.name}${values.small ? '-small' : ''}-${theme}.png`);
-    await page.screenshot({ path, animations: 'disabled', fullPage: stop.fullPage });
+    const picture = await page.screenshot({ path, animations: 'disabled', fullPage: stop.fullPage, style });
     console.log(relative(ROOT, path));
+    if (values.readme && README_PICTURES[stop.name] === theme) await keepForReadme(stop, picture);
   }
 }
 
@@ -66,7 +95,8 @@ async function visit(app: AppWindow, stops: Stop[], failures: string[]): Promise
 async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): Promise<string[]> {
   const sandbox = await startSandbox();
   const computer = as ? await loadDemo(build, sandbox, as) : undefined;
-  const app = new AppWindow(build, sandbox, { view: values.small ? SMALLEST_VIEW : LARGEST_VIEW, computer });
+  const view = values.small ? SMALLEST_VIEW : LARGEST_VIEW;
+  const app = new AppWindow(build, sandbox, { view, computer, env: stops[0]?.env });
   const failures: string[] = [];
   try {
     await seedDemo(sandbox);
@@ -83,7 +113,7 @@ async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): 
 /** Stops change the demo, so each feature's start from a fresh one. */
 async function walk(stops: Stop[]): Promise<string[]> {
   const build = await bundleForThisRun({ developerPages: true });
-  const walks = [...Map.groupBy(stops, ({ name }) => dirname(name)).values()].flatMap((feature) => [
+  const walks = [...Map.groupBy(stops, ({ name, env }) => (env ? name : dirname(name))).values()].flatMap((feature) => [
     ...Map.groupBy(feature, (stop) => (stop.signedOut ? null : (stop.as ?? 'manager'))),
   ]);
   const failures: string[] = [];
@@ -92,6 +122,7 @@ async function walk(stops: Stop[]): Promise<string[]> {
 }
 
 const stops = await loadStops();
-const failures = stops.length > 0 ? await walk(stops) : [`No stop begins with ${filters.join(' or ')}.`];
+const unmatched = filters.filter((filter) => !stops.some(({ name }) => name.startsWith(filter)));
+const failures = unmatched.length > 0 ? [`No stop begins with ${unmatched.join(' or ')}.`] : await walk(stops);
 for (const failure of failures) console.error(failure);
 process.exit(failures.length > 0 ? 1 : 0);

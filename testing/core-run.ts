@@ -1,4 +1,5 @@
 /** One run of the real core on a test host. The test harness, a second device and the benchmarks all start it here. */
+import http from 'node:http';
 import { setHost } from '#core/app/host';
 import { startCore, stopCore } from '#core/app/startup';
 import { TestHost } from './host';
@@ -26,4 +27,12 @@ export async function runCore(folder: string, options: { jobs: boolean }): Promi
       await host.dispose();
     },
   };
+}
+
+/** Nothing listens there, so every request fails at once. */
+const DEAD_PROXY = 'http://127.0.0.1:1';
+
+/** Takes the network away from this process, and answers the function that gives it back. */
+export function cutOffThisProcess(): () => void {
+  return http.setGlobalProxyFromEnv({ HTTPS_PROXY: DEAD_PROXY, NO_PROXY: 'localhost,127.0.0.1' });
 }

@@ -2,7 +2,6 @@
  * The real core in the test's own process, on a folder of its own and a clock that stands still.
  * Start it in a test or in `beforeEach`; it stops when the test ends. Only one runs at a time.
  */
-import http from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { CoreEvents, EventName } from '#bridge/events';
@@ -12,7 +11,8 @@ import { addonEnv } from '#sandbox/addon/env';
 import type { Sandbox } from '#sandbox/sandbox';
 import { cancelAllTimers } from '#shared/clock';
 import { startClock, type TestClock } from './clock';
-import { runCore } from './core-run';
+import { cutOffThisProcess, runCore } from './core-run';
+import { storageKeyOf } from './demo/copy';
 import { temporaryFolder } from './folder';
 import type { TestHost } from './host';
 
@@ -31,6 +31,8 @@ export interface OfflineCore {
   readonly host: TestHost;
   readonly clock: TestClock;
   readonly userData: string;
+  /** The key of its secure storage, in base64. */
+  readonly storageKey: string;
   /** The values of each such event that the main window has heard since the core last started. */
   events<Name extends EventName>(name: Name): CoreEvents[Name][];
   /** What the log file holds. */
@@ -43,15 +45,15 @@ export interface TestCore extends OfflineCore {
   readonly sandbox: Sandbox;
 }
 
-/** Nothing listens there, so every request fails at once. */
-const DEAD_PROXY = 'http://127.0.0.1:1';
+/** What all the devices of a test share. */
+export type World = Pick<TestCore, 'sandbox' | 'clock'>;
 
 let isRunning = false;
 
-/** A core whose requests reach a fresh sandbox. An unknown route, or a stand-in that throws, fails the test. */
-export async function startCore(options: CoreOptions = {}): Promise<TestCore> {
+/** A fresh sandbox and the test's clock, with no core yet. An unknown route, or a stand-in that throws, fails the test. */
+export async function startWorld(now?: string): Promise<World> {
   const { startSandbox } = await import('#sandbox/sandbox');
-  const clock = startClock(options.now);
+  const clock = startClock(now);
   const sandbox = await startSandbox();
   clock.parked = sandbox.parked;
   sandbox.captureThisProcess();
@@ -59,12 +61,18 @@ export async function startCore(options: CoreOptions = {}): Promise<TestCore> {
     await sandbox.stop();
     expect(sandbox.problems(), 'problems in the sandbox').toEqual([]);
   });
+  return { sandbox, clock };
+}
+
+/** A core whose requests reach a fresh sandbox. */
+export async function startCore(options: CoreOptions = {}): Promise<TestCore> {
+  const { sandbox, clock } = await startWorld(options.now);
   return Object.assign(await start(options, clock), { sandbox });
 }
 
 /** A core with no network at all, which spares a test file the loading of the stand-ins. */
 export function startOfflineCore(options: CoreOptions = {}): Promise<OfflineCore> {
-  onTestFinished(http.setGlobalProxyFromEnv({ HTTPS_PROXY: DEAD_PROXY, NO_PROXY: 'localhost,127.0.0.1' }));
+  onTestFinished(cutOffThisProcess());
   return start(options, startClock(options.now));
 }
 
@@ -98,6 +106,7 @@ async function start({ jobs = false, env = {} }: CoreOptions, clock: TestClock):
     },
     clock,
     userData,
+    storageKey: storageKeyOf(folder),
     events: (name) => run.window.end.events(name),
     logText: () => readTextFile(join(userData, 'logs', 'main.log')) ?? '',
     async restart() {

@@ -1,7 +1,7 @@
 /** The process of a second device: a core whose main window's page is played by the test that started it. */
 import { setClock } from '#shared/clock';
-import { runCore } from './core-run';
-import type { DeviceSetup, FromDevice, ToDevice } from './device-protocol';
+import { cutOffThisProcess, runCore } from './core-run';
+import type { Connection, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
 import { ManualTimers } from './timers';
 
 const setup: DeviceSetup = JSON.parse(process.argv[2] ?? '');
@@ -15,11 +15,19 @@ const core = host.windows.bridgeEnd;
 if (!core) throw new Error('The core started without a bridge.');
 window.send = (text) => tell({ kind: 'bridge', text });
 
+let reconnect: (() => void) | null = null;
+function connect(connection: Connection): void {
+  reconnect?.();
+  reconnect = connection === 'online' ? null : cutOffThisProcess();
+  host.machine.online = connection !== 'offline';
+}
+
 process.on('message', (message: ToDevice) => {
   if (message.kind === 'bridge') return core.receive(window, message.text, window.send);
   const { id, command } = message;
   if (command.kind === 'move') timers.moveTo(command.time);
   if (command.kind === 'pick-files') host.answers.openFiles.push(command.paths);
+  if (command.kind === 'connect') connect(command.connection);
   setImmediate(() => tell({ kind: 'done', id, activity: timers.activity() }));
 });
 tell({ kind: 'ready', greeting: core.greeting(), userData: host.app.path('userData') });

@@ -7,9 +7,15 @@ export interface DeviceSetup {
   jobs: boolean;
 }
 
+/** An offline computer knows that it has no network. One that is cut off finds out by its failing requests. */
+export type Connection = 'online' | 'offline' | 'cut off';
+
 /** What a test asks of a device's process. Each is answered with the process's activity. */
 export type DeviceCommand =
-  { kind: 'activity' } | { kind: 'move'; time: number } | { kind: 'pick-files'; paths: string[] };
+  | { kind: 'activity' }
+  | { kind: 'move'; time: number }
+  | { kind: 'pick-files'; paths: string[] }
+  | { kind: 'connect'; connection: Connection };
 
 export type ToDevice = { kind: 'bridge'; text: string } | { kind: 'command'; id: number; command: DeviceCommand };
 

@@ -6,8 +6,8 @@ import type { CoreEvents, EventName } from '#bridge/events';
 import type { Bridge } from '#bridge/page-bridge';
 import { decodeCoreMessage, decodePageMessage, encode } from '#bridge/wire';
 import { addonEnv } from '#sandbox/addon/env';
-import type { CoreOptions, TestCore } from './core';
-import type { DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
+import type { CoreOptions, World } from './core';
+import type { Connection, DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
 import { temporaryFolder } from './folder';
 import { PageEnd } from './host-windows';
 import type { Activity } from './timers';
@@ -19,10 +19,17 @@ export interface Device {
   events<Name extends EventName>(name: Name): CoreEvents[Name][];
   /** Scripts the answer of its next file dialog. */
   pickFiles(paths: string[]): Promise<void>;
+  /** Takes its network away or gives it back. It lasts over a restart. */
+  setConnection(connection: Connection): Promise<void>;
   /** Ends its process without warning, as a power cut would. Calls in flight reject. */
   kill(): Promise<void>;
   /** Kills it if it runs, and starts it on the same folder. `bridge` is new afterwards. */
   restart(): Promise<void>;
+}
+
+interface DeviceOptions extends Omit<CoreOptions, 'now'> {
+  /** A bundle of `device-process.ts`, which starts several times faster than the sources. */
+  bundle?: string;
 }
 
 const ENDED = 'The device has stopped.';
@@ -40,10 +47,10 @@ class DeviceProcess {
   /** What it wrote before it ended of its own accord; null unless it did. */
   crash: string | null = null;
 
-  constructor(setup: DeviceSetup, env: NodeJS.ProcessEnv) {
-    this.#child = fork(new URL('./device-process.ts', import.meta.url), [JSON.stringify(setup)], {
+  constructor(setup: DeviceSetup, env: NodeJS.ProcessEnv, bundle?: string) {
+    this.#child = fork(bundle ?? new URL('./device-process.ts', import.meta.url), [JSON.stringify(setup)], {
       env,
-      execArgv: ['--import', 'tsx'],
+      execArgv: bundle ? [] : ['--import', 'tsx'],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     });
@@ -104,21 +111,24 @@ class DeviceProcess {
 
 /** It is killed when the test ends. One that crashes fails the test. */
 export async function startDevice(
-  { sandbox, clock }: Pick<TestCore, 'sandbox' | 'clock'>,
-  { jobs = false, env }: Omit<CoreOptions, 'now'> = {},
+  { sandbox, clock }: World,
+  { jobs = false, env, bundle }: DeviceOptions = {},
 ): Promise<Device> {
   const folder = temporaryFolder();
+  let connection: Connection = 'online';
 
   async function launch() {
     const child = new DeviceProcess(
       { folder, time: clock.now(), jobs },
       { ...process.env, ...sandbox.env, ...addonEnv(folder), ...env },
+      bundle,
     );
     onTestFinished(async () => {
       await child.kill();
       expect(child.crash, 'a crash of the second device').toBeNull();
     });
     const ready = await child.ready.promise;
+    await child.command({ kind: 'connect', connection });
     clock.join({
       activity: () => child.command({ kind: 'activity' }),
       moveTo: async (time) => void (await child.command({ kind: 'move', time })),
@@ -135,6 +145,10 @@ export async function startDevice(
     userData: run.userData,
     events: (name) => run.page.events(name),
     pickFiles: async (paths) => void (await run.child.command({ kind: 'pick-files', paths })),
+    async setConnection(wanted) {
+      connection = wanted;
+      await run.child.command({ kind: 'connect', connection });
+    },
     kill: () => run.child.kill(),
     async restart() {
       await run.child.kill();

@@ -50,6 +50,14 @@ async function openLogin(app: App): Promise<void> {
   await app.page.getByText('Remember this bank login with Tolvik').waitFor();
 }
 
+async function openConnector({ page }: App, bank: string, shown: string): Promise<void> {
+  await page.locator('.bank-chip-face', { hasText: bank }).click();
+  await page.locator('.bank-chip-face[aria-pressed="true"]', { hasText: bank }).waitFor();
+  // A connected bank keeps this button hidden.
+  await page.locator('#bank-connect').dispatchEvent('click');
+  await page.getByText(shown).waitFor();
+}
+
 // The stops that change the demo's banks come last.
 export const stops: Stop[] = [
   inBank('account', async (app) => {
@@ -73,6 +81,17 @@ export const stops: Stop[] = [
     await enter(app, 'Code', PORTAL_CODE);
     await app.page.getByText('VALID THRU').waitFor();
   }),
+  inBank('card-pin', async (app) => {
+    await fromCardMenu(app, 'View PIN code');
+    await enter(app, 'Code', PORTAL_CODE);
+    await app.page.locator('.card-pin').waitFor();
+  }),
+  inBank('card-new-pin', (app) => fromCardMenu(app, 'Change PIN code')),
+  inBank('link-account', async (app) => {
+    await fromCardMenu(app, 'Linked accounts');
+    await press(app, '+ Add account');
+    await app.page.getByText('None selected').waitFor();
+  }),
   inBank('linked-accounts', async (app) => {
     await fromCardMenu(app, 'Linked accounts');
     await app.page.getByTitle('Unlink from card').first().waitFor();
@@ -81,19 +100,16 @@ export const stops: Stop[] = [
     await page.locator('#bank-holder-line button').click();
     await page.locator('.wallet-qr img').waitFor();
   }),
-  inBank(
-    'connector',
-    async ({ page }) => {
-      await page.locator('.bank-chip-face', { hasText: 'Revolut' }).click();
-      await page.locator('.bank-chip-face[aria-pressed="true"]', { hasText: 'Revolut' }).waitFor();
-      // A connected bank keeps this button hidden.
-      await page.locator('#bank-connect').dispatchEvent('click');
-      await page.getByText('Authorise again').waitFor();
-    },
-    'boreas',
-  ),
+  inBank('connector', (app) => openConnector(app, 'Revolut', 'Authorise again'), 'boreas'),
+  inBank('connector-profiles', (app) => openConnector(app, 'Wise', 'In use'), 'boreas'),
   inBank('add-bank', (app) => addBank(app)),
   inBank('login', openLogin),
+  inBank('login-code', async (app) => {
+    await openLogin(app);
+    await app.page.getByLabel('Username', { exact: true }).fill('aurelia');
+    await enter(app, 'Password', BANK_PASSWORD);
+    await app.page.getByText('Verify & connect').waitFor();
+  }),
   inBank('mismatch', async (app) => {
     await openLogin(app);
     await signInAs(app, 'holding');

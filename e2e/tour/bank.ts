@@ -27,6 +27,14 @@ export const stops: Stop[] = [
     },
   },
   {
+    name: 'chip-menu',
+    async go(app) {
+      await openBank(app, 'boreas');
+      await app.page.getByRole('button', { name: 'Revolut Business — actions' }).click();
+    },
+  },
+  { name: 'view-only', as: 'accountant', go: (app) => openBank(app, 'boreas') },
+  {
     name: 'overview',
     async go(app) {
       await app.page.evaluate(() => localStorage.setItem('tc.home.view.v1', 'overview'));

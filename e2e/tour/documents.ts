@@ -3,10 +3,20 @@ import type { Stop } from '#testing/window/tour';
 
 type App = Parameters<Stop['go']>[0];
 
+/** The browser's PDF viewer gives no sign that it has drawn its page. */
+const PDF_DRAWN_MS = 3000;
+
 async function openPayment(app: App, amount: string): Promise<void> {
   await openTab(app, { tab: 'documents', params: { tab: 'reconcile' } });
   await app.page.locator('.recon-list .k-list-row', { hasText: amount }).getByRole('button').click();
   await app.page.locator('.chain').waitFor();
+}
+
+async function openQueue(app: App): Promise<void> {
+  await openPayment(app, '€1,864.40');
+  await app.page.getByRole('button', { name: 'Review matches…' }).click();
+  await app.page.locator('.review-row', { hasText: '€1,260.00' }).getByText('Best match').click();
+  await app.page.getByTitle('invoice PDF').waitFor();
 }
 
 export const stops: Stop[] = [
@@ -43,11 +53,16 @@ export const stops: Stop[] = [
   {
     name: 'review',
     async go(app) {
-      await openPayment(app, '€1,864.40');
-      await app.page.getByRole('button', { name: 'Review matches…' }).click();
-      await app.page.getByTitle('invoice PDF').waitFor();
-      // The browser's PDF viewer gives no sign that it has drawn its page.
-      await app.page.waitForTimeout(3000);
+      await openQueue(app);
+      await app.page.waitForTimeout(PDF_DRAWN_MS);
+    },
+  },
+  {
+    name: 'lightbox',
+    async go(app) {
+      await openQueue(app);
+      await app.page.getByRole('button', { name: 'Enlarge' }).click();
+      await app.page.waitForTimeout(PDF_DRAWN_MS);
     },
   },
 ];

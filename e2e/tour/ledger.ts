@@ -34,10 +34,25 @@ export const stops: Stop[] = [
     },
   },
   {
+    name: 'row-menu',
+    async go(app) {
+      await openTab(app, { company: 'boreas', tab: 'bank' });
+      await app.page.locator('.docs-chip').first().waitFor();
+      await app.page.getByRole('button', { name: 'Row actions' }).first().click();
+    },
+  },
+  {
+    name: 'vat-chooser',
+    async go(app) {
+      const row = await openDrawer(app, '2,950.00');
+      await row.getByRole('button', { name: 'Something else…' }).click();
+    },
+  },
+  {
     name: 'invoice-picker',
     async go(app) {
       const row = await openDrawer(app, '1,864.40');
-      await row.getByRole('button', { name: /Link a Tolvik Network invoice/ }).click();
+      await row.getByRole('button', { name: /Link a Tolvik Online invoice/ }).click();
       await app.page.getByText('Type a query.').waitFor();
     },
   },

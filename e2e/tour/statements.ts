@@ -22,6 +22,8 @@ export const stops: Stop[] = [
   { name: 'accounts', go: (app) => change(app, 'Accounts', 'boreas') },
   { name: 'period', go: (app) => change(app, 'Period') },
   { name: 'account-card', go: (app) => start(app, /^Account card:/) },
+  { name: 'close-pack', go: (app) => start(app, /^Close pack:/, 'boreas') },
+  { name: 'certificate', go: (app) => start(app, /^Account certificate:/) },
   {
     name: 'done',
     async go(app) {
@@ -36,6 +38,33 @@ export const stops: Stop[] = [
     async go(app) {
       await openTab(app, { company: 'aurelia', tab: 'statements' });
       await app.page.getByText('Before you issue').waitFor();
+    },
+  },
+  {
+    name: 'issued',
+    async go(app) {
+      await openTab(app, { tab: 'statements' });
+      await press(app, /^VAT statement · /);
+      await app.page.getByText('Issued document').waitFor();
+    },
+  },
+  {
+    name: 'export',
+    async go(app) {
+      await openTab(app, { company: 'boreas', tab: 'bank' });
+      // The export window stands in only where the core issues nothing.
+      await app.page.evaluate(() => Reflect.deleteProperty(quendrill, 'statementsIssue'));
+      await app.page.locator('nav').getByText('Statements', { exact: true }).first().click();
+      await app.page.getByText(/ undocumented$/).waitFor();
+    },
+  },
+  {
+    name: 'issuing',
+    async go(app) {
+      await start(app, /^Bank statement:/);
+      await app.page.getByRole('checkbox', { name: /^The other bank’s details/ }).click();
+      await press(app, /^Sign & issue/);
+      await app.page.getByText(/details of each transfer — [1-9]/).waitFor();
     },
   },
 ];

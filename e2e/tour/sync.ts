@@ -9,19 +9,37 @@ async function openCentre(app: AppWindow): Promise<void> {
   await app.page.getByText('Details for Tolvik support').waitFor();
 }
 
+async function openSupportDetails(app: AppWindow): Promise<void> {
+  await openCentre(app);
+  await app.page.getByText('Details for Tolvik support').click();
+}
+
+async function openRefused(app: AppWindow): Promise<void> {
+  const [client] = await app.bridge.listManagedClients();
+  const { guards } = app.sandbox.network.log;
+  await app.bridge.syncLogRetry('all');
+  guards.push(() => ({ code: 2179, message: 'Not allowed.' }));
+  for (const index of range(3)) await app.bridge.notesAdd(client?.id ?? 0, 'T1', `Note ${index}`);
+  await app.bridge.syncLogNow(null);
+  guards.pop();
+  await openTab(app);
+  await app.page.getByRole('button', { name: 'See what to do' }).click();
+  await app.page.getByText('Every company').waitFor();
+}
+
+async function openNotes(app: AppWindow): Promise<void> {
+  await app.open('gallery', { section: 'shell' });
+  await app.page.getByRole('button', { name: 'Notes card' }).click();
+  await app.page.getByRole('article').first().waitFor();
+}
+
 export const stops: Stop[] = [
+  { name: 'refused', go: openRefused },
   {
-    name: 'refused',
+    name: 'let-all-go',
     async go(app) {
-      const [client] = await app.bridge.listManagedClients();
-      const { guards } = app.sandbox.network.log;
-      guards.push(() => ({ code: 2179, message: 'Not allowed.' }));
-      for (const index of range(3)) await app.bridge.notesAdd(client?.id ?? 0, 'T1', `Note ${index}`);
-      await app.bridge.syncLogNow(null);
-      await openTab(app);
-      await app.page.getByRole('button', { name: 'See what to do' }).click();
-      await app.page.getByText('Every company').waitFor();
-      guards.pop();
+      await openRefused(app);
+      await app.page.getByRole('button', { name: 'Let all go…' }).click();
     },
   },
   {
@@ -35,32 +53,45 @@ export const stops: Stop[] = [
   {
     name: 'support',
     async go(app) {
-      await openCentre(app);
-      await app.page.getByText('Details for Tolvik support').click();
+      await openSupportDetails(app);
       await app.page.getByRole('button', { name: 'Open logs folder' }).scrollIntoViewIfNeeded();
     },
   },
   {
     name: 'recent-messages',
     async go(app) {
-      await openCentre(app);
-      await app.page.getByText('Details for Tolvik support').click();
+      await openSupportDetails(app);
       await app.page.getByRole('button', { name: /^Share with/ }).click();
       await app.page.keyboard.press('Escape');
       await app.page.getByRole('button', { name: 'Recent messages' }).click();
     },
   },
+  { name: 'notes', go: openNotes },
   {
-    name: 'on-its-way',
-    as: 'owner',
-    go: openCentre,
+    name: 'note-edit',
+    async go(app) {
+      await openNotes(app);
+      await app.page.getByRole('button', { name: 'edit' }).first().click();
+    },
+  },
+  { name: 'on-its-way', as: 'owner', go: openCentre },
+  {
+    name: 'take-over',
+    as: 'operator',
+    async go(app) {
+      for (const { id } of await app.bridge.listManagedClients()) await app.bridge.bankLeaseStatus(id);
+      await openSupportDetails(app);
+      await app.page.getByRole('button', { name: 'Take over the bank connection…' }).first().click();
+    },
   },
   {
-    name: 'notes',
+    name: 'needs-you',
+    // An app of its own, so that no other stop shows the company added here.
+    env: {},
     async go(app) {
-      await app.open('gallery', { section: 'shell' });
-      await app.page.getByRole('button', { name: 'Notes card' }).click();
-      await app.page.getByRole('article').first().waitFor();
+      await app.bridge.addManagedClient({ label: 'Zephyr Charters Ltd', crm_email: 'office@zephyr.example' });
+      await openCentre(app);
+      await app.page.getByRole('heading', { name: 'Needs you' }).waitFor();
     },
   },
 ];

@@ -58,6 +58,21 @@ export const stops: Stop[] = [
   },
   { name: 'report', go: openReport },
   {
+    name: 'report-countries',
+    async go(app) {
+      await openReport(app);
+      await toTop(app, 'VAT by country');
+    },
+  },
+  {
+    name: 'what-changed',
+    async go(app) {
+      await openReport(app);
+      await press(app, 'What changed');
+      await toTop(app, /^Read again: /);
+    },
+  },
+  {
     name: 'report-invoices',
     async go(app) {
       await openReport(app);

@@ -6,7 +6,7 @@ import { localDay } from '#shared/days';
 import { statementOf, writeBooks } from './books';
 import { ACCOUNTS, CARDS, type DemoAccount } from './books/accounts';
 import type { Book } from './books/book';
-import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from './people';
+import type { DemoCompanyName } from './people';
 
 /** The user name at the portal is the company's short name, such as "aurelia". */
 export const BANK_PASSWORD = 'spring tide';
@@ -60,8 +60,6 @@ function openBank(sandbox: Sandbox, book: Book): void {
 export function seedBanks(sandbox: Sandbox): string[] {
   const books = writeBooks(localDay());
   for (const book of Object.values(books)) openBank(sandbox, book);
-  // Nobody but the owner belongs to her personal account, so she holds its bank herself.
-  sandbox.network.directory.membership(DEMO_PEOPLE.owner, DEMO_COMPANIES.personal).abilities.push('bank.hold');
   return [
     `At the bank the user names are ${Object.keys(books).join(', ')};`,
     `  the password is "${BANK_PASSWORD}" and the code ${PORTAL_CODE}.`,

@@ -3,6 +3,7 @@ import { seedBanks } from './banks';
 import { seedBills } from './bills';
 import { seedPeople } from './people';
 import { seedRevolut } from './revolut';
+import { seedVatNumbers } from './vat-numbers';
 import { seedWise } from './wise';
 
 /** Fills stand-ins through their handles, and answers any lines that the person needs, such as a sign-in. */
@@ -12,6 +13,7 @@ type Seed = (sandbox: Sandbox) => string[] | Promise<string[]>;
 const SEEDS: Record<string, Seed> = {
   people: seedPeople,
   banks: seedBanks,
+  vatNumbers: seedVatNumbers,
   revolut: seedRevolut,
   wise: seedWise,
   bills: seedBills,

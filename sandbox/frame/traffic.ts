@@ -52,17 +52,20 @@ export interface TrafficControls {
   delay(match: RequestMatch, ms: number): void;
   /** Keeps the request from the stand-in until it is released. */
   hold(match: RequestMatch): Hold;
+  /** Leaves the request to `meet`, for a fault that the others cannot play. Null cuts the connection. */
+  intercept(match: RequestMatch, meet: (passage: Passage) => Promise<Response | null>): void;
   /** While offline, every connection is cut before any stand-in sees it. */
   setOffline(offline: boolean): void;
   /** How many requests are waiting on purpose: delayed, held or parked by their stand-in. */
   parked(): number;
 }
 
-interface Passage {
+export interface Passage {
   seen: SeenRequest;
-  request: Request;
-  /** Hands the request to its stand-in. */
+  /** Hands the request to its stand-in, anew with each call. */
   proceed(): Promise<Response>;
+  /** Waits on purpose. */
+  wait<Value>(until: Promise<Value>): Promise<Value>;
 }
 
 interface Fault {
@@ -124,16 +127,17 @@ export function createTraffic() {
       addFault(match, async () => (status === 0 ? null : Response.json(body, { status, headers })), times);
     },
     dropNext: (match) => addFault(match, ({ proceed }) => proceed().then(() => null)),
-    delay: (match, ms) => addFault(match, ({ request, proceed }) => park(request, sleep(ms)).then(proceed)),
+    delay: (match, ms) => addFault(match, ({ wait, proceed }) => wait(sleep(ms)).then(proceed)),
     hold(match) {
       const arrival = Promise.withResolvers<SeenRequest>();
       const gate = Promise.withResolvers<void>();
-      addFault(match, ({ seen, request, proceed }) => {
+      addFault(match, ({ seen, wait, proceed }) => {
         arrival.resolve(seen);
-        return park(request, gate.promise).then(proceed);
+        return wait(gate.promise).then(proceed);
       });
       return { arrived: arrival.promise, release: gate.resolve };
     },
+    intercept: addFault,
     setOffline(offline) {
       isOffline = offline;
     },
@@ -152,11 +156,11 @@ export function createTraffic() {
     if (seenRequests.push(seen) > MOST_REQUESTS_KEPT) seenRequests.shift();
 
     const body = seen.body.length > 0 ? new Uint8Array(seen.body) : null;
-    const request = new Request(url, { method, headers, signal, body });
-    const proceed = () => route(request);
+    const proceed = () => route(new Request(url, { method, headers, signal, body }));
+    const wait: Passage['wait'] = (until) => park(incoming, until);
     const fault = faults.find(({ match, remaining }) => remaining > 0 && matches(match, seen));
     if (fault) fault.remaining -= 1;
-    const response = await (fault ? fault.apply({ seen, request, proceed }) : proceed());
+    const response = await (fault ? fault.apply({ seen, proceed, wait }) : proceed());
     seen.status = response?.status ?? null;
     return response;
   }

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { StandInContext } from '#sandbox/frame/stand-in';
 import { type Role, roleDefaults } from '#shared/abilities';
+import { unique } from '#shared/collections';
 import type { JsonRecord } from '#shared/values';
 import { newCode } from './codes';
 
@@ -68,6 +69,12 @@ function required<Value>(value: Value | undefined, what: string): Value {
   return value;
 }
 
+/** A personal account has no manager, so its owner also does a manager's work: the bank, the payments. */
+function defaultAbilities(role: Role, { type }: Company): string[] {
+  const isOwnAccount = role === 'owner' && type === 'personal';
+  return unique([...roleDefaults(role), ...(isOwnAccount ? roleDefaults('manager') : [])]);
+}
+
 export class Directory {
   readonly people: Map<string, Person>;
   readonly companies: Map<string, Company>;
@@ -114,7 +121,7 @@ export class Directory {
       companyUid: this.company(company).uid,
       role,
       title,
-      abilities: roleDefaults(role),
+      abilities: defaultAbilities(role, this.company(company)),
     };
     this.memberships.set(membership.uid, membership);
     return membership;

@@ -7,6 +7,11 @@ import type { vaultRoutes } from './vault/routes';
 
 const FILES_PATH = '/receipt-files';
 
+interface ReceiptFile {
+  bytes: Uint8Array;
+  mime: string;
+}
+
 export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof vaultRoutes>) {
   const files = network.keep('network.phoneReceipts', () => new Map<string, Uint8Array>());
   const redirects = new Map<string, string>();
@@ -22,7 +27,7 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
   });
 
   /** Uploads a receipt as the phone does, and answers the event that announces it. */
-  function send(fields: JsonRecord, given?: { bytes: Uint8Array; mime: string }) {
+  function send(fields: JsonRecord, given?: ReceiptFile) {
     const id = randomUUID();
     const { bytes, mime } = given ?? { bytes: Buffer.from(`%PDF-1.4\n% receipt ${id}\n`), mime: 'application/pdf' };
     files.set(id, bytes);
@@ -36,6 +41,12 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
       entity_id: id,
       payload: { kind: 'varnholt.receipt', receipt_id: id, captured_at: network.nowIso(), file, ...fields },
     };
+  }
+
+  /** Sends a receipt that the service leaves to the company's computers to file. */
+  function sendToLog(companyUid: string, sender: { uid: string }, fields: JsonRecord, file?: ReceiptFile): void {
+    const { entity_id: id, payload: state } = send(fields, file);
+    network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state, personUid: sender.uid });
   }
 
   /** Files a receipt as the service does with `server_receipts` on: its document, its record, and its payment's link. */
@@ -52,5 +63,5 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
   }
 
   /** `files` and `redirects` are by receipt id. */
-  return { send, fileInLog, files, redirects };
+  return { send, sendToLog, fileInLog, files, redirects };
 }

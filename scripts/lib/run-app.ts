@@ -4,6 +4,8 @@ import { dirname, join } from 'node:path';
 import { addonEnv } from '#sandbox/addon/env';
 import type { Sandbox } from '#sandbox/sandbox';
 
+export const QUIT_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+
 export function hasDisplay(): boolean {
   return process.platform === 'darwin' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
@@ -24,6 +26,7 @@ export function sandboxEnv(
     ...sandbox.env,
     ...addonEnv(dirname(userData)),
     QUENDRILL_USER_DATA: userData,
+    THISTLECOMB_APP_DATA: join(dirname(userData), 'app-data'),
     THISTLECOMB_STORAGE_KEY: storageKey,
     THISTLECOMB_BROWSER_ARGS: JSON.stringify([...sandbox.chromiumArgs, ...browserArgs]),
   };
@@ -40,9 +43,9 @@ export function spawnApp(
 }
 
 /** Runs the app in this terminal until it ends, and answers its exit status. */
-export async function runApp(build: string, env: Record<string, string> = {}): Promise<number> {
-  const app = spawnApp(build, env, 'inherit', process.argv.slice(2));
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal));
+export async function runApp(build: string): Promise<number> {
+  const app = spawnApp(build, {}, 'inherit', process.argv.slice(2));
+  for (const signal of QUIT_SIGNALS) process.on(signal, () => app.kill(signal));
   const [status] = await once(app, 'exit');
   return status ?? 1;
 }

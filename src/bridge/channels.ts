@@ -40,6 +40,7 @@ export const LISTENERS = {
   onBankLeaseChanged: ['bankLeaseChanged'],
   onBankNotLive: ['bankNotLive'],
   onBankSweepProgress: ['bankSweepProgress'],
+  onBankSyncState: ['bankSyncState'],
   onBillsChanged: ['billsChanged'],
   onCashChanged: ['cashChanged', 'cashCallsChanged'],
   onCompanyCardChanged: ['companyCardChanged'],

@@ -154,12 +154,12 @@ export function emit<Name extends EventName>(name: Name, ...values: CoreEvents[N
   deliver(host().windows.pages(), name, values);
 }
 
-/** Tells one window alone; nobody, when it has closed. */
+/** Tells one window alone; nobody, when it has closed. @public For the import. */
 export function emitTo<Name extends EventName>(window: PageWindow, name: Name, ...values: CoreEvents[Name]): void {
   deliver([window], name, values);
 }
 
-/** Tells the window that asked while it is open, and after that every window. */
+/** Tells the window that asked while it is open, and after that every window. @public For Ask. */
 export function emitToSender<Name extends EventName>(
   sender: PageWindow,
   name: Name,

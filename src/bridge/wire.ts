@@ -3,6 +3,7 @@
  * texts; it needs to know nothing else about the bridge.
  */
 import { parse, stringify } from 'devalue';
+import { packLongList, unpackLongList } from './long-lists';
 
 /** The name of the bridge object in a page's global scope. */
 export const BRIDGE_NAME = 'quendrill';
@@ -37,11 +38,11 @@ const REVIVERS = { Bytes: (bytes: Uint8Array) => bytes };
 
 /** Throws when the message holds anything but plain data, such as a function or an element. */
 export function encode(message: PageMessage | CoreMessage): string {
-  return stringify(message, REDUCERS);
+  return stringify(message, message.kind === 'answer' ? { ...REDUCERS, List: packLongList } : REDUCERS);
 }
 
 export function decodeCoreMessage(text: string): CoreMessage {
-  return parse(text, REVIVERS);
+  return parse(text, { ...REVIVERS, List: unpackLongList });
 }
 
 /** A page may send anything: whatever is not a well-formed message answers null. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startClock } from '#testing/clock';
-import { debounce, mapConcurrently, nextTurn, SerialQueues, singleFlight, withTimeout } from './async';
+import { mapConcurrently, nextTurn, SerialQueues, singleFlight, withTimeout } from './async';
 import { sleep } from './clock';
 
 test('callers share a run in flight, and a failed run does not stick', async () => {
@@ -55,15 +55,4 @@ test('late work gives way to the fallback', async () => {
       ),
     );
   expect([await race(99), await race(101)]).toEqual(['live', 'stored']);
-});
-
-test('a debounced task runs once, with the latest argument', async () => {
-  const clock = startClock();
-  const seen: string[] = [];
-  const search = debounce(100, (query: string) => seen.push(query));
-  search('a');
-  await clock.advance(99);
-  search('ab');
-  await clock.advance(500);
-  expect(seen).toEqual(['ab']);
 });

@@ -1,4 +1,4 @@
-import { after, type Cancel } from './clock';
+import { after } from './clock';
 import { range } from './collections';
 
 /** Calls made while the job runs share that run's result; the next call after it starts a new run. */
@@ -135,20 +135,4 @@ export async function inSlices<Item>(
     if (start > 0) await nextTurn();
     work(items.slice(start, start + size));
   }
-}
-
-export interface Debounced<Args extends unknown[]> {
-  (...args: Args): void;
-  cancel: Cancel;
-}
-
-/** Runs the task, with the latest arguments, once the calls have paused for `ms`. */
-export function debounce<Args extends unknown[]>(ms: number, task: (...args: Args) => void): Debounced<Args> {
-  let cancelPending: Cancel | undefined;
-  const cancel = (): void => cancelPending?.();
-  function call(...args: Args): void {
-    cancel();
-    cancelPending = after(ms, () => task(...args));
-  }
-  return Object.assign(call, { cancel });
 }

@@ -183,3 +183,10 @@ export interface WalletCard {
   expiry?: string | null;
   raw: JsonRecord;
 }
+
+const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];
+
+/** Whether a transaction's state says that the money has moved. */
+export function isSettledState(state: string | null | undefined): boolean {
+  return SETTLED_STATES.includes(state?.toLowerCase() ?? '');
+}

@@ -47,6 +47,7 @@ export interface CrewAccess {
   signedIn: boolean;
 }
 
+/** @public For payroll and crew. */
 export function crewAccessFrom(grant: CrewGrant | null): CrewAccess {
   const signedIn = grant?.signedIn ?? false;
   // A company held by its own key has no roles, and nobody to invite.

@@ -3,7 +3,17 @@ import { text } from './values';
 /** Without it Excel does not read the file as UTF-8. */
 export const BYTE_ORDER_MARK = '\uFEFF';
 
-export function csvEscape(value: string | number | null | undefined): string {
+const FORMULA_START = /^[=+\-@\t\r]/;
+/** "-1250.50", and a balance: "-1250.5 EUR". */
+const SIGNED_FIGURE = /^[+-]\d+(\.\d+)?( [A-Z]{3})?$/;
+
+/** Payers and suppliers write their own texts, and none may reach a spreadsheet as a formula. */
+export function asPlainCell(value: string | number | null | undefined): string {
   const field = text(value);
+  return typeof value === 'string' && FORMULA_START.test(field) && !SIGNED_FIGURE.test(field) ? `'${field}` : field;
+}
+
+export function csvEscape(value: string | number | null | undefined): string {
+  const field = asPlainCell(value);
   return /[",\r\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field;
 }

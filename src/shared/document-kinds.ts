@@ -1,7 +1,24 @@
 /** What kind of record a document is, and which way its money moves. */
+import { isKeyOf } from './values';
 
 export type RecordKind = 'payslip' | 'bank' | 'sales' | 'purchase';
 export type MoneyDirection = 'in' | 'out';
+
+/** What a document is to its payment, as screens and printed statements caption it. */
+const ROLE_CAPTION = {
+  proforma: 'PRO-FORMA',
+  invoice: 'INVOICE',
+  receipt: 'RECEIPT',
+  credit_note: 'CREDIT NOTE',
+  payment_proof: 'PAYMENT PROOF',
+  payslip: 'PAYSLIP',
+  other: 'DOC',
+};
+
+/** A newer version of the app may have shared a role that this one does not know. */
+export function roleCaption(role: string): string {
+  return ROLE_CAPTION[isKeyOf(role, ROLE_CAPTION) ? role : 'other'];
+}
 
 export interface RecordTraits {
   source?: string | null;

@@ -47,3 +47,15 @@ export function normalizeCompanyUid(uid: string | null | undefined): string | nu
 export function companyUidOf(client: Pick<ManagedClient, 'tolvik_uid'> | null | undefined): string | null {
   return normalizeCompanyUid(client?.tolvik_uid);
 }
+
+/** The facts that every bank of a company shares. */
+export const COMPANY_FIELDS = ['legal_name', 'registration_number', 'vat_number', 'vat_country'] as const;
+
+/** A bank's own settings that travel in the vault, under its connection uid. */
+export const BANK_SETTINGS = [
+  'wallet_layout',
+  'lanternwick_funding',
+  'lanternwick_profile',
+  'lanternwick_balances',
+  'attachments_parsed',
+];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatAmount, fromMinor, round2, toMinor } from './money';
+import { formatAmount, fromMinor, round2 } from './money';
 
 test('halves round upward, and nothing rounds to a negative zero', () => {
   expect([0.125, -0.125, -0.001].map(round2)).toEqual([0.13, -0.12, 0]);
@@ -11,6 +11,6 @@ test.each([
   ['JPY', 1234, 1234, '1,234 JPY'],
   ['KWD', -1.005, -1005, '-1.005 KWD'],
 ])('%s has its own minor unit', (currency, amount, minor, written) => {
-  expect(toMinor(amount, currency.toLowerCase())).toBe(minor);
+  expect(fromMinor(minor, currency.toLowerCase())).toBe(amount);
   expect(formatAmount(fromMinor(minor, currency), currency)).toBe(written);
 });

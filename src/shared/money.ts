@@ -29,10 +29,6 @@ export function currencyDecimals(currency: string | null | undefined): 0 | 2 | 3
   return WITH_THREE_DECIMALS.has(code) ? 3 : 2;
 }
 
-export function toMinor(amount: number, currency: string | null | undefined): number {
-  return Math.round(amount * 10 ** currencyDecimals(currency)) + 0;
-}
-
 export function fromMinor(minor: number, currency: string | null | undefined): number {
   return minor / 10 ** currencyDecimals(currency);
 }

@@ -47,3 +47,8 @@ export function dayName(at: string, now: number): string {
 export function agoWords(days: number): string {
   return ['today', 'yesterday'][days] ?? `${days} days ago`;
 }
+
+/** UTC in whole seconds. The milliseconds are dropped, not rounded. */
+export function isoSecond(time: number): string {
+  return new Date(time).toISOString().replace(/\.\d+Z$/, 'Z');
+}

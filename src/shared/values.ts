@@ -32,10 +32,13 @@ export function texts(value: unknown): string[] {
   return list(value).filter((entry) => typeof entry === 'string');
 }
 
-/** A text as it is, a number or flag written out, anything else as the empty text. */
+/**
+ * A text, a finite number or flag written out, anything else as the empty text. Half a character, which no address
+ * can carry, becomes the replacement character.
+ */
 export function text(value: unknown): string {
-  if (typeof value === 'string') return value;
-  const writable = typeof value === 'number' || typeof value === 'boolean' || typeof value === 'bigint';
+  if (typeof value === 'string') return value.toWellFormed();
+  const writable = Number.isFinite(value) || typeof value === 'boolean' || typeof value === 'bigint';
   return writable ? String(value) : '';
 }
 
@@ -111,7 +114,26 @@ export function clamp(value: number, lowest: number, highest: number): number {
   return Math.min(highest, Math.max(lowest, value));
 }
 
+/** An id that a page sent, as a number or in digits. Anything else is 0, which no row has; `Number(true)` would be 1. */
+export function idOf(id: unknown): number {
+  return integerOrNull(id) ?? 0;
+}
+
 /** An id that a page may leave out. */
 export function idOrNull(id: unknown): number | null {
-  return isPresent(id) ? Number(id) : null;
+  return isPresent(id) ? idOf(id) : null;
+}
+
+/** Trimmed and in lower case; null unless it is a text with something in it. */
+export function lowerOrNull(value: unknown): string | null {
+  return trimmedOrNull(value)?.toLowerCase() ?? null;
+}
+
+/** The parsed JSON, or the text itself when it is none. */
+export function jsonOrText(written: string): unknown {
+  try {
+    return JSON.parse(written);
+  } catch {
+    return written;
+  }
 }

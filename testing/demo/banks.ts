@@ -18,5 +18,16 @@ export async function connectBanks(
     await bridge.bankSyncHistory(id);
     await bridge.bankAccounts(id);
     await bridge.bankCards(id);
+    await enterCompanyFacts(bridge, id);
   }
+}
+
+/** Statements and returns name the holder from the company's own record, which is filled in as the bank has it. */
+async function enterCompanyFacts(bridge: Visit['bridge'], id: number): Promise<void> {
+  const holder = await bridge.bankHolderIdentity(id);
+  await bridge.updateManagedClient(id, {
+    legal_name: holder?.companyName,
+    registration_number: holder?.registrationNumber,
+    vat_number: holder?.vatNumber,
+  });
 }

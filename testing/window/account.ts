@@ -28,3 +28,9 @@ export async function signInByPassword(app: AppWindow, login: Login): Promise<vo
   await code.fill(app.sandbox.network.codes.last(login.email) ?? '');
   await app.page.keyboard.press('Enter');
 }
+
+/** From the sheet's first step, with the person's phone played by the sandbox. */
+export async function signInByPhone({ page, sandbox }: AppWindow, person: { uid: string }): Promise<void> {
+  await page.locator('.tca-qr img').waitFor();
+  sandbox.network.handoffs.allow(person);
+}

@@ -43,12 +43,13 @@ export class AppWindow {
   readonly sandbox: Sandbox;
   readonly desktop: Desktop;
   readonly userData: string;
+  /** The key of its secure storage, in base64. */
+  readonly storageKey: string;
   /** Calls operations from the main page, over the real bridge. */
   readonly bridge = this.operations<BridgeOperations>();
   readonly #build: string;
   readonly #options: AppOptions;
   readonly #folder = realpathSync(mkdtempSync(join(tmpdir(), 'thistlecomb-window-')));
-  readonly #storageKey: string;
   readonly #pageErrors: string[] = [];
   #output = '';
   #run: Run | null = null;
@@ -60,7 +61,7 @@ export class AppWindow {
     this.desktop = new Desktop(join(this.#folder, 'desktop'));
     this.userData = join(this.#folder, 'user-data');
     const { computer } = options;
-    this.#storageKey = computer ? storageKeyOf(computer) : randomBytes(STORAGE_KEY_BYTES).toString('base64');
+    this.storageKey = computer ? storageKeyOf(computer) : randomBytes(STORAGE_KEY_BYTES).toString('base64');
     if (computer) copyComputer(computer, this.userData);
   }
 
@@ -150,9 +151,7 @@ export class AppWindow {
 
   /** Drops files from the disk on the middle of the element, as a person would. */
   async drop(target: Locator, ...files: string[]): Promise<void> {
-    await target.scrollIntoViewIfNeeded();
-    const box = await target.boundingBox();
-    if (!box) throw new Error('The drop target is not visible.');
+    const box = await boxInView(target);
     const session = await target.page().context().newCDPSession(target.page());
     const drag = {
       x: box.x + box.width / 2,
@@ -204,10 +203,8 @@ export class AppWindow {
   #env(): Record<string, string> {
     const browserArgs = ['--remote-debugging-port=0'];
     return {
-      ...sandboxEnv(this.sandbox, { userData: this.userData, storageKey: this.#storageKey, browserArgs }),
+      ...sandboxEnv(this.sandbox, { userData: this.userData, storageKey: this.storageKey, browserArgs }),
       ...this.desktop.env,
-      // What the app shares with its sister editions must not be shared between tests.
-      XDG_CONFIG_HOME: join(this.#folder, 'app-data'),
       THISTLECOMB_HEADLESS: process.env.HEADED ? '0' : '1',
       ...this.#options.env,
     };
@@ -227,6 +224,16 @@ export class AppWindow {
         throw new Error(`No sign of ${what}. The core said:\n${this.#output}`);
       await pause(POLL_MS);
     }
+  }
+}
+
+/** A screen that is still reading may draw the element anew between the two looks. */
+async function boxInView(target: Locator) {
+  for (;;) {
+    await target.waitFor();
+    await target.evaluate((element) => element.scrollIntoView({ block: 'nearest', behavior: 'instant' }));
+    const box = await target.boundingBox();
+    if (box) return box;
   }
 }
 

@@ -2,17 +2,13 @@
 import type { Locator, Page } from '@playwright/test';
 import jsQR from 'jsqr';
 import { TRADERS } from '#sandbox/demo/books/traders';
-import { DEMO_COMPANIES, type DemoCompanyName } from '#sandbox/demo/people';
+import type { DemoCompanyName } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import type { AppWindow } from './app';
 import { openTab } from './demo';
 
-/** Switches the company's To Pay off, which otherwise stands in the place of the Payments panel, and opens that. */
-export async function openPayments(app: AppWindow, company: DemoCompanyName = 'aurelia'): Promise<void> {
-  app.sandbox.network.bills.settings.off.add(DEMO_COMPANIES[company].uid);
-  const ids = (await app.bridge.listManagedClients()).map(({ id }) => id);
-  await app.bridge.toPaySummary(ids, true);
-  await openTab(app, { company, tab: 'payments' });
+export function openPayments(app: AppWindow, company: DemoCompanyName = 'aurelia'): Promise<void> {
+  return openTab(app, { company, tab: 'payments' });
 }
 
 export function paymentSheet(page: Page): Locator {
@@ -29,6 +25,14 @@ export async function fillPayment(page: Page, amount: string): Promise<Locator> 
   await sheet.getByLabel('Reference').fill('Audit fee');
   await sheet.getByText(/^Country: (?!—)/).waitFor();
   return sheet;
+}
+
+/** Moves the payment to the first account of another bank, which opens the sheet anew. */
+export async function payFromBank(page: Page, bank: string): Promise<void> {
+  const accounts = paymentSheet(page).getByLabel('From account');
+  const theirs = accounts.locator(`optgroup[label^="${bank}"] > option`).first();
+  await accounts.selectOption(await theirs.getAttribute('value'));
+  await theirs.and(page.locator(':not([value^="bank:"])')).waitFor({ state: 'attached' });
 }
 
 export async function confirmAmount(page: Page, typed: string): Promise<void> {

@@ -14,6 +14,8 @@ export interface Stop {
   as?: DemoPersonName;
   /** Visited on a computer where nobody has signed in. */
   signedOut?: boolean;
+  /** Variables for an app of this stop's own. */
+  env?: Record<string, string>;
   /** For a document that is longer than the window. */
   fullPage?: boolean;
 }

@@ -1,6 +1,6 @@
 /** The demo companies' accounts and cards at the maker's bank. */
 import type { NewAccount, NewCard } from '#sandbox/portal/records';
-import { DEMO_PEOPLE, type DemoCompanyName } from '../people';
+import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from '../people';
 
 export interface DemoAccount extends Omit<NewAccount, 'amount'> {
   iban: string;
@@ -8,6 +8,7 @@ export interface DemoAccount extends Omit<NewAccount, 'amount'> {
   reserve: number;
 }
 
+/** The bank names an account after its holder, until a holder of several gives each a name. */
 export const ACCOUNTS = {
   aurelia: {
     main: {
@@ -54,7 +55,7 @@ export const ACCOUNTS = {
     main: {
       number: '43107456',
       iban: 'MT83TLVK22010000000000043107456',
-      name: 'Treasury EUR',
+      name: `${DEMO_COMPANIES.holding.name} EUR`,
       currency: 'EUR',
       reserve: 750_000,
       master: true,
@@ -64,7 +65,7 @@ export const ACCOUNTS = {
     main: {
       number: '44138762',
       iban: 'MT29TLVK22010000000000044138762',
-      name: 'Office EUR',
+      name: `${DEMO_COMPANIES.management.name} EUR`,
       currency: 'EUR',
       reserve: 38_000,
       master: true,
@@ -74,7 +75,7 @@ export const ACCOUNTS = {
     main: {
       number: '45119035',
       iban: 'MT78TLVK22010000000000045119035',
-      name: 'Private EUR',
+      name: `${DEMO_COMPANIES.personal.name} EUR`,
       currency: 'EUR',
       reserve: 210_000,
       master: true,

@@ -4,6 +4,10 @@ import { CARDS } from './accounts';
 import type { Book } from './book';
 import { TRADERS } from './traders';
 
+/** The papers of these two payments are still to come: one by post, one from the crew's phone. */
+export const MISSING_INVOICE = { number: 'KM-5109', total: 1_864.4 };
+export const MARKET_PURCHASE = 86.3;
+
 type Ago = (days: number) => string;
 
 function proFormas(yacht: Book, ago: Ago): void {
@@ -32,9 +36,9 @@ function gaps(yacht: Book, ago: Ago): void {
     note: 'Two deliveries in one payment. The invoice for the second is still to come.',
   });
   yacht.pay(TRADERS.agent, ago(33), 3_275, { paper: { total: 2_650 } });
-  yacht.pay(TRADERS.chandler, ago(3), 1_864.4, { paper: null });
+  yacht.pay(TRADERS.chandler, ago(3), MISSING_INVOICE.total, { paper: null }, MISSING_INVOICE);
   yacht.buy(CARDS.aurelia.captain, TRADERS.restaurant, ago(2), 412.5, { paper: null });
-  yacht.buy(CARDS.aurelia.stewardess, TRADERS.provisions, ago(0), 86.3, { paper: null, time: '07:10' });
+  yacht.buy(CARDS.aurelia.stewardess, TRADERS.provisions, ago(0), MARKET_PURCHASE, { paper: null, time: '07:10' });
 }
 
 function settled(yacht: Book, ago: Ago): void {

@@ -52,7 +52,7 @@ function isVisible(bill: Bill, call: Pick<CompanyCall, 'person' | 'can'>): boole
 export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<typeof badgeRoutes>) {
   const bills = new Bills(network);
   const mailAddresses = network.keep('network.bill-addresses', () => new Map<string, string>());
-  const settings = { pageSize: 50, confirmsEveryAct: false, off: new Set<string>() };
+  const settings = { pageSize: 50, confirmsEveryAct: false, readsAtOnce: true, off: new Set<string>() };
   const desk: Desk = { network, bills, settings };
   network.features.add('to_pay');
   followPayments(desk);
@@ -107,7 +107,7 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
       { uid: person.uid, name: person.name },
     );
     const data = { ...movedOf(bill), created: true };
-    read(bill);
+    if (settings.readsAtOnce) read(bill);
     return Response.json({ message: 'OK', data }, { status: 201 });
   });
 
@@ -182,5 +182,5 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
     return bill;
   }
 
-  return Object.assign(bills, { settings, receive, placeOrder: placeOrder.bind(null, desk) });
+  return Object.assign(bills, { settings, read, receive, placeOrder: placeOrder.bind(null, desk) });
 }

@@ -14,11 +14,18 @@ const MAX_ENTRIES_PER_CALL = 200;
 const MAX_PAGE = 500;
 const REGISTRY_TOO_OLD = 2181;
 
-/** Types that only some roles are shown. Every member reads the others. */
+const DOCUMENT_READERS: Ability[] = ['docs.read', 'docs.add'];
+
+/** Types that only some roles are shown, apart from a person's own entries. Every member reads the others. */
 const READERS: Record<string, Ability[]> = {
   txn: ['txn.read', 'bank.hold'],
   account: ['bank.read', 'txn.read', 'bank.hold'],
   card: ['bank.read', 'txn.read', 'bank.hold'],
+  'rec.note': ['txn.read', 'docs.add'],
+  doc: DOCUMENT_READERS,
+  'ai.read': DOCUMENT_READERS,
+  'rec.link': DOCUMENT_READERS,
+  'rec.expense': DOCUMENT_READERS,
   'rec.payroll_run': ['payroll.run'],
   'rec.payroll_person': ['payroll.run'],
 };
@@ -74,7 +81,8 @@ function changes(network: Network, handle: SyncLogHandle, call: PersonCall): Jso
     const { uid } = grant.company;
     if (isPaused(network, grant, call)) return { paused: ANSWER_CODES.stepUpNeeded };
     if (handle.denied.has(uid)) return { denied: ANSWER_CODES.roleRefused };
-    const isReadable = ({ type }: ChainedEntry) => READERS[type]?.some(grant.can) ?? true;
+    const isReadable = ({ type, actor }: ChainedEntry) =>
+      actor === `qz:person:${call.person.uid}` || (READERS[type]?.some(grant.can) ?? true);
     const isSuperseded = (entry: ChainedEntry) =>
       syncType(entry.type)?.conflict !== 'append' && network.log.current(uid, entry.object) !== entry;
     const isShown = (entry: ChainedEntry) => isReadable(entry) && !(snapshot && isSuperseded(entry));

@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { assertCan } from '#core/identity/access';
-import { clamp, numberOr, texts } from '#shared/values';
+import { clamp, idOf, numberOr, texts } from '#shared/values';
 import { type ReaderPatch, readerState, setCompanyReader, setReader } from './background-reader';
 import { aiForce, type ForceInput, forcedCompany, UNKNOWN_DOCUMENT } from './background-reader/force';
 import { recheckRun, recheckStop } from './recheck';
@@ -17,20 +17,20 @@ function runCap(capUsd: unknown): number {
 
 /** The id as a number, once the person is known to be allowed to spend on the company's documents. */
 function allowed(id: number): number {
-  assertCan(Number(id), 'docs.add');
-  return Number(id);
+  assertCan(idOf(id), 'docs.add');
+  return idOf(id);
 }
 
 export const aiJobOperations = {
-  rereadStatus: (_sender: Sender, id: number) => rereadStatus(Number(id)),
-  rereadRun: (_sender: Sender, id: number) => rereadBatch(Number(id)),
-  rereadAll: (_sender: Sender, id: number, capUsd: number) => rereadAll(Number(id), runCap(capUsd)),
+  rereadStatus: (_sender: Sender, id: number) => rereadStatus(idOf(id)),
+  rereadRun: (_sender: Sender, id: number) => rereadBatch(idOf(id)),
+  rereadAll: (_sender: Sender, id: number, capUsd: number) => rereadAll(idOf(id), runCap(capUsd)),
   rereadStop: (_sender: Sender, id: number) => {
-    rereadStop(Number(id));
+    rereadStop(idOf(id));
     return { ok: true };
   },
-  rereadReport: (_sender: Sender, id: number) => rereadReport(Number(id)),
-  rereadReportCsv: (_sender: Sender, id: number) => rereadReportCsv(Number(id)),
+  rereadReport: (_sender: Sender, id: number) => rereadReport(idOf(id)),
+  rereadReportCsv: (_sender: Sender, id: number) => rereadReportCsv(idOf(id)),
 
   readerState: (_sender: Sender) => readerState(),
   readerSet: (_sender: Sender, patch: ReaderPatch) =>
@@ -38,7 +38,7 @@ export const aiJobOperations = {
       auto: typeof patch?.auto === 'boolean' ? patch.auto : undefined,
       capUsd: typeof patch?.capUsd === 'number' ? patch.capUsd : undefined,
     }),
-  readerCompanySet: (_sender: Sender, id: number, auto: boolean) => setCompanyReader(Number(id), auto === true),
+  readerCompanySet: (_sender: Sender, id: number, auto: boolean) => setCompanyReader(idOf(id), auto === true),
 
   aiForce: async (_sender: Sender, input: ForceInput) => {
     const mcId = input ? forcedCompany(input) : null;
@@ -48,8 +48,8 @@ export const aiJobOperations = {
   aiRecheckRun: (_sender: Sender, id: number, tasks: string[], capUsd: number) =>
     recheckRun(allowed(id), texts(tasks), runCap(capUsd)),
   aiRecheckStop: (_sender: Sender, id: number) => {
-    recheckStop(Number(id));
+    recheckStop(idOf(id));
     return { ok: true };
   },
-  aiOnceStatus: (_sender: Sender, id: number) => aiStatusOf(Number(id)),
+  aiOnceStatus: (_sender: Sender, id: number) => aiStatusOf(idOf(id)),
 } satisfies Operations;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '#shared/errors';
 import { isPositiveInteger, parseJson } from '#shared/values';
@@ -38,6 +39,55 @@ export function readTextFile(path: string): string | null {
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return null;
     throw error;
+  }
+}
+
+const UNREADABLE_WORDS: Record<string, string> = {
+  ENOENT: 'The file is no longer there.',
+  EISDIR: 'That is a folder, not a file.',
+  EACCES: 'The file may not be read by this app.',
+};
+
+/** The sentence for a failure to read a file that the person named. */
+export function unreadableWords(error: unknown): string {
+  return UNREADABLE_WORDS[errorCode(error) ?? ''] ?? 'The file could not be read.';
+}
+
+const FOLDER_GONE = 'that folder is no longer there. Choose another one.';
+const NOT_ALLOWED = 'this app may not write to that folder. Choose another one.';
+
+const UNWRITABLE_WORDS: Record<string, string> = {
+  ENOENT: FOLDER_GONE,
+  ENOTDIR: FOLDER_GONE,
+  EACCES: NOT_ALLOWED,
+  EPERM: NOT_ALLOWED,
+  EROFS: NOT_ALLOWED,
+  EISDIR: 'a folder has that name. Choose another one.',
+  ENAMETOOLONG: 'its name is too long.',
+  EBUSY: 'it is open in another program. Close it there and try again.',
+  ENOSPC: 'the disk is full.',
+};
+
+function notSaved(cause: unknown): Error {
+  const why = UNWRITABLE_WORDS[errorCode(cause) ?? ''] ?? 'try again, or choose another folder.';
+  return new Error(`The file could not be saved — ${why}`, { cause });
+}
+
+/** Writes to a place that the person chose. A failure is thrown as a sentence for them. */
+export async function saveChosenFile(path: string, content: string | Uint8Array): Promise<void> {
+  try {
+    await writeFile(path, content);
+  } catch (error) {
+    throw notSaved(error);
+  }
+}
+
+/** The same for work that writes synchronously, such as making a folder there. */
+export function inChosenFolder<Result>(write: () => Result): Result {
+  try {
+    return write();
+  } catch (error) {
+    throw notSaved(error);
   }
 }
 

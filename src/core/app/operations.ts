@@ -1,19 +1,36 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { getSettings, getWalletLayout, setSettings, setWalletLayout } from '#core/store/settings';
-import type { Settings, WalletLayout } from '#shared/settings';
-import { record, text } from '#shared/values';
+import { DEFAULT_SETTINGS, type Settings, type WalletLayout } from '#shared/settings';
+import { idOf, isKeyOf, isPresent, isRecord, type JsonRecord, record, text } from '#shared/values';
 import { host } from './host';
 import { logsDir } from './log';
 import { rendererLog } from './page-log';
 import { renderQrSvg } from './qr';
 import { checkForUpdates } from './updater';
 
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
+
+/** A setting that has a default takes only a value of the same kind, or none. */
+function settingsChange(sent: unknown): JsonRecord {
+  for (const [key, value] of Object.entries(record(sent))) {
+    const isMisfit =
+      isKeyOf(key, DEFAULT_SETTINGS) && isPresent(value) && kindOf(value) !== kindOf(DEFAULT_SETTINGS[key]);
+    if (isMisfit) throw new Error(`The setting "${key}" cannot take that value.`);
+  }
+  return record(sent);
+}
+
+function saveWalletLayout(mcId: number, layout: Partial<WalletLayout>): void {
+  if (!isRecord(layout)) throw new Error('That is not an order of accounts and cards.');
+  setWalletLayout(mcId, layout);
+}
+
 export const appOperations = {
   // Payments can no longer be switched off, whatever an older version stored.
   getSettings: () => Object.assign(getSettings(), { payments_enabled: true }),
-  setSettings: (_sender: Sender, change: Partial<Settings>) => setSettings(record(change)),
-  walletGetLayout: (_sender: Sender, id: number) => getWalletLayout(Number(id)),
-  walletSetLayout: (_sender: Sender, id: number, layout: Partial<WalletLayout>) => setWalletLayout(Number(id), layout),
+  setSettings: (_sender: Sender, change: Partial<Settings>) => setSettings(settingsChange(change)),
+  walletGetLayout: (_sender: Sender, id: number) => getWalletLayout(idOf(id)),
+  walletSetLayout: (_sender: Sender, id: number, layout: Partial<WalletLayout>) => saveWalletLayout(idOf(id), layout),
 
   aboutCheckUpdates: () => checkForUpdates(true),
   logsOpenFolder: async () => {

@@ -38,11 +38,12 @@ import { list as listManagedClients } from '#core/store/managed-clients';
 import { registerImporters } from '#core/sync/consumers/imports';
 import { startSyncLog } from '#core/sync/engine';
 import { runVatPassesAtLaunch } from '#core/vat/passes';
-import { cancelAllTimers } from '#shared/clock';
+import { after, cancelAllTimers } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { appBundleId, appDisplayName, isThistlecomb } from '#shared/edition';
 import { abandonBackground, attempt, background, backgroundAfter, defer } from './background';
 import { installCrashLog } from './crash-log';
+import { keepHeapSmall } from './heap';
 import { host } from './host';
 import { endRun, onStop } from './lifecycle';
 import { installLinkPolicy } from './link-policy';
@@ -50,7 +51,11 @@ import { log } from './log';
 import { createWindow } from './main-window';
 import { buildAppMenu } from './menu';
 import { runSelfCheck, selfCheckLine, selfCheckRequested } from './self-check';
+import { holdTurns } from './steps';
 import { initUpdater } from './updater';
+
+/** Counted from when the window has its page, since a cold browser alone can take seconds to start. */
+const WINDOW_HEAD_START_MS = 2.5 * SECOND_MS;
 
 export interface StartOptions {
   /** Whether the menu is built and the main window opens. */
@@ -67,9 +72,18 @@ export async function launch(): Promise<void> {
   // A terminal that went away must not end the process at its next log line.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   installCrashLog();
+  keepHeapSmall();
   if (process.env.QUENDRILL_USER_DATA) app.setUserDataPath(process.env.QUENDRILL_USER_DATA);
   process.once('exit', stopCore);
-  await startCore({ window: true, jobs: true });
+  // The window's files and its first answers all pass through this event loop.
+  const releaseTurns = holdTurns();
+  try {
+    await startCore({ window: true, jobs: true });
+    const windows = host().windows.all();
+    await Promise.all(windows.map(({ loaded }) => loaded));
+  } finally {
+    after(WINDOW_HEAD_START_MS, releaseTurns);
+  }
 }
 
 /** A step that throws ends the start there. What was started, deferred or scheduled before it stays. */
@@ -165,9 +179,9 @@ function startJobs(): void {
 
 /** Duplicates are folded first, so that none of them is counted in a split or paid for to be read. */
 async function settleDocuments(): Promise<void> {
-  foldAtLaunch();
-  await attempt('[categories] split at start', () => {
-    const count = recomputeAllAllocations();
+  await foldAtLaunch();
+  await attempt('[categories] split at start', async () => {
+    const count = await recomputeAllAllocations();
     if (count > 0) log.info(`[categories] ${count} payment(s) split by their invoice lines`);
   });
   startAutoReader();

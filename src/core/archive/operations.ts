@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { record, text, textOrNull } from '#shared/values';
+import { idOf, record, text, textOrNull } from '#shared/values';
 import { stageLanternwickRotation } from './encrypted-store/passphrases';
 import { getLanternwickPublishStatus, setLanternwickPublishConfig } from './encrypted-store/status';
 import { type PublishOptions, publishLanternwickSnapshot } from './owner-view/publish';
@@ -21,14 +21,14 @@ export const archiveOperations = {
   lanternwickPublishConfigSet: (_sender: Sender, patch: EndpointPatch) =>
     setLanternwickPublishConfig(endpointPatch(patch)),
   lanternwickPublishRotateFrom: (_sender: Sender, id: number, previous?: string | null) =>
-    stageLanternwickRotation(Number(id), text(previous)),
+    stageLanternwickRotation(idOf(id), text(previous)),
   lanternwickPublishRun: (_sender: Sender, id: number, options?: Omit<PublishOptions, 'liveRefresh'> | null) =>
-    publishLanternwickSnapshot(Number(id), {
+    publishLanternwickSnapshot(idOf(id), {
       passphrase: textOrNull(options?.passphrase),
       silent: options?.silent === true,
       liveRefresh: true,
     }),
 
-  uploadsPoll: (_sender: Sender, id: number) => pollLanternwickUploads(Number(id)),
-  uploadsList: (_sender: Sender, id: number) => listLanternwickUploads(Number(id)),
+  uploadsPoll: (_sender: Sender, id: number) => pollLanternwickUploads(idOf(id)),
+  uploadsList: (_sender: Sender, id: number) => listLanternwickUploads(idOf(id)),
 } satisfies Operations;

@@ -7,6 +7,7 @@ import { signedCall, uidOf } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { actorBlock, isOnline } from '#core/network/installation';
 import { sql, transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
 import { now, nowIso } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -44,6 +45,8 @@ const state = perRun(() => ({ flushScheduled: new Set<number>(), pausedUntil: ne
 /** Never fails its caller. */
 export function recordAccessEvent(mcId: number, kind: AccessEventKind, detail: JsonRecord = {}): void {
   try {
+    // No register would ever take it.
+    if (!managed.get(mcId)) return;
     sql(`
       INSERT INTO access_event_outbox (event_id, managed_client_id, kind, at, offline, detail)
       VALUES (?, ?, ?, ?, ?, ?)

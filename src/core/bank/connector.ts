@@ -57,6 +57,8 @@ export interface BankConnector {
     inDoubtSince?: string | null,
   ): Promise<Bank.PaymentSubmitResult>;
   resendPaymentChallenge(mcId: number, action: string, channel?: string): Promise<Bank.BankChallenge>;
+  /** The id that a payment's transaction has in the ledger, where that is not the bank's id of the transfer. */
+  ledgerIdOf?(mcId: number, draft: PaymentDraft, transferId: string): Promise<string>;
   checkWaitingPayment?(mcId: number, ref: string, hints: Bank.WaitingPaymentHints): Promise<Bank.WaitingPaymentCheck>;
   cancelWaitingPayment?(mcId: number, ref: string): Promise<void>;
 }

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
+import { readsBankHere } from '#core/ledger/repairs/reads-here';
 import { countStored } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
 import { startSyncLog } from '#core/sync/engine';
@@ -9,8 +10,10 @@ import { MINUTE_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
 import { portalRows } from '#testing/fixtures/portal';
+import { startWithWise } from '#testing/fixtures/wise';
 import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { recordLeaseState } from './lease/state';
 
 const IDS = 'SELECT transfer_id, qzid FROM bank_transactions WHERE qzid IS NOT NULL ORDER BY transfer_id';
 
@@ -66,3 +69,10 @@ test.each(['is taken over', 'was logged out of'])(
     expect(idsOn(device.userData)).toEqual(sql(IDS).all());
   },
 );
+
+test('an API bank is mirrored as soon as another device holds it, before its keys are forgotten', async () => {
+  const id = await (await startWithWise()).connect({ sca: false });
+  expect(readsBankHere(id)).toBe(true);
+  recordLeaseState(id, { status: 'held-elsewhere', safeguard: 'network' });
+  expect(readsBankHere(id)).toBe(false);
+});

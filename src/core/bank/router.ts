@@ -10,6 +10,7 @@ import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { clientFolder } from '#core/store/managed-clients';
+import { SERVICE_NAME } from '#shared/addresses';
 import { bankName, bankSpec, isKnownBankKind, isPortalKind } from '#shared/bank-kinds';
 import { getOrCreate } from '#shared/collections';
 import type { PaymentDraft } from '#shared/payment-draft';
@@ -66,7 +67,7 @@ export async function getCapabilities(mcId: number): Promise<BankCapabilities> {
 export async function connectorStatus(mcId: number): Promise<ConnectorStatus> {
   const kind = bankKindOf(mcId);
   if (isKnownBankKind(kind)) return (await connectorFor(kind)).status(mcId);
-  const detail = `${bankName(kind)} can't be connected on this version of Tolvik — its ledger shows from Tolvik Online. Update the app to connect it here.`;
+  const detail = `${bankName(kind)} can't be connected on this version of Tolvik — its ledger shows from ${SERVICE_NAME}. Update the app to connect it here.`;
   return { kind, configured: false, connected: false, environment: null, detail, expiresAt: null };
 }
 
@@ -208,6 +209,10 @@ export async function submitPayment(
 ) {
   const bank = await bankOf(mcId);
   return bank.submitPayment(mcId, draft, idempotencyKey, verificationToken, existingTransferId, inDoubtSince);
+}
+
+export async function ledgerIdOf(mcId: number, draft: PaymentDraft, transferId: string): Promise<string> {
+  return (await bankOf(mcId)).ledgerIdOf?.(mcId, draft, transferId) ?? transferId;
 }
 
 export async function checkWaitingPayment(mcId: number, ref: string, hints: WaitingPaymentHints) {

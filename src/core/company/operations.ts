@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
+import { idOf } from '#shared/values';
 import {
   accountProfile,
   allAccountProfiles,
@@ -25,22 +26,22 @@ function changeKind(mcId: number, patch: ProfilePatch): FullAccountProfile {
 }
 
 export const companyOperations = {
-  accountProfileGet: (_sender: Sender, id: number) => withChangeRights(accountProfile(Number(id))),
+  accountProfileGet: (_sender: Sender, id: number) => withChangeRights(accountProfile(idOf(id))),
   accountProfilesAll: () => allAccountProfiles(),
   accountProfileSet: (_sender: Sender, id: number, patch: ProfilePatch) =>
-    withChangeRights(changeKind(Number(id), patch)),
+    withChangeRights(changeKind(idOf(id), patch)),
   // TODO(company): accountProfileSuggest demands docs.add, then asks the AI with `force` (suggestCompanyType)
   // TODO(company): the operations of the identity and company checks (verificationsCall, verificationOpen)
   // TODO(vessel): the operation of the company's dashboard (dashboardSummary)
 
   overviewSummary: () => overviewSummary(),
-  overviewNeeds: (_sender: Sender, id: number) => overviewNeeds(Number(id)),
+  overviewNeeds: (_sender: Sender, id: number) => overviewNeeds(idOf(id)),
 
   seatsState: () => seatsState(),
   badges: async (_sender: Sender, force?: boolean) => {
     const { served, rows, at } = await readBadges(force === true);
     return { served, rows, at };
   },
-  // TODO(payments): the operations inbox and inboxDecide; a decision carried out forces readBadges in the background (inbox, decide)
+  // TODO(approvals-inbox): the operations inbox and inboxDecide; a decision carried out forces readBadges in the background (inbox, decide)
   // TODO(company): the operations of the rules and the people matrix (rules, cashRules, reserve, accounts, peopleMatrix, department)
 } satisfies Operations;

@@ -21,9 +21,9 @@ export function remarkRestoredDocuments(): void {
   if (repaired > 0) log.info(`[documentLinks] ${repaired} restored document(s) re-marked as linked`);
 }
 
-export function foldAtLaunch(): void {
+export async function foldAtLaunch(): Promise<void> {
   try {
-    consolidateNow();
+    await consolidateNow();
   } catch (error) {
     log.warn(`[documents] fold at start failed — ${errorText(error, 200)}`);
   }

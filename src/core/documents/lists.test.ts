@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { db } from '#core/store/db';
+import { db, transaction } from '#core/store/db';
+import { range } from '#shared/collections';
 import { expectedPaymentDirection } from '#shared/document-kinds';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { collapseSameDocuments, listInvoicesCompany, recordFacts } from './lists';
+import { collapseSameDocuments, listBriefs, listInvoicesCompany, newestBriefs, recordFacts } from './lists';
 
 const SHA = 'a'.repeat(64);
 
@@ -29,6 +30,20 @@ test('the company’s list shows each file once, and its records form each conte
   expect(ids()).toEqual([upload, other, attachment]);
   expect(ids({ unlinkedOnly: true })).toEqual([upload, other]);
   expect(ids({ records: true })).toEqual([other, attachment]);
+  const briefs = (await listBriefs(second, { records: true })).map(({ fiscalChecks, ...brief }) => brief);
+  expect(listInvoicesCompany(second, { records: true })).toMatchObject(briefs);
+});
+
+test('a long list has a head that begins as the whole does, and a short one has none', async () => {
+  await startOfflineCore();
+  const [primary, second] = [addBank(), addBank('Second bank')];
+  transaction(() => range(1000).map((index) => addDocument(index % 2 ? primary : second, 1 + (index % 7))));
+  addDocument(addBank('Another company', { tolvik_uid: null }), 9);
+  expect(newestBriefs(primary)).toBeNull();
+
+  addDocument(second, 8);
+  const whole = await listBriefs(primary, { records: true });
+  expect(newestBriefs(primary, { records: true })).toEqual(whole.slice(0, 300));
 });
 
 test('a document’s side comes from its VAT determination, else from its import; a bill’s is no record', async () => {

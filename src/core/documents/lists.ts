@@ -1,9 +1,14 @@
 /** The stored documents as lists in which no paper appears twice. */
+
+import { atOnce, mapInSteps, promptly, type Steps } from '#core/app/steps';
 import { primaryOf, scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
-import { getOrCreate, sumBy } from '#shared/collections';
+import { fromSnapshot, placeholders, sql } from '#core/store/db';
+import { chunk, getOrCreate, sumBy } from '#shared/collections';
+import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { BRIEF_CHECKS, BRIEF_COLUMNS, type BriefRow, type DocumentBrief, rowToBrief } from './briefs';
 import { rowToStored, type StoredDocument } from './ingest/stored';
+import { RETIRED_DOCUMENTS } from './links/lists';
 import type { DocumentRow } from './rows';
 
 const VAT_DIRECTIONS = ['sale', 'purchase'] as const;
@@ -14,51 +19,130 @@ export interface RecordFacts {
   bill: string | null;
 }
 
-/** A document as the library shows it. */
-export interface DocumentRecord extends StoredDocument {
-  contentSha256: string | null;
-  vatDirection: RecordFacts['vatDirection'];
-  toPayBill: RecordFacts['bill'];
+/** What a company's list adds to a document. */
+interface ListFacts {
+  /** These three are given only among the records. */
+  contentSha256?: string | null;
+  vatDirection?: RecordFacts['vatDirection'];
+  toPayBill?: RecordFacts['bill'];
+  /** Set on a pro forma whose final document has taken its payments over. */
+  retired?: true;
 }
+
+export type ListedDocument = StoredDocument & ListFacts;
+export type ListedBrief = DocumentBrief & ListFacts;
 
 interface ListOptions {
   unlinkedOnly?: boolean;
+  /** Lists the documents as the library of records shows them. */
+  records?: boolean;
 }
 
-function newestFirst(scope: { sql: string; args: number[] }, { unlinkedOnly }: ListOptions): DocumentRow[] {
-  return sql<DocumentRow>(
-    `SELECT * FROM parsed_invoices WHERE ${scope.sql} ${unlinkedOnly ? 'AND linked_transfer_id IS NULL' : ''}
-     ORDER BY parsed_at DESC, id DESC`,
-  ).all(...scope.args);
+/** How much of each document is read. */
+interface Form<Row extends BriefRow, Doc extends DocumentBrief> {
+  columns: string;
+  toDocument: (row: Row) => Doc;
+}
+
+/** A document beside the columns that place it in a list and tell its copies. */
+interface Copy<Doc> {
+  row: Pick<DocumentRow, 'parsed_at' | 'capability_id' | 'capability_url' | 'file_hash' | 'content_sha256'>;
+  doc: Doc;
+}
+
+const ROWS_PER_STEP = 500;
+const WHOLE: Form<DocumentRow, StoredDocument> = { columns: '*', toDocument: (row) => rowToStored(row) };
+const BRIEF: Form<BriefRow, DocumentBrief> = {
+  columns: [...BRIEF_COLUMNS, BRIEF_CHECKS].join(', '),
+  toDocument: rowToBrief,
+};
+
+/** A list of up to this many documents is read quickly enough as a whole. */
+const SHORT_LIST = 1000;
+const HEAD_LENGTH = 300;
+
+function* newestFirst<Row extends BriefRow, Doc extends DocumentBrief>(
+  scope: { sql: string; args: number[] },
+  { unlinkedOnly }: ListOptions,
+  { columns, toDocument }: Form<Row, Doc>,
+): Steps<Copy<Doc>[]> {
+  const rows = sql<Row>(
+    `SELECT ${columns} FROM parsed_invoices WHERE ${scope.sql} ${unlinkedOnly ? 'AND linked_transfer_id IS NULL' : ''}`,
+  ).iterate(...scope.args);
+  const copies = yield* mapInSteps(rows, ROWS_PER_STEP, (row) => {
+    const { parsed_at, capability_id, capability_url, file_hash, content_sha256 } = row;
+    return { row: { parsed_at, capability_id, capability_url, file_hash, content_sha256 }, doc: toDocument(row) };
+  });
+  // The database would have to hold every whole row to sort them.
+  return copies.sort(
+    (one, other) => compareText(other.row.parsed_at ?? '', one.row.parsed_at ?? '') || other.doc.id - one.doc.id,
+  );
+}
+
+export function* invoicesInSteps(mcId: number, options: ListOptions = {}): Steps<StoredDocument[]> {
+  const copies = yield* newestFirst({ sql: 'managed_client_id = ?', args: [mcId] }, options, WHOLE);
+  return copies.map(({ doc }) => doc);
 }
 
 /** The documents of one managed client, newest first. */
 export function listInvoices(mcId: number, options: ListOptions = {}): StoredDocument[] {
-  return newestFirst({ sql: 'managed_client_id = ?', args: [mcId] }, options).map(rowToStored);
+  return atOnce(invoicesInSteps(mcId, options));
 }
 
-/** One row for each document, at the place of its newest copy. The primary managed client's copy is preferred. */
-function companyRows(mcId: number, options: ListOptions): DocumentRow[] {
-  const primary = primaryOf(mcId);
-  const kept = new Map<string, DocumentRow>();
-  for (const row of newestFirst(scopeSql(mcId), options)) {
-    const key = row.capability_id || row.file_hash || `id:${row.id}`;
+/** One copy of each document, at the place of its newest. The primary managed client's is preferred. */
+function oneOfEach<Doc extends DocumentBrief>(copies: Copy<Doc>[], primary: number): Copy<Doc>[] {
+  const kept = new Map<string, Copy<Doc>>();
+  for (const copy of copies) {
+    const key = copy.row.capability_id || copy.row.file_hash || `id:${copy.doc.id}`;
     const earlier = kept.get(key);
-    if (!earlier || (row.managed_client_id === primary && earlier.managed_client_id !== primary)) kept.set(key, row);
+    if (!earlier || (copy.doc.managedClientId === primary && earlier.doc.managedClientId !== primary))
+      kept.set(key, copy);
   }
   return [...kept.values()];
 }
 
-/** The documents of all the company's banks, newest first. With `records`, each is a `DocumentRecord`. */
-export function listInvoicesCompany(
+function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   mcId: number,
-  options: ListOptions & { records?: boolean } = {},
-): (StoredDocument & Partial<DocumentRecord>)[] {
-  const rows = companyRows(mcId, options);
-  return options.records ? recordsOf(rows, primaryOf(mcId)) : rows.map(rowToStored);
+  options: ListOptions,
+  form: Form<Row, Doc>,
+  scope = scopeSql(mcId),
+): Steps<(Doc & ListFacts)[]> {
+  const primary = primaryOf(mcId);
+  const copies = oneOfEach(yield* newestFirst(scope, options, form), primary);
+  const documents = options.records ? yield* recordsOf(copies, primary) : copies.map(({ doc }) => doc);
+  const retired = new Set(sql<number>(RETIRED_DOCUMENTS).pluck().all());
+  return documents.map((doc) => (retired.has(doc.id) ? { ...doc, retired: true } : doc));
 }
 
-function sameDocumentKeys({ capability_id: capability, file_hash: hash, content_sha256: sha }: DocumentRow) {
+export function companyInvoicesInSteps(mcId: number, options: ListOptions = {}): Steps<ListedDocument[]> {
+  return companyList(mcId, options, WHOLE);
+}
+
+/** The documents of all the company's banks, newest first. */
+export function listInvoicesCompany(mcId: number, options: ListOptions = {}): ListedDocument[] {
+  return atOnce(companyInvoicesInSteps(mcId, options));
+}
+
+/** The same list in brief. */
+export function listBriefs(mcId: number, options: ListOptions = {}): Promise<ListedBrief[]> {
+  return promptly(fromSnapshot(companyList(mcId, options, BRIEF)));
+}
+
+/** The newest of a long list, to show while the whole is read. Null when the list is short. */
+export function newestBriefs(mcId: number, options: ListOptions = {}): ListedBrief[] | null {
+  const scope = scopeSql(mcId);
+  const newest = sql<number>(`
+    SELECT id FROM parsed_invoices INDEXED BY idx_parsed_invoices_newest
+    WHERE ${scope.sql} ORDER BY parsed_at DESC, id DESC LIMIT ${SHORT_LIST + 1}
+  `)
+    .pluck()
+    .all(...scope.args);
+  if (newest.length <= SHORT_LIST) return null;
+  const head = newest.slice(0, HEAD_LENGTH);
+  return atOnce(companyList(mcId, options, BRIEF, { sql: `id IN (${placeholders(head)})`, args: head }));
+}
+
+function sameDocumentKeys({ capability_id: capability, file_hash: hash, content_sha256: sha }: Copy<unknown>['row']) {
   const hashIsOfContent = /^[0-9a-f]{64}$/.test(hash ?? '');
   return [
     capability && `cap:${capability}`,
@@ -69,16 +153,21 @@ function sameDocumentKeys({ capability_id: capability, file_hash: hash, content_
 }
 
 /** The richest copy of each document. Those of To Pay bills are shown with their bill instead. */
-function recordsOf(rows: DocumentRow[], primary: number): DocumentRecord[] {
-  const facts = recordFacts(rows.map((row) => row.id));
-  const candidates = rows.map((row) => {
-    const { vatDirection = null, bill = null } = facts.get(row.id) ?? {};
-    return { row, doc: { ...rowToStored(row), contentSha256: row.content_sha256, vatDirection, toPayBill: bill } };
-  });
+function* recordsOf<Doc extends DocumentBrief>(copies: Copy<Doc>[], primary: number): Steps<(Doc & ListFacts)[]> {
+  const candidates: Copy<Doc & ListFacts>[] = [];
+  for (const [index, slice] of chunk(copies, 4 * ROWS_PER_STEP).entries()) {
+    if (index > 0) yield;
+    const facts = recordFacts(slice.map(({ doc }) => doc.id));
+    for (const { row, doc } of slice) {
+      const { vatDirection = null, bill = null } = facts.get(doc.id) ?? {};
+      if (!bill)
+        candidates.push({ row, doc: { ...doc, contentSha256: row.content_sha256, vatDirection, toPayBill: null } });
+    }
+  }
   return collapseSameDocuments(
-    candidates.filter(({ doc }) => !doc.toPayBill),
+    candidates,
     ({ row }) => sameDocumentKeys(row),
-    ({ doc }) => recordRichness(doc) + (doc.managedClientId === primary ? 0.5 : 0),
+    ({ row, doc }) => recordRichness(doc, row.capability_url) + (doc.managedClientId === primary ? 0.5 : 0),
   ).map(({ doc }) => doc);
 }
 
@@ -116,7 +205,7 @@ export function collapseSameDocuments<Item>(
   return items.filter((_item, index) => best.get(groupOf(index))?.index === index);
 }
 
-const RICHNESS: [points: number, has: (doc: StoredDocument) => unknown][] = [
+const RICHNESS: [points: number, has: (doc: DocumentBrief) => unknown][] = [
   [8, (doc) => doc.linkedTransferId],
   [4, (doc) => doc.total !== null],
   [3, (doc) => doc.source && doc.source !== 'bank_attachment'],
@@ -124,11 +213,10 @@ const RICHNESS: [points: number, has: (doc: StoredDocument) => unknown][] = [
   [1, (doc) => doc.invoiceNumber],
   [1, (doc) => doc.issueDate],
   [1, (doc) => doc.fiscalVerdict],
-  [1, (doc) => doc.capabilityUrl],
 ];
 
-export function recordRichness(doc: StoredDocument): number {
-  return sumBy(RICHNESS, ([points, has]) => (has(doc) ? points : 0));
+export function recordRichness(doc: DocumentBrief, capabilityUrl: string | null): number {
+  return sumBy(RICHNESS, ([points, has]) => (has(doc) ? points : 0)) + (capabilityUrl ? 1 : 0);
 }
 
 /** The ids travel as one JSON list, so that a lookup is one statement however many there are. */

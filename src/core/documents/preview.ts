@@ -1,6 +1,6 @@
 /** A document's file as an address that a page can show. */
 import { readFile, stat } from 'node:fs/promises';
-import { errorText } from '#shared/errors';
+import { unreadableWords } from '#core/app/files';
 import { mimeFor } from './files';
 import { documentRow } from './rows';
 
@@ -23,7 +23,7 @@ export async function previewFile(path: string, storedMime?: string | null): Pro
     const dataUrl = `data:${mime};base64,${await readFile(path, 'base64')}`;
     return { ok: true, mime, kind: isPdf ? 'pdf' : 'image', dataUrl };
   } catch (error) {
-    return { ok: false, error: errorText(error) };
+    return { ok: false, error: unreadableWords(error) };
   }
 }
 

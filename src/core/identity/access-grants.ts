@@ -1,4 +1,5 @@
 /** Asks from the person's iPhone for the access to a Revolut or Wise connection that this Mac holds. */
+import { SERVICE_NAME } from '#shared/addresses';
 import { isKeyOf, isOneOf, isRecord, list, oneOf, record, textOrNull } from '#shared/values';
 
 const GRANT_KINDS = ['revolut', 'wise'] as const;
@@ -74,12 +75,12 @@ export function grantCodeWords(code: number | null, kind = 'revolut'): string {
   const bank = bankWord(kind);
   const words = {
     2689: 'Sharing bank access between your devices is not on yet.',
-    2690: `This Mac doesn’t hold the ${bank} access Tolvik Online asked about.`,
+    2690: `This Mac doesn’t hold the ${bank} access ${SERVICE_NAME} asked about.`,
     2691: `${bank} access can’t be passed on like this (the bank’s rules).`,
     2692: 'The request expired or was already answered — ask again on the iPhone.',
     2683: 'That request is another person’s.',
     2694: 'That access is for another device.',
     2095: 'Your role in this company does not allow this — ask a manager.',
   };
-  return isKeyOf(code, words) ? words[code] : 'Tolvik Online did not take it — try again in a moment.';
+  return isKeyOf(code, words) ? words[code] : `${SERVICE_NAME} did not take it — try again in a moment.`;
 }

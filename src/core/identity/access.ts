@@ -4,8 +4,10 @@
  * A company without an access row is not restricted. A row that cannot be read is therefore never taken
  * for a missing one: the checks refuse, and the look-ups throw.
  */
+
 import { log } from '#core/app/log';
 import { ABILITY_WORDS, type NeededAbility, recordWriteAbility } from '#shared/abilities';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -141,17 +143,17 @@ function refusalOf(access: AccessRecord | null, ability: NeededAbility): string 
   if (!access || access.via === 'key') return null;
   const name = access.companyName || 'this company';
   if (access.state === 'frozen')
-    return `Your access to ${name} was removed on Tolvik Online — this is a read-only copy.`;
+    return `Your access to ${name} was removed on ${SERVICE_NAME} — this is a read-only copy.`;
   if (access.via === 'godmode' && !holds(access, ability)) {
     return `You can view ${name} as Tolvik support; acting needs a role in the company.`;
   }
-  if (!sessionActive()) return 'Sign in again to Tolvik Online to make changes.';
+  if (!sessionActive()) return `Sign in again to ${SERVICE_NAME} to make changes.`;
   if (!holds(access, ability)) {
     return `Your role in ${name} doesn’t allow you to ${ABILITY_WORDS[ability] ?? ability}. Ask a manager to change your role.`;
   }
   const fresh = now() - Date.parse(access.grantedAt ?? '') <= GRANT_FRESH_MS;
   if (fresh) return null;
-  return `Tolvik Online hasn’t confirmed your access to ${name} for over 3 days — connect to the internet once, then try again.`;
+  return `${SERVICE_NAME} hasn’t confirmed your access to ${name} for over 3 days — connect to the internet once, then try again.`;
 }
 
 /** Why the person may not act; null when they may. */

@@ -1,3 +1,5 @@
+import { SERVICE_NAME } from '#shared/addresses';
+
 /** The person lacks the ability for an act. The message is the refusal sentence. */
 export class NotAllowed extends Error {
   override readonly name = 'NotAllowed';
@@ -8,6 +10,6 @@ export class NoLegacyKeys extends Error {
   override readonly name = 'NoLegacyKeys';
 
   constructor(what: string) {
-    super(`Tolvik signs in with your Tolvik Online account — there is no ${what} to set any more.`);
+    super(`Tolvik signs in with your ${SERVICE_NAME} account — there is no ${what} to set any more.`);
   }
 }

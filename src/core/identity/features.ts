@@ -1,9 +1,11 @@
 /** The switches that the network service turns on for the signed-in person, and what two of them carry. */
+
 import { isIPv4 } from 'node:net';
 import { background } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { recall, remember } from '#core/network/remembered';
+import { SERVICE_NAME } from '#shared/addresses';
 import { type Cancel, nowIso } from '#shared/clock';
 import type { FeatureFlags, FeatureName } from '#shared/features';
 import { isRecord, record, text } from '#shared/values';
@@ -161,7 +163,7 @@ export function rememberFeatures(me: unknown): FeatureFlags {
   state().known = { ...next, heard: true };
   remember(FEATURES_KEY, { ...next, seenAt: nowIso() });
   if (namesOf(next.features) !== namesOf(previous)) {
-    log.info(`[features] Tolvik Online: ${namesOf(next.features) || 'none'} on`);
+    log.info(`[features] ${SERVICE_NAME}: ${namesOf(next.features) || 'none'} on`);
     for (const listener of [...state().listeners]) {
       background('[features] a listener', () => listener({ ...next.features }, { ...previous }));
     }

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { text, textOrNull } from '#shared/values';
+import { idOf, text, textOrNull } from '#shared/values';
 import { aboutInfo, reportMailto, revealInbox } from './about';
 import { listAccess } from './access';
 import { materializeOnOpen, refreshCompanies } from './companies';
@@ -70,7 +70,7 @@ export const identityOperations = {
   passkeyReopen: () => passkeys.reopen(),
   passkeyList: () => accountPasskeys.list(),
   passkeyAdd: (_sender: Sender, name?: string) => accountPasskeys.add(textOrNull(name) ?? ''),
-  passkeyRemove: (_sender: Sender, id: number) => accountPasskeys.remove(Number(id)),
+  passkeyRemove: (_sender: Sender, id: number) => accountPasskeys.remove(idOf(id)),
 
   paymentKeyStatus: () => paymentKey.status(),
   paymentKeySetUp: () => paymentKey.setUp(),
@@ -80,5 +80,5 @@ export const identityOperations = {
   issuerGet: () => getIssuer(),
   aboutInfo: () => aboutInfo(),
   aboutReport: () => reportMailto(),
-  inboxReveal: (_sender: Sender, id: number) => revealInbox(Number(id)),
+  inboxReveal: (_sender: Sender, id: number) => revealInbox(idOf(id)),
 } satisfies Operations;

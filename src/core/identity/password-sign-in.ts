@@ -1,7 +1,9 @@
 /** Signing in with e-mail and password and, when the service asks for one, a one-time code. */
+
 import { perRun } from '#core/app/lifecycle';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isRecord, oneOf, text, textOrNull } from '#shared/values';
@@ -48,7 +50,7 @@ export async function start(email: string, password: string): Promise<SignInChal
   if (answer?.status !== 200 || !isRecord(answer.data)) return failedSignIn(answer);
 
   const challenge = text(answer.data.challenge);
-  if (!challenge) return refusal('Tolvik Online did not answer with a sign-in challenge.');
+  if (!challenge) return refusal(`${SERVICE_NAME} did not answer with a sign-in challenge.`);
   pending().set(challenge, { ...key, at: now() });
   return {
     ok: true,

@@ -2,13 +2,14 @@
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
-import { SUPPORT_EMAIL } from '#shared/addresses';
+import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import { appDisplayName, isThistlecomb } from '#shared/edition';
 import { mailtoLink } from '#shared/mailto';
-import { isKeyOf, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
+import { isKeyOf, isUuid, type JsonRecord, list, record, text, textOrNull } from '#shared/values';
 import { type Refusal, refusal } from './refusals';
 
 const REASON_MAX = 1000;
+const INVALID_ID = 'That is not a valid id.';
 const NO_INTERNET = 'No internet — try again when this Mac is back online.';
 const DELETION_WORDS =
   'Tolvik has your request. Your login and personal data are deleted within 30 days; records your companies must keep by law stay with them.';
@@ -41,12 +42,12 @@ function uidOf(given: unknown): string {
 function failureWords(error: unknown): string {
   if (error instanceof NeedsSignIn) return 'Sign in to Tolvik first.';
   const timedOut = error instanceof Error && /^(Abort|Timeout)Error$/.test(error.name);
-  return timedOut ? 'Tolvik Online did not answer in time — try again.' : NO_INTERNET;
+  return timedOut ? `${SERVICE_NAME} did not answer in time — try again.` : NO_INTERNET;
 }
 
 async function send({ method, path, company, body }: PeopleRequest): Promise<Answer | Refusal> {
   // No encoding keeps such a segment from turning the request into one for another route.
-  if (path.some((segment) => /^\.{0,2}$/.test(segment))) return refusal('That is not a valid id.');
+  if (path.some((segment) => /^\.{0,2}$/.test(segment))) return refusal(INVALID_ID);
   const route = path.map((segment) => encodeURIComponent(segment.toWellFormed())).join('/');
   if (!isThistlecomb() && !PERSONAL.some((start) => route.startsWith(start))) {
     return refusal('Only in Tolvik Thistlecomb');
@@ -60,15 +61,16 @@ function wrap<Data>(answer: Answer | Refusal, pick: (data: JsonRecord) => Data):
   if ('ok' in answer) return answer;
   const { status, data, message, code } = answer;
   if (status >= 200 && status < 300) return { ok: true, data: pick(record(data)) };
-  return refusal(status === 0 ? NO_INTERNET : message || `Tolvik Online answered ${status}`, code);
+  return refusal(status === 0 ? NO_INTERNET : message || `${SERVICE_NAME} answered ${status}`, code);
 }
 
 async function call(request: PeopleRequest, pick: (data: JsonRecord) => unknown = (data) => data) {
   return wrap(await send(request), pick);
 }
 
-function callCompany(method: HttpMethod, companyUid: unknown, path: string[], body?: unknown) {
+async function callCompany(method: HttpMethod, companyUid: unknown, path: string[], body?: unknown) {
   const company = uidOf(companyUid);
+  if (!isUuid(company)) return refusal(INVALID_ID);
   return call({ method, company, path: ['quendrill', company, 'people', ...path], body });
 }
 
@@ -98,7 +100,7 @@ export async function requestDeletion(given?: unknown, who?: unknown): Promise<P
   const path = ['thistlecomb', 'people', 'me', 'deletion-request'];
   const answer = await send({ method: 'POST', path, body: reason ? { reason } : {} });
   if ('ok' in answer || answer.status !== 404) return wrap(answer, deletionAnswer);
-  const message = `This Tolvik Online takes the request by e-mail: write to ${SUPPORT_EMAIL} — the message is ready.`;
+  const message = `This ${SERVICE_NAME} takes the request by e-mail: write to ${SUPPORT_EMAIL} — the message is ready.`;
   const mailto = deletionMailto(SUPPORT_EMAIL, appDisplayName(), record(who), reason);
   return { ok: true, data: { status: 'email', requestedAt: null, message, mailto } };
 }

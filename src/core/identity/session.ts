@@ -12,6 +12,7 @@ import { deviceId, isOnline } from '#core/network/installation';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/network/pass';
 import { remove } from '#core/store/managed-clients';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
+import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now, nowIso } from '#shared/clock';
 import { DAY_MS, HOUR_MS } from '#shared/days';
@@ -123,7 +124,7 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   const answer = record(data);
   const token = text(answer.token);
   const person = parsePerson(answer.person);
-  if (!token || !/^[0-9a-f-]{36}$/.test(person.uid)) return refusal('Tolvik Online did not return a usable sign-in.');
+  if (!token || !/^[0-9a-f-]{36}$/.test(person.uid)) return refusal(`${SERVICE_NAME} did not return a usable sign-in.`);
   try {
     storeSignIn(person, token, textOrNull(answer.expires_at), pkcs8);
   } catch (error) {

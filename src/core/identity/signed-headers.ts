@@ -1,5 +1,6 @@
 import { randomBase64url, sha256Hex } from '#core/app/hash';
 import { signB64 } from '#core/network/ed25519';
+import { SERVICE_NAME } from '#shared/addresses';
 import { LABELS } from '#shared/labels';
 import type { PersonSigner } from './session-store';
 
@@ -20,7 +21,7 @@ function signedPath(url: string): string {
   const parsed = URL.parse(url);
   const target = parsed ? parsed.pathname + parsed.search : '';
   const start = target.indexOf(API_MARKER);
-  if (start < 0) throw new Error(`Not a Tolvik Online API URL: ${url}`);
+  if (start < 0) throw new Error(`Not a ${SERVICE_NAME} API URL: ${url}`);
   return target.slice(start + API_MARKER.length);
 }
 

@@ -16,6 +16,7 @@ import { resumeAfterSignIn, syncNow } from '#core/network/pass';
 import { pushStatus } from '#core/network/pass/status';
 import { syncLogEnabled } from '#core/network/registry';
 import { resumeAfterStepUp } from '#core/sync/engine';
+import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -196,10 +197,10 @@ function codeWords(answer: Answer): string {
     return 'Too many codes — wait 10 minutes, then try again.';
   if (code === ANSWER_CODES.notAnAdministrator) return 'Only Tolvik admins renew this access.';
   if (status === 404 || status === 405) {
-    return 'Tolvik Online can’t take the code here yet — sign out and in again with your authenticator code.';
+    return `${SERVICE_NAME} can’t take the code here yet — sign out and in again with your authenticator code.`;
   }
   if (status === 401) return 'Your sign-in has expired — sign in to Tolvik again.';
-  return message || `Tolvik Online answered HTTP ${status} — try again in a moment.`;
+  return message || `${SERVICE_NAME} answered HTTP ${status} — try again in a moment.`;
 }
 
 export async function submitStepUp(typed: string): Promise<StepUpResult> {
@@ -208,7 +209,7 @@ export async function submitStepUp(typed: string): Promise<StepUpResult> {
   if (!activeSession()) return { ok: false, error: 'Sign in to Tolvik first.' };
   if (!isOnline()) return { ok: false, error: 'No internet — connect, then enter the code.' };
   const answer = await personCall('POST', personUrl('session/step-up'), null, { code }).catch(() => null);
-  if (!answer) return { ok: false, error: 'Tolvik Online could not be reached — try again in a moment.' };
+  if (!answer) return { ok: false, error: `${SERVICE_NAME} could not be reached — try again in a moment.` };
   return answer.status === 200 ? applyRenewal(answer.data) : { ok: false, error: codeWords(answer) };
 }
 

@@ -1,6 +1,8 @@
 /** A development run can start signed in, from a session prepared in a file. */
+
 import { readFileSync } from 'node:fs';
 import { privateKeyFromPkcs8 } from '#core/network/ed25519';
+import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { isUuid, list, record, textOrNull } from '#shared/values';
 import type { Person } from './session-store';
@@ -45,7 +47,7 @@ export function testSessionFrom(
   if (!path) return { session: null, reason: null };
   const ignored = (why: string) => ({ session: null, reason: `QUENDRILL_TEST_SESSION ignored: ${why}` });
   if (installed) return ignored('an installed app never takes a test session');
-  if (!isLoopbackBase(apiBase)) return ignored('Tolvik Online does not point at 127.0.0.1');
+  if (!isLoopbackBase(apiBase)) return ignored(`${SERVICE_NAME} does not point at 127.0.0.1`);
   try {
     return { session: parseTestSession(read(path)), reason: null };
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { StoredQuery, StoredTransaction, TransactionPage } from '#shared/bank-records';
 import { dayParts, makeDay, utcDay } from '#shared/days';
-import { integerOrNull, text } from '#shared/values';
+import { idOf, integerOrNull, isPresent, text } from '#shared/values';
 import { bankAnsweredAt } from './bank-entity/answered';
 import { categorizeStored, setManualCategory } from './categorize';
 import { rulesFor } from './company-rules';
@@ -20,19 +20,19 @@ export const ledgerOperations = {
     id: number,
     query?: StoredQuery & { scope?: 'company' | 'bank' },
   ): TransactionPage<StoredTransaction> =>
-    query?.scope === 'company' ? getStoredCompany(id, query) : getStored(id, query ?? {}),
-  bankStoredAccounts: (_sender: Sender, id: number) => loadWalletAccounts(id) ?? [],
-  bankStoredCards: (_sender: Sender, id: number) => cardsWithBalances(id),
-  bankWalletStats: (_sender: Sender, id: number, query: WalletStatsQuery) => walletStats(Number(id), query ?? {}),
-  bankSyncState: (_sender: Sender, id: number) => ({ ...getSyncState(id), answeredAt: bankAnsweredAt(Number(id)) }),
+    query?.scope === 'company' ? getStoredCompany(idOf(id), query) : getStored(idOf(id), query ?? {}),
+  bankStoredAccounts: (_sender: Sender, id: number) => loadWalletAccounts(idOf(id)) ?? [],
+  bankStoredCards: (_sender: Sender, id: number) => cardsWithBalances(idOf(id)),
+  bankWalletStats: (_sender: Sender, id: number, query: WalletStatsQuery) => walletStats(idOf(id), query ?? {}),
+  bankSyncState: (_sender: Sender, id: number) => ({ ...getSyncState(idOf(id)), answeredAt: bankAnsweredAt(idOf(id)) }),
   bankCounterpartyHistory: (_sender: Sender, id: number, query: CounterpartyQuery) =>
-    counterpartyHistoryCompany(id, query ?? {}, startOfUtcYear()),
+    counterpartyHistoryCompany(idOf(id), query ?? {}, startOfUtcYear()),
   internalTransferFor: (_sender: Sender, id: number, transferId: string | number) =>
-    internalTransferFor(Number(id), text(transferId)),
+    internalTransferFor(idOf(id), text(transferId)),
   internalTransferStats: (_sender: Sender, id?: number | null) => internalTransferStats(integerOrNull(id)),
   internalTransfersRun: (_sender: Sender) => pairInternalTransfers(),
-  bankCategorize: (_sender: Sender, id: number) => categorizeStored(id, { origin: 'user' }),
+  bankCategorize: (_sender: Sender, id: number) => categorizeStored(idOf(id), { origin: 'user' }),
   bankSetCategory: (_sender: Sender, id: number, transferId: string | number, category: string | null) =>
-    setManualCategory(id, text(transferId), category ?? null),
-  companyRulesGet: (_sender: Sender, id: number) => rulesFor(Number(id)),
+    setManualCategory(idOf(id), text(transferId), isPresent(category) ? text(category) : null),
+  companyRulesGet: (_sender: Sender, id: number) => rulesFor(idOf(id)),
 } satisfies Operations;

@@ -1,9 +1,11 @@
 /** Keeps the stored program ids equal to the derived ones: it fills the missing, mends the stale and clears the lost. */
+import { backgroundAfter, backgroundEvery } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { eachInSteps, inTurns, type Steps } from '#core/app/steps';
 import { lite } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
-import { after, every } from '#shared/clock';
+import { fromSnapshot, sql, transaction } from '#core/store/db';
+import { sumBy } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { bankQzidOf, mcRow, stmtQzidOf, txnQzid, walletQzids } from './program-ids';
@@ -11,6 +13,7 @@ import type { TransactionRow } from './transactions';
 
 const FIRST_PASS_MS = 40 * SECOND_MS;
 const PASS_EVERY_MS = 30 * MINUTE_MS;
+const ROWS_PER_STEP = 2000;
 const MAX_ERROR_LENGTH = 160;
 
 const state = perRun(() => ({ started: false }));
@@ -26,25 +29,34 @@ function refreshWalletIds(mcId: number, bankId: string | null): number {
   return sql(update).run({ mcId, ids: wanted && JSON.stringify(wanted) }).changes;
 }
 
-function refreshTransactionIds(mcId: number, bankId: string | null): number {
-  const rows = sql<Pick<TransactionRow, 'transfer_id' | 'qzid'>>(
-    'SELECT transfer_id, qzid FROM bank_transactions WHERE managed_client_id = ?',
-  ).all(mcId);
-  const update = sql('UPDATE bank_transactions SET qzid = ? WHERE managed_client_id = ? AND transfer_id = ?');
-  let written = 0;
-  for (const row of rows) {
-    const wanted = bankId && txnQzid(bankId, row.transfer_id);
-    if (row.qzid !== wanted) written += update.run(wanted, mcId, row.transfer_id).changes;
-  }
-  return written;
+function storedIds(mcId: number) {
+  const query = 'SELECT transfer_id, qzid FROM bank_transactions WHERE managed_client_id = ?';
+  return sql<Pick<TransactionRow, 'transfer_id' | 'qzid'>>(query).iterate(mcId);
+}
+
+function* staleTransferIds(mcId: number, bankId: string | null): Steps<string[]> {
+  const stale: string[] = [];
+  yield* eachInSteps(storedIds(mcId), ROWS_PER_STEP, ({ transfer_id, qzid }) => {
+    if (qzid !== (bankId && txnQzid(bankId, transfer_id))) stale.push(transfer_id);
+  });
+  return stale;
+}
+
+function writeTransactionIds(mcId: number, bankId: string | null, transferIds: string[]): number {
+  const update = sql(`
+    UPDATE bank_transactions SET qzid = @id WHERE managed_client_id = @mcId AND transfer_id = @key AND qzid IS NOT @id
+  `);
+  return sumBy(transferIds, (key) => update.run({ mcId, key, id: bankId && txnQzid(bankId, key) }).changes);
 }
 
 /** A bank's id and the ids under it change together. Answers the number of values written. */
-export function refreshAccountQzids(mcId: number): number {
+export async function refreshAccountQzids(mcId: number): Promise<number> {
   if (!mcRow(mcId)) return 0;
   const bankId = bankQzidOf(mcId);
+  const stale = await inTurns(fromSnapshot(staleTransferIds(mcId, bankId)));
+  if (!mcRow(mcId) || bankQzidOf(mcId) !== bankId) return refreshAccountQzids(mcId);
   return transaction(
-    () => refreshBankId(mcId, bankId) + refreshWalletIds(mcId, bankId) + refreshTransactionIds(mcId, bankId),
+    () => refreshBankId(mcId, bankId) + refreshWalletIds(mcId, bankId) + writeTransactionIds(mcId, bankId, stale),
   );
 }
 
@@ -63,11 +75,11 @@ function refreshStatementQzids(): number {
   return written;
 }
 
-export function refreshAllQzids(): number {
+export async function refreshAllQzids(): Promise<number> {
   let written = 0;
   for (const { id } of lite()) {
     try {
-      written += refreshAccountQzids(id);
+      written += await refreshAccountQzids(id);
     } catch (error) {
       log.warn(`[qzids] mc=${id}: ${errorText(error, MAX_ERROR_LENGTH)}`);
     }
@@ -75,9 +87,9 @@ export function refreshAllQzids(): number {
   return written + refreshStatementQzids();
 }
 
-function runPass(): void {
+async function runPass(): Promise<void> {
   try {
-    const written = refreshAllQzids();
+    const written = await refreshAllQzids();
     if (written > 0) log.info(`[qzids] ${written} Tolvik IDs written`);
   } catch (error) {
     log.warn(`[qzids] pass skipped — ${errorText(error, MAX_ERROR_LENGTH)}`);
@@ -87,6 +99,6 @@ function runPass(): void {
 export function startQzids(): void {
   if (state().started) return;
   state().started = true;
-  after(FIRST_PASS_MS, runPass);
-  every(PASS_EVERY_MS, runPass);
+  backgroundAfter(FIRST_PASS_MS, '[qzids] pass', runPass);
+  backgroundEvery(PASS_EVERY_MS, '[qzids] pass', runPass);
 }

@@ -44,10 +44,10 @@ test('the pass fills ids once the bank is known, then rests, and clears them whe
   await core.clock.advance(40_000);
   expect(core.logText()).toContain('[qzids] 3 Tolvik IDs written');
   expect(storedIds()).toEqual([txnQzid(BANK_ID, 'a'), txnQzid(BANK_ID, 'b')]);
-  expect(refreshAllQzids()).toBe(0);
+  expect(await refreshAllQzids()).toBe(0);
 
   managed.setTolvikUid(bank, 'not-a-uuid');
-  expect([refreshAllQzids(), storedIds()]).toEqual([4, [null, null]]);
+  expect([await refreshAllQzids(), storedIds()]).toEqual([4, [null, null]]);
 });
 
 test('an API bank has one id under a retired connection uid and the kept one', async () => {

@@ -49,7 +49,7 @@ export function qzid(type: string, parts: readonly IdPart[]): string {
   return hashedId(type, [type, ...parts.map(normPart)]);
 }
 
-/** A new version-7 UUID: ids minted in different milliseconds sort by time. */
+/** A new version-7 UUID: ids minted in different milliseconds sort by time. @public For the budget. */
 export function mintQzid(type: string, timeMs = now()): string {
   const bytes = randomBytes(16);
   bytes.writeUIntBE(Math.max(0, Math.floor(timeMs)), 0, 6);
@@ -114,6 +114,7 @@ export function budgetQzid(companyUid: string, fiscalYear: number): string {
   return hashedId('rec', ['budget', naturalId('entity', companyUid), Math.trunc(fiscalYear)]);
 }
 
+/** @public For the budget. */
 export function budgetLineQzid(companyUid: string, fiscalYear: number, category: string): string {
   return hashedId('rec', ['budget_line', naturalId('entity', companyUid), Math.trunc(fiscalYear), category]);
 }

@@ -1,4 +1,5 @@
 /** The stored transactions of each managed client. Nothing here sends an event: the caller knows what to tell the pages. */
+
 import { scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
@@ -18,6 +19,7 @@ import type {
 } from '#shared/bank-records';
 import type { CategorySource } from '#shared/categories';
 import { getOrCreate } from '#shared/collections';
+import { DETAIL_FIELDS } from '#shared/transfer-detail';
 import { integerOrNull, isPresent, isRecord, list, parseJson, recordOrNull } from '#shared/values';
 import { bankQzidOf, txnQzid } from './program-ids';
 import { buildFilter, searchTerms } from './transaction-filter';
@@ -90,24 +92,7 @@ const UPSERT = `
   )`;
 
 /** What a bank's list often leaves out and its detail answer has. */
-const DETAIL_FIELDS = [
-  'time',
-  'partnerName',
-  'partnerAccount',
-  'partnerAddress',
-  'partnerCountryCode',
-  'bankName',
-  'bankSwift',
-  'bankAddress',
-  'bankCountryCode',
-  'intermediaryBankName',
-  'intermediaryBankSwift',
-  'benefCity',
-  'feeName',
-  'fee',
-  'bankFee',
-  'reference',
-] as const;
+const MERGED_FIELDS = ['time', ...DETAIL_FIELDS, 'bankFee', 'reference'] as const;
 
 /** The row's `transfer_id`. It travels to other devices, so its recipe never changes. */
 export function keyOf(txn: Partial<BankTransaction>): string {
@@ -180,7 +165,7 @@ function isEmptyField(value: unknown): boolean {
 export function mergeDetail(mcId: number, key: string, rich: Partial<BankTransaction>): boolean {
   const stored = recordOrNull(parseJson(storedTextOf(mcId, key)));
   if (!stored) return false;
-  const gained: (keyof BankTransaction)[] = DETAIL_FIELDS.filter(
+  const gained: (keyof BankTransaction)[] = MERGED_FIELDS.filter(
     (field) => isEmptyField(stored[field]) && !isBlank(rich[field]),
   );
   if (rich.documents?.length && list(stored.documents).length === 0) gained.push('documents');
@@ -267,6 +252,12 @@ function readPage<Row extends StoredTransaction>(
 /** One page of one bank's transactions, newest first. */
 export function getStored(mcId: number, query: StoredQuery = {}): TransactionPage<StoredTransaction> {
   return readPage([mcId], query, decorate);
+}
+
+/** All of one bank's transactions, newest first, each read only as it is taken. */
+export function* eachStored(mcId: number): Generator<StoredTransaction> {
+  const query = `SELECT ${DECORATED_COLUMNS} FROM bank_transactions AS txn WHERE managed_client_id = ? ORDER BY ${NEWEST_FIRST}`;
+  for (const row of sql<DecoratedRow>(query).iterate(mcId)) yield decorate(row);
 }
 
 /** The page to show in place of a late bank's. An empty first page is no copy at all. */

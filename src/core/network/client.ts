@@ -1,6 +1,8 @@
 /** Calls to the network service, plain or signed as the person. */
+
 import { personSigner } from '#core/identity/session-store';
 import { v2Headers } from '#core/identity/signed-headers';
+import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -46,7 +48,7 @@ export function personHeaders(
   body: string | Uint8Array,
 ): Record<string, string> {
   const signer = personSigner();
-  if (!signer) throw new NeedsSignIn('Sign in to Tolvik Online again to sync.');
+  if (!signer) throw new NeedsSignIn(`Sign in to ${SERVICE_NAME} again to sync.`);
   return { ...JSON_HEADERS, ...v2Headers({ url, method, uid, body, ...signer }) };
 }
 
@@ -162,4 +164,9 @@ export async function personDownload(
     if (error instanceof NeedsSignIn) throw error;
     return { status: 0, bytes: null, name: null, code: null, body: null };
   }
+}
+
+/** "HTTP 403 2688", for the log and for details. */
+export function statusWords({ status, code }: Answer): string {
+  return code === null ? `HTTP ${status}` : `HTTP ${status} ${code}`;
 }

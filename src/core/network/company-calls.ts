@@ -8,6 +8,7 @@ import { personModeFor, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac, SIGN_IN_AGAIN, SIGN_IN_TO_SHARE } from '#core/identity/one-sign-in';
 import { get } from '#core/store/managed-clients';
 import { type Setting, textSetting } from '#core/store/settings';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
@@ -91,7 +92,7 @@ export function signedHeaders(
   const key = companyKey(
     mcId,
     uid,
-    'Set the account’s sync passphrase to sync with Tolvik Online (Sync with Tolvik Online → passphrase).',
+    `Set the account’s sync passphrase to sync with ${SERVICE_NAME} (Sync with ${SERVICE_NAME} → passphrase).`,
   );
   return companyKeyHeaders(key, uid, method, what, body);
 }
@@ -109,9 +110,10 @@ export function keyRegisteredFor(mcId: number): string | null {
 export async function ensureKeyRegistered(mcId: number, uid: string, force = false): Promise<void> {
   if (personModeFor(mcId)) return;
   oneSignInGate(mcId);
-  const key = companyKey(mcId, uid, 'Set the account’s sync passphrase to sync with Tolvik Online.');
+  const key = companyKey(mcId, uid, `Set the account’s sync passphrase to sync with ${SERVICE_NAME}.`);
   if (!force && key.pubKeyB64url === keyRegisteredFor(mcId)) return;
-  if (!getToken()) throw new Error('Set the Tolvik Online ingest key in Settings to register this account’s sync key.');
+  if (!getToken())
+    throw new Error(`Set the ${SERVICE_NAME} ingest key in Settings to register this account’s sync key.`);
 
   const body = JSON.stringify({ registered_by: `${authorLabel()}@${deviceLabel()}` });
   const headers = companyKeyHeaders(key, uid, 'POST', 'key', body);

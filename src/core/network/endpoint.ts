@@ -1,13 +1,14 @@
 /** Where the network service is, the ingest key of the older key mode, and the outcome of the last ledger push. */
-import { OWNER_ONLY, readJsonFile, userDataPath, writeFileAtomic } from '#core/app/files';
+
 import { log } from '#core/app/log';
 import { assertLegacyKeys, legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { encryptionAvailable } from '#core/identity/sealed-files';
+import { readConfigFile, wipeConfigToken, writeConfigFile } from '#core/store/config-file';
 import { sql } from '#core/store/db';
 import { decryptText, encryptText } from '#core/store/secret-files';
 import { NETWORK_API_URL } from '#shared/addresses';
 import { stripTrailingSlashes } from '#shared/text';
-import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
+import { text, trimmedOrNull } from '#shared/values';
 
 const CONFIG_FILE = 'reconcile-sync.json';
 const DEFAULT_ENDPOINT = `${NETWORK_API_URL}/quendrill/sync`;
@@ -46,16 +47,12 @@ interface SyncStateRow {
   last_error: string | null;
 }
 
-function readConfig(): JsonRecord {
-  return record(readJsonFile(userDataPath(CONFIG_FILE)));
-}
-
-function writeConfig(config: JsonRecord): void {
-  writeFileAtomic(userDataPath(CONFIG_FILE), JSON.stringify(config, null, 2), OWNER_ONLY);
-}
-
 export function getEndpoint(): string {
-  return trimmedOrNull(process.env.QUENDRILL_SYNC_ENDPOINT) ?? trimmedOrNull(readConfig().endpoint) ?? DEFAULT_ENDPOINT;
+  return (
+    trimmedOrNull(process.env.QUENDRILL_SYNC_ENDPOINT) ??
+    trimmedOrNull(readConfigFile(CONFIG_FILE).endpoint) ??
+    DEFAULT_ENDPOINT
+  );
 }
 
 /** The base of every company route. */
@@ -88,7 +85,7 @@ export function companyUrl(uid: string, path: string): string {
 export function getToken(): string {
   if (!legacyKeysAllowed()) return '';
   if (process.env.QUENDRILL_SYNC_TOKEN) return process.env.QUENDRILL_SYNC_TOKEN;
-  const { token, enc } = readConfig();
+  const { token, enc } = readConfigFile(CONFIG_FILE);
   if (!token) return '';
   try {
     return enc ? decryptText(text(token)) : Buffer.from(text(token), 'base64').toString();
@@ -99,14 +96,11 @@ export function getToken(): string {
 
 /** Answers whether there was a key to remove. */
 export function wipeIngestKey(): boolean {
-  const { token, enc: _enc, ...rest } = readConfig();
-  if (!token) return false;
-  writeConfig(rest);
-  return true;
+  return wipeConfigToken(CONFIG_FILE);
 }
 
 export function setReconcileSyncConfig({ endpoint, token }: ReconcileSyncPatch): ReconcileSyncStatus {
-  const config = readConfig();
+  const config = readConfigFile(CONFIG_FILE);
   if (token) {
     assertLegacyKeys('ingest key');
     if (!encryptionAvailable()) throw new Error('Secure storage is unavailable — the ingest key was not saved.');
@@ -114,7 +108,7 @@ export function setReconcileSyncConfig({ endpoint, token }: ReconcileSyncPatch):
     config.enc = true;
   }
   if (endpoint !== undefined) config.endpoint = endpoint.trim();
-  writeConfig(config);
+  writeConfigFile(CONFIG_FILE, config);
   return getReconcileSyncStatus();
 }
 

@@ -1,8 +1,10 @@
 /** One entry of a company's sync log: its fields, the text that is signed, and its id. */
+
 import type { KeyObject } from 'node:crypto';
 import { sha256Hex } from '#core/app/hash';
 import { now } from '#shared/clock';
 import { LABELS } from '#shared/labels';
+import { isoSecond } from '#shared/stamps';
 import { canonicalJson } from './canonical-json';
 import { signB64, verifyB64 } from './ed25519';
 
@@ -94,7 +96,7 @@ export function entrySigValid(entry: LogEntry, publicKeyB64url: string, verify =
   return verify(canonicalForm(entry, entry.body_sha), entry.sig, publicKeyB64url);
 }
 
-/** UTC in whole seconds. The milliseconds are dropped, not rounded. */
+/** An entry's time, which is signed in whole seconds. */
 export function entryAt(ms = now()): string {
-  return new Date(ms).toISOString().replace(/\.\d+Z$/, 'Z');
+  return isoSecond(ms);
 }

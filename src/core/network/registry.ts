@@ -1,7 +1,9 @@
 /** What this Mac knows of the service's log (its type registry and signing device), and the switches on syncing. */
+
 import { background } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import { integerOrNull, isRecord, record, text } from '#shared/values';
@@ -64,7 +66,7 @@ export function rememberRegistry(answer: unknown): void {
   state().registry = registry;
   if (registry.sha256 !== REGISTRY_SHA256 && registry.version >= REGISTRY_VERSION) {
     log.warn(
-      `[sync] Tolvik Online's type registry is v${registry.version} (${registry.sha256.slice(0, 12)}), this app's is ` +
+      `[sync] ${SERVICE_NAME}'s type registry is v${registry.version} (${registry.sha256.slice(0, 12)}), this app's is ` +
         `v${REGISTRY_VERSION} (${REGISTRY_SHA256.slice(0, 12)}) — update the app for the new types`,
     );
   }

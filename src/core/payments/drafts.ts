@@ -67,6 +67,7 @@ export function validateDraft(draft: PaymentDraft): string[] {
     [!(Number.isFinite(draft.amount) && draft.amount > 0), 'Amount must be greater than zero.'],
     [!/^[A-Z]{3}$/.test(text(draft.currency)), 'A valid 3-letter currency is required.'],
     [!draft.fromAccount, 'Choose an account to pay from.'],
+    [!isKeyOf(draft.type, TYPE_CHECKS), 'Choose the kind of payment.'],
     ...(isKeyOf(draft.type, TYPE_CHECKS) ? TYPE_CHECKS[draft.type](draft) : []),
   ];
   return checks.filter(([fails]) => fails).map(([, problem]) => problem);

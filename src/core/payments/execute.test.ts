@@ -28,11 +28,6 @@ function expectPaidOnce(holder: Holder): void {
   expect(holder.account(EUR_ACCOUNT.number).amount).toBe(EUR_ACCOUNT.amount - FUEL_PAYMENT.amount);
 }
 
-/** The portal answers a second authorisation with a conflict, which does not tell how the first one ended. */
-function statusAfterRetry(step: string) {
-  return step === AUTHORISE ? 'pending' : 'executed';
-}
-
 describe('exactly once', () => {
   test.each([CREATE, CHALLENGE, AUTHORISE])('with the answer to %s lost', async (step) => {
     const { core, id, holder } = await startPaying();
@@ -47,7 +42,7 @@ describe('exactly once', () => {
 
     expectPaidOnce(holder);
     const bankTransferId = String(holder.state.transfers[0]?.id);
-    expect(await core.bridge.paymentList(id)).toMatchObject([{ status: statusAfterRetry(step), bankTransferId }]);
+    expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed', bankTransferId }]);
     expect(listLinksForInvoice(draft.sourceInvoiceId)).toMatchObject([{ transferId: bankTransferId }]);
   });
 
@@ -68,16 +63,17 @@ describe('exactly once', () => {
     await signInToBank(core, device, mcId, holder);
 
     const [interrupted] = await device.bridge.paymentList(mcId);
-    expect(interrupted).toMatchObject({ status: 'pending', error: 'The bank has not answered.' });
+    // Signing in reads the history, which shows a transfer that was authorised.
+    const unanswered = { status: 'pending', error: 'The bank has not answered.' };
+    expect(interrupted).toMatchObject(step === AUTHORISE ? { status: 'executed' } : unanswered);
     await pay(core, device, mcId, interrupted, interrupted?.idempotencyKey);
 
     expectPaidOnce(holder);
-    const status = statusAfterRetry(step);
-    expect(await device.bridge.paymentList(mcId)).toMatchObject([{ status }]);
+    expect(await device.bridge.paymentList(mcId)).toMatchObject([{ status: 'executed' }]);
     await core.clock.run(device.bridge.syncLogNow(null));
     await core.clock.run(core.bridge.syncLogNow(null));
     expect(await core.bridge.recordsList(core.mcId, 'payment')).toMatchObject([
-      { body: { app_status: status, idempotency_key: interrupted?.idempotencyKey } },
+      { body: { app_status: 'executed', idempotency_key: interrupted?.idempotencyKey } },
     ]);
   });
 

@@ -10,6 +10,7 @@ import { guardBankConnection } from '#core/bank/lease';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { scopeIds } from '#core/store/companies';
+import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
@@ -68,6 +69,7 @@ export async function executePayment(
 }
 
 async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome | null> {
+  if (!managed.get(mcId)) return invalid('Unknown managed client');
   const denied = denyReason(mcId, 'payments.execute');
   if (denied) return turnedAway(mcId, resume, denied);
   const problems = validateDraft(form);

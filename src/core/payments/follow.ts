@@ -18,6 +18,7 @@ import {
   paymentRow,
 } from './intents';
 import { type ListedPayment, type PaymentRow, type Refused, refused } from './records';
+import { settleFromLedger } from './settle';
 
 export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
   const row = paymentRow(paymentId);
@@ -27,6 +28,7 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   assertCan(mcId, 'payments.draft');
   if (!row || !scopeIds(mcId).includes(row.managed_client_id)) return listOutgoingCompany(mcId);
   if (row.status === 'awaiting_bank' && row.bank_ref) await cancelWaitingPayment(row.managed_client_id, row.bank_ref);
+  settleFromLedger(mcId);
   const payments = cancelOutgoing(mcId, paymentId);
   markDirtyLazy(mcId, 'payments');
   return payments;

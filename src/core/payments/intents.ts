@@ -9,6 +9,11 @@ import { bankName } from '#shared/bank-kinds';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type ListedPayment, type OutgoingPayment, type PaymentRow, toOutgoing } from './records';
 
+/** Another device's cancellation may arrive while the bank is being asked, and stops nothing there. */
+const MAY_BE_AT_BANK = "status IN ('pending', 'cancelled')";
+
+const CANCELLED_IN_DOUBT = 'Cancelled here only: the bank may have paid it. Check there before you pay it anew.';
+
 export function newIdempotencyKey(): string {
   return randomUUID();
 }
@@ -120,7 +125,13 @@ export function markReleased(id: number): void {
 
 /** The transfer exists at the bank, so that a retry must authorise it rather than make another. */
 export function markCreated(id: number, transferId: string): void {
-  move(id, 'bank_transfer_id = @transferId', "status = 'pending'", { transferId });
+  move(id, 'bank_transfer_id = @transferId', MAY_BE_AT_BANK, { transferId });
+}
+
+/** Keeps the id by which the ledger will show whether the payment was made, should no answer tell. */
+export function noteBankRef(idempotencyKey: string, ref: string): void {
+  const row = paymentRowOfKey(idempotencyKey);
+  if (row && row.bank_ref !== ref) move(row.id, 'bank_ref = @ref', MAY_BE_AT_BANK, { ref });
 }
 
 export function markAwaitingBank(id: number, ref: string, state: string): void {
@@ -169,9 +180,11 @@ export function cancelOutgoing(mcId: number, id: number): ListedPayment[] {
   const scope = scopeSql(mcId);
   transaction(() => {
     const { changes } = sql(
-      `UPDATE outgoing_payments SET status = 'cancelled'
+      `UPDATE outgoing_payments
+       SET status = 'cancelled',
+           error = iif(status = 'pending' AND coalesce(error, bank_transfer_id, bank_ref) NOTNULL, ?, error)
        WHERE id = ? AND ${scope.sql} AND status IN ('draft', 'pending', 'awaiting_owner', 'awaiting_bank')`,
-    ).run(id, ...scope.args);
+    ).run(CANCELLED_IN_DOUBT, id, ...scope.args);
     if (changes > 0) queuePayment(id);
   });
   return listOutgoingCompany(mcId);

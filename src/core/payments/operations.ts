@@ -7,7 +7,7 @@ import * as router from '#core/bank/router';
 import { getInvoice } from '#core/documents/ingest/stored';
 import { withRecordEntries } from '#core/network/records';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { text, textOrNull } from '#shared/values';
+import { idOf, text, textOrNull } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';
 import type { DecisionWord } from './approval/decisions';
 import { addBeneficiary, listBeneficiaries, type NewBeneficiary, removeBeneficiary } from './beneficiaries';
@@ -16,6 +16,7 @@ import { draftFromInvoice } from './drafts';
 import { executePayment } from './execute';
 import { cancelPayment, refreshAtBank } from './follow';
 import { listOutgoingCompany } from './intents';
+import { readDraft } from './read-draft';
 import type { PaymentResume } from './records';
 
 function draftOfDocument(documentId: number): PaymentDraft {
@@ -56,42 +57,42 @@ function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result 
 }
 
 export const paymentOperations = {
-  paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) => draftOfDocument(Number(documentId)),
+  paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) => draftOfDocument(idOf(documentId)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
-    router.lookupBeneficiaryBank(Number(id), text(iban)),
+    router.lookupBeneficiaryBank(idOf(id), text(iban)),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>
-    router.lookupInternalRecipient(Number(id), text(fromAccount), text(number)),
+    router.lookupInternalRecipient(idOf(id), text(fromAccount), text(number)),
   paymentResendOtp: (_sender: Sender, id: number, action: string, channel?: string) =>
-    router.resendPaymentChallenge(Number(id), text(action), text(channel) || undefined),
+    router.resendPaymentChallenge(idOf(id), text(action), text(channel) || undefined),
   paymentPickDocument: (_sender: Sender) => pickDocument(),
-  paymentQuote: (_sender: Sender, id: number, draft: PaymentDraft) => quote(Number(id), draft),
+  paymentQuote: (_sender: Sender, id: number, draft: PaymentDraft) => quote(idOf(id), readDraft(draft)),
   paymentExecute: (_sender: Sender, id: number, draft: PaymentDraft, resume?: PaymentResume | null) =>
-    executePayment(Number(id), draft, {
+    executePayment(idOf(id), readDraft(draft), {
       idempotencyKey: text(resume?.idempotencyKey),
       verificationToken: textOrNull(resume?.verificationToken),
     }),
-  paymentList: (_sender: Sender, id: number) => listOutgoingCompany(Number(id)),
-  paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(Number(id), Number(paymentId)),
-  paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(Number(paymentId)),
+  paymentList: (_sender: Sender, id: number) => listOutgoingCompany(idOf(id)),
+  paymentCancel: (_sender: Sender, id: number, paymentId: number) => cancelPayment(idOf(id), idOf(paymentId)),
+  paymentRefreshAtBank: (_sender: Sender, paymentId: number) => refreshAtBank(idOf(paymentId)),
 
   paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null) =>
-    changed(Number(id), 'payments', () => askOwner(Number(id), draft, textOrNull(note))),
-  approvalsList: (_sender: Sender, id: number) => listApprovals(Number(id)),
+    changed(idOf(id), 'payments', () => askOwner(idOf(id), readDraft(draft), textOrNull(note))),
+  approvalsList: (_sender: Sender, id: number) => listApprovals(idOf(id)),
   approvalDecide: (_sender: Sender, id: number, recordId: string, decision: DecisionWord, note?: string | null) =>
-    decide(Number(id), text(recordId), text(decision), textOrNull(note)),
+    decide(idOf(id), text(recordId), text(decision), textOrNull(note)),
   paymentRecordApproval: (_sender: Sender, paymentId: number, proofPath: string, note?: string | null) =>
-    recordWithProof(Number(paymentId), text(proofPath), textOrNull(note)),
+    recordWithProof(idOf(paymentId), text(proofPath), textOrNull(note)),
 
-  beneficiariesList: perCompany((_sender: Sender, id: number) => listBeneficiaries(id)),
+  beneficiariesList: perCompany((_sender: Sender, id: number) => listBeneficiaries(idOf(id))),
   beneficiariesAdd: perCompany((_sender: Sender, id: number, payee: NewBeneficiary) =>
-    changeBeneficiaries(id, () => addBeneficiary(id, payee)),
+    changeBeneficiaries(idOf(id), () => addBeneficiary(idOf(id), { ...payee })),
   ),
   beneficiariesRemove: perCompany((_sender: Sender, id: number, beneficiaryId: number) =>
-    changeBeneficiaries(id, () => removeBeneficiary(id, Number(beneficiaryId))),
+    changeBeneficiaries(idOf(id), () => removeBeneficiary(idOf(id), idOf(beneficiaryId))),
   ),
 
-  payDirectoryStatus: (_sender: Sender, id: number) => payDirectoryStatus(Number(id)),
+  payDirectoryStatus: (_sender: Sender, id: number) => payDirectoryStatus(idOf(id)),
   payDirectoryPublish: (_sender: Sender, id: number, passphrase?: string | null) =>
-    publishPayDirectory(Number(id), textOrNull(passphrase)),
-  payDirectoryResolve: (_sender: Sender, id: number, uid: string) => resolvePayDirectory(Number(id), text(uid)),
+    publishPayDirectory(idOf(id), textOrNull(passphrase)),
+  payDirectoryResolve: (_sender: Sender, id: number, uid: string) => resolvePayDirectory(idOf(id), text(uid)),
 } satisfies Operations;

@@ -5,7 +5,7 @@ import { publishDocumentNow } from '#core/archive/hosting';
 import { recordAccessEvent } from '#core/bank/access-events';
 import { hasBankCode, isDefiniteRejection, WebbankError } from '#core/bank/errors';
 import type { PaymentSubmitResult } from '#core/bank/records';
-import { submitPayment } from '#core/bank/router';
+import { ledgerIdOf, submitPayment } from '#core/bank/router';
 import { attachPaymentDocument } from '#core/documents/attach';
 import { linkInvoice } from '#core/documents/ingest';
 import * as managed from '#core/store/managed-clients';
@@ -117,14 +117,15 @@ function keepTransfer(attempt: Attempt, transferId: string | null): void {
 
 /** The document goes with the transfer when its id first becomes known. */
 function linkDocumentOnce({ intent, draft }: Attempt, transferId: string | null): void {
-  if (!transferId || intent.bankTransferId) return;
   const { sourceInvoiceId, documentPath } = draft;
+  if (!transferId || intent.bankTransferId || !(sourceInvoiceId || documentPath)) return;
   background('[payments] linking the document', async () => {
+    const ledgerId = await ledgerIdOf(intent.managedClientId, draft, transferId);
     if (sourceInvoiceId) {
-      linkInvoice(sourceInvoiceId, transferId, 'auto', intent.managedClientId);
+      linkInvoice(sourceInvoiceId, ledgerId, 'auto', intent.managedClientId);
       background('[payments] publishing the invoice', () => publishDocumentNow(sourceInvoiceId));
     } else if (documentPath) {
-      await attachPaymentDocument(intent.managedClientId, transferId, documentPath);
+      await attachPaymentDocument(intent.managedClientId, ledgerId, documentPath);
     }
   });
 }

@@ -2,6 +2,7 @@
 import { emit } from '#bridge/events';
 import { linkInvoice } from '#core/documents/ingest';
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { RETIRED_DOCUMENTS } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { scopeSql } from '#core/store/companies';
@@ -32,7 +33,9 @@ function unlinkedInvoices(mcId: number): DocumentToMatch[] {
   const scope = scopeSql(mcId);
   const rows = sql<DocumentRow>(`
     SELECT * FROM parsed_invoices
-    WHERE ${scope.sql} AND linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed' ORDER BY id
+    WHERE ${scope.sql} AND linked_transfer_id IS NULL AND linked_by IS NOT 'dismissed'
+      AND id NOT IN (${RETIRED_DOCUMENTS})
+    ORDER BY id
   `).all(...scope.args);
   return documentsToMatch(rows);
 }

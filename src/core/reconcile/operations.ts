@@ -5,9 +5,10 @@ import { assertCan } from '#core/identity/access';
 import { syncNow } from '#core/network/pass';
 import { syncLogEnabled } from '#core/network/registry';
 import { scopeIds } from '#core/store/companies';
+import { getOrThrow } from '#core/store/managed-clients';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
-import { integerOrNull, record, text } from '#shared/values';
+import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
 import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
 import { findCandidates, type MatchCandidate } from './candidates';
@@ -30,8 +31,9 @@ const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining
 
 /** The managed client, once it is certain that the person may write notes there. */
 function forNoteWriter(id: number): number {
-  assertCan(Number(id), 'docs.add');
-  return Number(id);
+  const mcId = getOrThrow(idOf(id)).id;
+  assertCan(mcId, 'docs.add');
+  return mcId;
 }
 
 function eventQuery(options: unknown): EventQuery {
@@ -41,7 +43,7 @@ function eventQuery(options: unknown): EventQuery {
 
 function eventsToMark(which: unknown): EventsToMark {
   if (which === 'all') return which;
-  return Array.isArray(which) ? which.map(Number) : { transferId: text(record(which).transferId) };
+  return Array.isArray(which) ? which.map(idOf) : { transferId: text(record(which).transferId) };
 }
 
 async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
@@ -52,7 +54,7 @@ async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
 function candidatesAmong(invoiceId: number, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
   const row = documentRow(invoiceId);
   if (!row || !Array.isArray(transactions)) return [];
-  return documentsToMatch([row]).flatMap((document) => findCandidates(document, transactions));
+  return documentsToMatch([row]).flatMap((document) => findCandidates(document, transactions.filter(isRecord)));
 }
 
 /** Checks the company's banks in turn, up to the first that fails. */
@@ -77,35 +79,35 @@ function openExternal(address: string): Promise<void> {
 }
 
 export const reconcileOperations = {
-  notesList: (_sender: Sender, id: number, transferId: string) => listNotes(Number(id), text(transferId)),
+  notesList: (_sender: Sender, id: number, transferId: string) => listNotes(idOf(id), text(transferId)),
   notesAdd: (_sender: Sender, id: number, transferId: string, body: string) =>
     addNote(forNoteWriter(id), text(transferId), text(body)),
   notesEdit: (_sender: Sender, id: number, noteId: string, body: string) =>
     editNote(forNoteWriter(id), text(noteId), text(body)),
   notesDelete: (_sender: Sender, id: number, noteId: string) => deleteNote(forNoteWriter(id), text(noteId)),
-  notesCounts: (_sender: Sender, id: number) => noteCounts(Number(id)),
+  notesCounts: (_sender: Sender, id: number) => noteCounts(idOf(id)),
 
-  networkEvents: (_sender: Sender, id: number, options?: EventQuery) => listEvents(Number(id), eventQuery(options)),
+  networkEvents: (_sender: Sender, id: number, options?: EventQuery) => listEvents(idOf(id), eventQuery(options)),
   networkEventsMarkRead: (_sender: Sender, id: number, which: EventsToMark) =>
-    markEventsRead(Number(id), eventsToMark(which)),
-  networkStatus: (_sender: Sender, id: number) => status(Number(id)),
-  annotationsSyncNow: (_sender: Sender, id: number) => syncClient(Number(id)),
-  networkSyncNow: (_sender: Sender, id: number) => syncCompanyNow(Number(id)),
+    markEventsRead(idOf(id), eventsToMark(which)),
+  networkStatus: (_sender: Sender, id: number) => status(idOf(id)),
+  annotationsSyncNow: (_sender: Sender, id: number) => syncClient(idOf(id)),
+  networkSyncNow: (_sender: Sender, id: number) => syncCompanyNow(idOf(id)),
 
   invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
-    candidatesAmong(Number(invoiceId), transactions),
-  docCheckRun: (_sender: Sender, id: number) => runDocCheck(Number(id)),
-  reconcileAuto: (_sender: Sender, id: number) => autoReconcile(Number(id)),
-  reconcileQueue: (_sender: Sender, id: number) => reconcileQueue(Number(id)),
+    candidatesAmong(idOf(invoiceId), transactions),
+  docCheckRun: (_sender: Sender, id: number) => runDocCheck(idOf(id)),
+  reconcileAuto: (_sender: Sender, id: number) => autoReconcile(idOf(id)),
+  reconcileQueue: (_sender: Sender, id: number) => reconcileQueue(idOf(id)),
   reconcileResolve: (_sender: Sender, invoiceId: number, transferId: string | null, txnMc?: number | null) =>
-    reconcileResolve(Number(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
-  reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(Number(id)) }),
-  reconcileStrictRun: (_sender: Sender, id: number) => runStrictReconcile(Number(id)),
-  reconcileStrictReset: (_sender: Sender, id: number) => resetStrict(Number(id)),
+    reconcileResolve(idOf(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
+  reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(idOf(id)) }),
+  reconcileStrictRun: (_sender: Sender, id: number) => runStrictReconcile(idOf(id)),
+  reconcileStrictReset: (_sender: Sender, id: number) => resetStrict(idOf(id)),
 
-  chainVerifyRun: (_sender: Sender, id: number) => verifyCompanyChains(Number(id)),
-  chainQueue: (_sender: Sender, id: number) => companyChainQueue(Number(id)),
-  chainResolve: (_sender: Sender, linkId: number, action: string) => resolveChainItem(Number(linkId), text(action)),
+  chainVerifyRun: (_sender: Sender, id: number) => verifyCompanyChains(idOf(id)),
+  chainQueue: (_sender: Sender, id: number) => companyChainQueue(idOf(id)),
+  chainResolve: (_sender: Sender, linkId: number, action: string) => resolveChainItem(idOf(linkId), text(action)),
 
   openExternal: (_sender: Sender, address: string) => openExternal(text(address)),
 } satisfies Operations;

@@ -65,6 +65,15 @@ describe('automatic reconciliation', () => {
     expect(documentRow(id)?.linked_by).toBe('manual');
   });
 
+  test('a retired pro forma looks for no payment again', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    const [proforma, final] = [await addSample({ type: 'proforma' }), await addSample({ number: 'final' })];
+    for (const id of [proforma, final]) linkDocument(id, 'p');
+    await core.bridge.docLinksSupersede(proforma, final);
+    expect(await core.bridge.reconcileQueue(mcId)).toEqual([]);
+    expect((await core.bridge.invoiceList(mcId)).filter(({ retired }) => retired)).toMatchObject([{ id: proforma }]);
+  });
+
   test('a sales invoice looks for money coming in', async () => {
     addPayment(mcId, 'income', -100, PAID);
     const id = await addSample(

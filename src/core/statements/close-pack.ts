@@ -1,7 +1,6 @@
 /** The documents that a period is closed with, saved in one step. */
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { ensureDir } from '#core/app/files';
+import { ensureDir, inChosenFolder, saveChosenFile } from '#core/app/files';
 import { host } from '#core/app/host';
 import { complianceExceptions } from '#core/documents/compliance/reports';
 import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
@@ -10,6 +9,7 @@ import { text } from '#shared/values';
 import { CANCELLED, type Outcome, outcomeOf } from './export/outcome';
 import { buildDocument, writeArtifact } from './export/steps';
 import { archiveIssued, companyFolder } from './issue';
+import { readRequest } from './read-request';
 import type { DocType, StatementRequest } from './records';
 
 const DOCUMENTS: readonly { name: string; docType: DocType }[] = [
@@ -45,8 +45,9 @@ function exceptionsCsv({ managedClientId, from, to }: StatementRequest): string 
   return BYTE_ORDER_MARK + [EXCEPTION_HEADS, ...rows].map((cells) => cells.map(csvEscape).join(',')).join('\r\n');
 }
 
-export function periodCloseBundle(request: StatementRequest): Promise<Outcome<ClosePack>> {
+export function periodCloseBundle(sent: StatementRequest): Promise<Outcome<ClosePack>> {
   return outcomeOf<ClosePack>('Period-close pack failed', async () => {
+    const request = readRequest(sent);
     const chosen = await host().dialogs.chooseFolder({
       parent: host().windows.pages()[0],
       title: 'Choose where to save the close pack',
@@ -54,7 +55,7 @@ export function periodCloseBundle(request: StatementRequest): Promise<Outcome<Cl
     });
     if (!chosen) return CANCELLED;
 
-    const folder = ensureDir(join(chosen, folderName(request.rangeLabel)));
+    const folder = inChosenFolder(() => ensureDir(join(chosen, folderName(request.rangeLabel))));
     const files: string[] = [];
     for (const { name, docType } of DOCUMENTS) {
       const path = join(folder, `${name}.pdf`);
@@ -64,7 +65,7 @@ export function periodCloseBundle(request: StatementRequest): Promise<Outcome<Cl
       files.push(path);
     }
     const exceptions = join(folder, EXCEPTIONS_FILE);
-    await writeFile(exceptions, exceptionsCsv(request));
+    await saveChosenFile(exceptions, exceptionsCsv(request));
     return { ok: true, savedTo: folder, files: [...files, exceptions] };
   });
 }

@@ -2,10 +2,12 @@
  * The number that names a document, and the digest of what it attests. Whoever holds the same facts must arrive at the
  * same digest, years later too: the field names and their forms are fixed.
  */
+
 import { sha256Hex } from '#core/app/hash';
 import type { VatGroup } from '#core/documents/vat-summary/compute';
 import { compactIban } from '#shared/iban';
-import { isPresent, isRecord, text } from '#shared/values';
+import { stableStringify } from '#shared/stable-json';
+import { isPresent, text } from '#shared/values';
 import { taxPackHash } from './print/tax-pack/fingerprint';
 import type {
   AccountHolder,
@@ -30,16 +32,6 @@ const PREFIXES: Record<DocumentKind, string> = {
   company_statement: 'QZG',
   bank: 'QZL',
 };
-
-/** JSON with sorted names. Unlike the sync log's canonical form, it writes a field without a value as null. */
-export function stableStringify(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
-  const fields = Object.keys(value)
-    .sort()
-    .map((name) => `${JSON.stringify(name)}:${stableStringify(value[name])}`);
-  return `{${fields.join(',')}}`;
-}
 
 export function fingerprintOf(attested: object): string {
   return sha256Hex(stableStringify(attested));

@@ -7,7 +7,7 @@ import { loadSession } from '#core/identity/session-store';
 import { primaryOf } from '#core/store/companies';
 import { unique } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
-import { list, text, textOrNull } from '#shared/values';
+import { idOf, list, text, textOrNull } from '#shared/values';
 import { buildStatementArtifacts } from './artifact';
 import { type CompanyStatementInput, companyStatementRequest } from './company-statement';
 import { EXPORT_FAILED, type ExportResult, exportHistory, type SavedDocument } from './export';
@@ -24,6 +24,7 @@ import {
   verifyUrlOf,
   writeArtifact,
 } from './export/steps';
+import { readCompanyPeriod, readRequest } from './read-request';
 import type { StatementFormat, StatementRequest } from './records';
 
 const MAKER_FOLDER = 'Tolvik';
@@ -80,8 +81,8 @@ export function archiveIssued(built: BuiltDocument, label: string | null, files:
 function requestToIssue({ req, company }: IssueInput): StatementRequest {
   const asked = company ?? req;
   if (!asked) throw new Error('There is nothing to issue.');
-  assertCan(primaryOf(Number(asked.managedClientId)), 'docs.add');
-  return req && !company ? req : companyStatementRequest(asked);
+  assertCan(primaryOf(idOf(asked.managedClientId)), 'docs.add');
+  return req && !company ? readRequest(req) : companyStatementRequest(readCompanyPeriod(asked));
 }
 
 function furtherFormats(request: StatementRequest, also: unknown): StatementFormat[] {
@@ -120,7 +121,7 @@ export function issueStatement(input: IssueInput): Promise<Outcome<IssuedStateme
 
 export function exportCompanyStatement(input: CompanyStatementInput): Promise<ExportResult> {
   return outcomeOf(EXPORT_FAILED, async (): Promise<ExportResult> => {
-    const request = companyStatementRequest(input);
+    const request = companyStatementRequest(readCompanyPeriod(input));
     if (request.transactions.length > 0) return exportHistory(request);
     return { ok: false, error: 'No transactions in this period across the company’s banks.' };
   });

@@ -46,7 +46,10 @@ describe('exporting', () => {
       error: 'exportToPath expects a PDF document type',
     });
     core.host.answers.saveFile.push(join(folder, 'missing', 'may.csv'));
-    expect(await bridge.exportHistory(csv)).toMatchObject({ ok: false, error: expect.stringContaining('ENOENT') });
+    expect(await bridge.exportHistory(csv)).toEqual({
+      ok: false,
+      error: 'The file could not be saved — that folder is no longer there. Choose another one.',
+    });
     expect([readdirSync(folder), await bridge.statementsIssued(mcId)]).toEqual([[], []]);
 
     const savedTo = join(folder, 'may.csv');

@@ -4,7 +4,7 @@ import { perCompany } from '#core/app/per-company';
 import { issuedPath, listIssued } from '#core/archive/statements';
 import { mayRead } from '#core/identity/access';
 import { primaryOf, scopeIds } from '#core/store/companies';
-import { text } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import { type AccountantInput, getAccountant, setAccountant, setHomeCountry } from './accountant';
 import { type BundleArguments, prepareBundle } from './accountant/bundle';
 import { periodCloseBundle } from './close-pack';
@@ -12,6 +12,7 @@ import type { CompanyStatementInput } from './company-statement';
 import { exportHistory } from './export';
 import { type Outcome, outcomeOf } from './export/outcome';
 import { exportCompanyStatement, type IssueInput, issueStatement } from './issue';
+import { readBundle } from './read-request';
 import type { StatementRequest } from './records';
 import { buildTaxPack } from './tax-pack';
 
@@ -28,20 +29,19 @@ export const statementOperations = {
   exportHistory: (_sender: Sender, request: StatementRequest) => exportHistory(request),
   exportCompanyStatement: (_sender: Sender, input: CompanyStatementInput) => exportCompanyStatement(input),
   periodCloseBundle: (_sender: Sender, request: StatementRequest) => periodCloseBundle(request),
-  statementsIssue: (_sender: Sender, input: IssueInput) => issueStatement(input),
+  statementsIssue: (_sender: Sender, input: IssueInput) => issueStatement({ ...input }),
   statementsIssued: (_sender: Sender, id: number) =>
-    mayRead(Number(id), 'txn.read') ? listIssued(scopeIds(primaryOf(Number(id)))) : [],
+    mayRead(idOf(id), 'txn.read') ? listIssued(scopeIds(primaryOf(idOf(id)))) : [],
   statementsReveal: (_sender: Sender, id: number, hash: string, how?: 'show' | 'open') =>
-    revealIssued(Number(id), text(hash), how),
+    revealIssued(idOf(id), text(hash), how),
 
   taxesBuildPack: (_sender: Sender, id: number, from: string, to: string, label: string) =>
-    buildTaxPack(Number(id), text(from), text(to), text(label)),
-  taxesAccountantGet: perCompany((_sender: Sender, id: number) => getAccountant(Number(id))),
+    buildTaxPack(idOf(id), text(from), text(to), text(label)),
+  taxesAccountantGet: perCompany((_sender: Sender, id: number) => getAccountant(idOf(id))),
   taxesAccountantSet: perCompany((_sender: Sender, id: number, accountant: AccountantInput) =>
-    setAccountant(Number(id), accountant),
+    setAccountant(idOf(id), accountant),
   ),
-  taxesSetHomeCountry: perCompany((_sender: Sender, id: number, code: string) =>
-    setHomeCountry(Number(id), text(code)),
-  ),
-  taxesPrepareBundle: (_sender: Sender, id: number, request: BundleArguments) => prepareBundle(Number(id), request),
+  taxesSetHomeCountry: perCompany((_sender: Sender, id: number, code: string) => setHomeCountry(idOf(id), text(code))),
+  taxesPrepareBundle: (_sender: Sender, id: number, request: BundleArguments) =>
+    prepareBundle(idOf(id), readBundle(request)),
 } satisfies Operations;

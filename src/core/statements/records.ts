@@ -1,6 +1,7 @@
 /** What a statement or an official document is made from, and what comes out. Amounts are in major units. */
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLinkRow } from '#core/documents/transaction-links';
+import type { PeriodVatReport } from '#core/documents/vat-summary';
 import type { VatReport } from '#core/documents/vat-summary/compute';
 import type { Delegation, StatementSigner } from '#core/identity/statement-keys';
 import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
@@ -175,7 +176,8 @@ export interface StatementData {
   /** In role order, and within a role oldest first. */
   docsByTransfer: ReadonlyMap<string, readonly StatementDoc[]>;
   complianceByTransfer: ReadonlyMap<string, ComplianceStatus>;
-  vat: VatReport | null;
+  /** A cash book's receipts have nothing self-assessed. */
+  vat: (VatReport & Partial<PeriodVatReport>) | null;
   vatReturn: VatReturnWorksheet | null;
   issuer: IssuerDetails;
   /** An SVG picture; empty for none. */

@@ -30,6 +30,15 @@ test.each([
   expect([schema.authority, schema.lines.map((line) => line.box)]).toEqual([authority, boxes]);
 });
 
+test('VAT that is deducted under reverse charge is also due', () => {
+  const sheet = buildVatReturn(summaryWith({ EUR: { deductible: 180, refund: 0, pending: 0 } }), 'MT', 'EUR', 180);
+  expect(sheet).toMatchObject({
+    outputVat: 248,
+    netDue: 68,
+    note: expect.stringContaining('180.00 EUR self-assessed'),
+  });
+});
+
 test('only one currency counts, and a refund from another state is not deducted', async () => {
   const vatReturn = buildVatReturn(summaryWith({ EUR: { deductible: 148.5, refund: 12.5, pending: 0 } }), 'MT');
   expect(vatReturn.lines.map((line) => line.amount)).toEqual([1100, 68, 2000, 148.5, -80.5]);

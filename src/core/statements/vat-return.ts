@@ -54,7 +54,9 @@ export interface VatReturnWorksheet {
   from: string;
   to: string;
   lines: { box: string; label: string; amount: number }[];
+  /** With what is self-assessed. */
   outputVat: number;
+  selfAssessed: number;
   deductibleVat: number;
   netDue: number;
   /** Highest rate first. */
@@ -98,11 +100,23 @@ function noteOf(summary: VatSummary, country: string, currency: string): string 
   return joinPresent(sentences, ' ');
 }
 
-export function buildVatReturn(summary: VatSummary, code: string, currency = 'EUR'): VatReturnWorksheet {
+function selfAssessedNote(amount: number, currency: string): string | null {
+  return amount === 0
+    ? null
+    : `Output VAT includes ${amount.toFixed(2)} ${currency} self-assessed on purchases under reverse charge.`;
+}
+
+/** `selfAssessed` is the VAT owed on purchases in that currency; its deduction is among the summary's claims. */
+export function buildVatReturn(
+  summary: VatSummary,
+  code: string,
+  currency = 'EUR',
+  selfAssessed = 0,
+): VatReturnWorksheet {
   const { iso, name, authority, lines } = returnSchema(code);
   const counts = (bucket: VatBucket) => bucket.currency === currency;
   const sales = summary.output.buckets.filter(counts);
-  const outputVat = sumBy(sales, (bucket) => bucket.tax);
+  const outputVat = sumBy(sales, (bucket) => bucket.tax) + selfAssessed;
   const deductible = deductibleIn(summary, currency) ?? 0;
   const figures: Record<LineKind, number> = {
     outputNet: sumBy(sales, (bucket) => bucket.taxable),
@@ -120,11 +134,12 @@ export function buildVatReturn(summary: VatSummary, code: string, currency = 'EU
     to: summary.to,
     lines: lines.map(({ kind, box, label }) => ({ box, label, amount: figures[kind] })),
     outputVat,
+    selfAssessed,
     deductibleVat: deductible,
     netDue: figures.netDue,
     outputByRate: sales
       .toSorted((left, right) => right.rate - left.rate)
       .map(({ rate, taxable, tax }) => ({ rate, taxable, vat: tax })),
-    note: noteOf(summary, name, currency),
+    note: joinPresent([noteOf(summary, name, currency), selfAssessedNote(selfAssessed, currency)], ' '),
   };
 }

@@ -2,12 +2,16 @@ import Database from 'better-sqlite3';
 import { userDataPath } from '#core/app/files';
 import { onStop } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { abandon, type Steps } from '#core/app/steps';
 import { now } from '#shared/clock';
+import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { migrate } from './migrations';
 
 export type Connection = Database.Database;
 export type Statement<Row> = Database.Statement<unknown[], Row>;
+
+type Statements = Map<string, Statement<unknown>>;
 
 const DATABASE_FILE = 'quendrill.db';
 
@@ -15,7 +19,10 @@ const DATABASE_FILE = 'quendrill.db';
 const MAX_CACHED_STATEMENTS = 2000;
 
 let connection: Connection | null = null;
-const statements = new Map<string, Statement<unknown>>();
+const statements: Statements = new Map();
+
+/** The snapshot whose step is running, if one is. */
+let reading: { connection: Connection; statements: Statements } | null = null;
 
 /**
  * The one connection, opened and migrated on first use. When a migration fails the first caller gets the error and
@@ -34,7 +41,7 @@ export function db(): Connection {
     connection.pragma('temp_store = MEMORY');
     // A long log writes all over its indexes. With the defaults each page is read and checkpointed again and again.
     connection.pragma('cache_size = -49152');
-    connection.pragma('wal_autocheckpoint = 16000');
+    connection.pragma('wal_autocheckpoint = 8000');
     migrate(connection);
   } catch (error) {
     log.error(`[db] migration failed — ${errorText(error)}`);
@@ -60,24 +67,71 @@ export function databaseTime(ms: number): string {
   return new Date(ms).toISOString().slice(0, 19).replace('T', ' ');
 }
 
-/** The statement for this text, prepared once. Call it where it is used; a kept statement dies with its connection. */
-export function sql<Row = unknown>(text: string): Statement<Row> {
-  let statement = statements.get(text);
+function prepared(on: Connection, cache: Statements, text: string): Statement<unknown> {
+  let statement = cache.get(text);
   // A statement that is being iterated cannot run a second time.
   if (!statement || statement.busy) {
-    if (statements.size >= MAX_CACHED_STATEMENTS) statements.clear();
-    statement = db().prepare(text);
-    statements.set(text, statement);
+    if (cache.size >= MAX_CACHED_STATEMENTS) cache.clear();
+    statement = on.prepare(text);
+    cache.set(text, statement);
   } else if (statement.reader) {
     // `pluck()` sticks to a statement, and the last caller's choice is not this one's.
     statement.pluck(false);
   }
+  return statement;
+}
+
+/** The statement for this text, prepared once. Call it where it is used; a kept statement dies with its connection. */
+export function sql<Row = unknown>(text: string): Statement<Row> {
+  const live = prepared(db(), statements, text);
+  const statement = reading && live.readonly ? prepared(reading.connection, reading.statements, text) : live;
   return statement as Statement<Row>;
+}
+
+/**
+ * For steps that read much while other work goes on writing. All their queries see the database as it was at the first
+ * step, and may be iterated across pauses. What they write goes to the live database, so they do not see it;
+ * each step's writes are one transaction there.
+ */
+export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
+  const snapshot = { connection: new Database(db().name, { readonly: true }), statements: new Map() };
+  try {
+    snapshot.connection.function('current_timestamp', databaseNow);
+    // It reads most pages once, and several snapshots are open at a time.
+    snapshot.connection.pragma('cache_size = -2048');
+    // A transaction takes its view of the database with its first read.
+    snapshot.connection.exec('BEGIN; SELECT 1 FROM sqlite_schema LIMIT 1');
+    for (;;) {
+      const outer = reading;
+      reading = snapshot;
+      let step: IteratorResult<void, Result>;
+      try {
+        step = transaction(() => steps.next());
+      } finally {
+        reading = outer;
+      }
+      if (step.done) return step.value;
+      yield;
+    }
+  } finally {
+    abandon(steps);
+    snapshot.connection.close();
+  }
 }
 
 /** Runs synchronous work as one transaction: all of its writes or, when it throws, none. Transactions nest. */
 export function transaction<Result>(work: () => Result): Result {
   return db().transaction(work)();
+}
+
+/** Works on the items with one transaction for each `size` of them, and pauses between the transactions. */
+export function* writeInSteps<Item>(items: readonly Item[], size: number, work: (item: Item) => void): Steps {
+  for (const [index, slice] of chunk(items, size).entries()) {
+    if (index > 0) yield;
+    transaction(() => {
+      for (const item of slice) work(item);
+    });
+  }
 }
 
 /** "?, ?, ?" for a short list of values. Bind a long list as one JSON text: `IN (SELECT value FROM json_each(?))`. */

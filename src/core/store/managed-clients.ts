@@ -1,5 +1,7 @@
 import { randomInt } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/app/files';
+import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { clearBankCredentials } from '#core/bank/local-login/credentials';
 import { forgetBankInVault, forgetCompanyVault } from '#core/network/vault/state/scope';
@@ -73,6 +75,8 @@ type ManagedClientRow = Omit<ManagedClient, 'bank_kind' | 'crm_logged_in' | 'cou
   bank_kind: string | null;
 };
 
+const withoutSession = perRun(() => new Set<number>());
+
 /** Keeps any well-shaped kind, so that a bank added by a newer version survives a visit from this one. */
 export function normalizeBankKind(value: string | null | undefined): string {
   const kind = (value ?? '').trim().toLowerCase();
@@ -101,7 +105,7 @@ function rowToManaged(row: ManagedClientRow): ManagedClient {
     vat_number: row.vat_number,
     tolvik_uid: row.tolvik_uid,
     vat_country: row.vat_country,
-    crm_logged_in: getSession(row.id) !== null,
+    crm_logged_in: hasSession(row.id),
     last_sync_at: row.last_sync_at,
     counts: { overdue: 0, due_today: 0, due_soon: 0, upcoming: 0, total_open: 0 },
     total_open_amount: 0,
@@ -248,6 +252,7 @@ function sessionPath(id: number): string {
 export function setSession(id: number, blob: unknown): void {
   if (!canEncrypt()) throw new Error('Secure storage unavailable; refusing to persist session in plaintext.');
   writeFileAtomic(sessionPath(id), encryptText(JSON.stringify(blob)), OWNER_ONLY);
+  withoutSession().delete(id);
 }
 
 /** Null when there is no saved session, or none that can be read. */
@@ -258,6 +263,13 @@ export function getSession(id: number): unknown {
   } catch {
     return null;
   }
+}
+
+/** Nearly no client has one, and every read of a client asks, so the disk is asked only once about a missing file. */
+function hasSession(id: number): boolean {
+  if (withoutSession().has(id)) return false;
+  if (!existsSync(sessionPath(id))) withoutSession().add(id);
+  return getSession(id) !== null;
 }
 
 export function clearSession(id: number): void {

@@ -5,7 +5,7 @@ import { host } from '#core/app/host';
 import { forget } from '#core/network/pass/dirty';
 import { type InvoiceQuery, listInvoices, listManagedWithCounts, todayDigest } from '#core/payments/invoice-list';
 import type { ManagedClient } from '#shared/managed-client';
-import { idOrNull, integerOrNull, isPresent, record, text } from '#shared/values';
+import { idOf, idOrNull, integerOrNull, isPresent, record, text } from '#shared/values';
 import { primaryOf, propagateCompanyFields, scopeIds } from './companies';
 import {
   add,
@@ -46,15 +46,15 @@ function addManagedClient(_sender: Sender, input: NewManagedClient): ManagedClie
 
 function updateManagedClient(_sender: Sender, id: number, patch: ManagedClientPatch): ManagedClient {
   const fields = readPatch(patch);
-  const updated = update(Number(id), fields);
+  const updated = update(idOf(id), fields);
   background('[entity] copying company facts', () => propagateCompanyFields(updated.id, fields));
   markKeyringDirtyLazy('roster');
   return updated;
 }
 
 function deleteManagedClient(_sender: Sender, id: number): void {
-  remove(Number(id));
-  forget(Number(id));
+  remove(idOf(id));
+  forget(idOf(id));
   markKeyringDirtyLazy('roster');
 }
 
@@ -72,8 +72,8 @@ async function copyPassword(_sender: Sender, loginId: string): Promise<boolean> 
 
 /** The banks of a managed client's company: the primary, then the others as they were added. */
 function companyScope(_sender: Sender, id: number): number[] {
-  const primary = primaryOf(Number(id));
-  const others = scopeIds(Number(id)).filter((bank) => bank !== primary);
+  const primary = primaryOf(idOf(id));
+  const others = scopeIds(idOf(id)).filter((bank) => bank !== primary);
   return [primary, ...others.sort((left, right) => left - right)];
 }
 
@@ -92,7 +92,7 @@ export const storeOperations = {
     const { managed_client_id, scope } = record(query);
     return listInvoices({ managed_client_id: idOrNull(managed_client_id), scope: text(scope) || 'all' });
   },
-  todayDigest: (_sender: Sender, id: number) => todayDigest(Number(id)),
+  todayDigest: (_sender: Sender, id: number) => todayDigest(idOf(id)),
 
   listAccounts: (_sender: Sender, id: number | null) => listAccounts(idOrNull(id)),
   addAccount: (_sender: Sender, login: NewAccount) => addAccount(readLogin(login)),

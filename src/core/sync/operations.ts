@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/network/outbox/refused';
-import { idOrNull } from '#shared/values';
+import { idOf, idOrNull } from '#shared/values';
 import { syncNow } from './engine';
 import { setPreferred } from './engine/preferred';
 import { syncOverview } from './overview';
@@ -18,7 +18,7 @@ export const syncOperations = {
   },
 
   syncLogDrop(_sender: Sender, entryId: number) {
-    dropOutboxRow(Number(entryId));
+    dropOutboxRow(idOf(entryId));
     broadcastSyncLog();
     return syncLogStatus();
   },
@@ -30,7 +30,7 @@ export const syncOperations = {
   },
 
   async syncLogRetry(_sender: Sender, which: number | 'all') {
-    if (requeueRefused(which === 'all' ? which : Number(which)) > 0) await push('send again');
+    if (requeueRefused(which === 'all' ? which : idOf(which)) > 0) await push('send again');
     return syncLogStatus();
   },
 } satisfies Operations;

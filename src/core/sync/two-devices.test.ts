@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
+import { tick as readDueDocuments } from '#core/ai/background-reader';
+import { documentRow } from '#core/documents/rows';
+import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { portalRows } from '#testing/fixtures/portal';
+import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { installBankHooks } from './bank-entries';
@@ -38,6 +42,11 @@ test('the lease holder’s bank reaches a colleague, and the colleague’s categ
   expect(ledger.transactions).toHaveLength(5);
   expect(Math.min(ledger.accounts.length, ledger.cards.length)).toBeGreaterThan(0);
 
+  await core.clock.advance(10 * SECOND_MS);
+  const statuses = await core.bridge.complianceSummaries(core.mcId);
+  expect(Object.keys(statuses)).toHaveLength(5);
+  await expect.poll(() => other.bridge.complianceSummaries(other.mcId)).toEqual(statuses);
+
   await other.bridge.bankSetCategory(other.mcId, ledger.transactions[0]?.id ?? '', 'Insurance');
   await share(other, core);
   expect((await ledgerOf(core)).transactions[0]?.category).toBe('Insurance');
@@ -51,3 +60,42 @@ test('a note written on one device shows once on the other, which sends nothing 
   expect(await other.bridge.notesList(other.mcId, 't-1')).toMatchObject([{ body: 'Ask the yard for the invoice' }]);
   expect(core.sandbox.network.log.entries(AURELIA).filter(({ type }) => type === 'rec.note')).toHaveLength(1);
 });
+
+test.each(['before', 'after'])(
+  'a bill’s invoice is judged on a colleague’s device by its reading, come %s its link, and by its check',
+  async (order) => {
+    const { core, other, share } = await startPair();
+    const { bridge, clock, mcId } = core;
+    installBankHooks();
+    await connectBank(core, { rows: portalRows(1) });
+    const transferId = String((await ledgerOf(core)).transactions[0]?.id);
+    const { added } = await clock.run(bridge.billAddFiles(mcId, [await sampleFile({ total: 100 })]));
+    const { invoiceId } = await clock.run(bridge.billToRecords(mcId, added[0]?.bill ?? ''));
+    async function statusOnOther(): Promise<string> {
+      await share(core, other);
+      await clock.advance(10 * SECOND_MS);
+      return (await other.bridge.complianceGet(other.mcId, transferId)).status;
+    }
+
+    if (order === 'before') await clock.run(readDueDocuments());
+    expect(await statusOnOther()).toBe('missing');
+    await bridge.docLinksCreate(invoiceId ?? 0, transferId);
+    if (order === 'after') {
+      expect(await statusOnOther()).toBe('unverified');
+      await clock.run(readDueDocuments());
+    }
+    const repaints = other.events('complianceChanged').length;
+    expect(await statusOnOther()).toBe('complete');
+    expect(other.events('complianceChanged').length).toBeGreaterThan(repaints);
+
+    const subject = `doc:${documentRow(invoiceId ?? 0)?.file_hash}`;
+    const state = {
+      task: 'check.doc',
+      subject,
+      gen: 1,
+      out: { discrepancies: [{ field: 'total', severity: 'high' }] },
+    };
+    core.sandbox.network.log.write(AURELIA, { type: 'ai.read', object: `qz:evt:${'c'.repeat(64)}`, state });
+    expect(await statusOnOther()).toBe('unverified');
+  },
+);

@@ -6,7 +6,7 @@ import { documentRow } from '#core/documents/rows';
 import { canAct } from '#core/identity/access';
 import { startNetworkSync } from '#core/network/pass';
 import * as managed from '#core/store/managed-clients';
-import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from '#sandbox/demo/people';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
@@ -16,8 +16,8 @@ import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { startSyncLog } from './engine';
 
-async function start(as: 'manager' | 'operator' = 'manager') {
-  const core = await startSignedIn({ as, companies: ['aurelia'] });
+async function start(as: 'manager' | 'operator' = 'manager', companies: DemoCompanyName[] = ['aurelia']) {
+  const core = await startSignedIn({ as, companies });
   startSyncLog();
   startNetworkSync();
   await core.clock.advance(5 * SECOND_MS);
@@ -67,6 +67,24 @@ test('a takeover, a new role and new rules are heard through the log', async () 
   sandbox.network.syncLog.setRules(AURELIA, { payment_limit: { amount: 750, currency: 'EUR' } });
   await clock.run(bridge.syncLogNow(null));
   await expect.poll(() => column('SELECT * FROM company_rules')).toEqual([AURELIA]);
+});
+
+test('a person who is removed or suspended is left with a read-only copy at the next heads', async () => {
+  const core = await start('operator', ['aurelia', 'boreas', 'management']);
+  const { bridge, clock, sandbox, mcId, mcIdOf } = core;
+  const { id } = await connectBank(core);
+  const manager = await startDevice(core);
+  await signIn(manager, sandbox, 'manager');
+  const seatIn = (company: 'aurelia' | 'boreas') =>
+    sandbox.network.directory.membership(DEMO_PEOPLE.operator, DEMO_COMPANIES[company]).uid;
+  await manager.bridge.peopleCall('end', seatIn('aurelia'));
+  await manager.bridge.peopleCall('update', seatIn('boreas'), { status: 'suspended' });
+
+  await clock.advance(20 * SECOND_MS);
+  const mayPay = [mcId, mcIdOf('boreas'), mcIdOf('management')].map((each) => canAct(each, 'payments.execute'));
+  expect(mayPay).toEqual([false, false, true]);
+  expect(await bridge.bankIsLoggedIn(id)).toBe(false);
+  await expect(bridge.notesAdd(mcId, 't-1', 'Still here?')).rejects.toThrow('this is a read-only copy');
 });
 
 test('a receipt that the service filed arrives with its file and its payment', async () => {

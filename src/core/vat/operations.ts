@@ -3,8 +3,9 @@ import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
 import { assertCan } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
+import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
-import { record, text } from '#shared/values';
+import { idOf, isRecord, record, text } from '#shared/values';
 import type { VatType } from '#shared/vat-words';
 import { assessCompany, determinationOf } from './assess';
 import { type DocOverridePatch, setDocOverride } from './assess/overrides';
@@ -74,22 +75,23 @@ export const vatOperations = {
   vatStandardRates: standardRates,
 
   vatProfileGet: (_sender: Sender, id: number) => {
-    const profile = getVatProfile(Number(id));
-    return { profile, derived: deriveVatProfile(Number(id)), confirmed: profileConfirmed(profile) };
+    const profile = getVatProfile(idOf(id));
+    return { profile, derived: deriveVatProfile(idOf(id)), confirmed: profileConfirmed(profile) };
   },
   vatProfileSave: (_sender: Sender, id: number, input: VatProfileInput) => {
-    const profile = saveVatProfile(Number(id), record(input), authorLabel());
-    assessCompany(Number(id));
+    if (!isRecord(input)) throw new Error('That is not a VAT profile.');
+    const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, authorLabel());
+    assessCompany(idOf(id));
     return profile;
   },
-  vatViesCheck: (_sender: Sender, id: number, vatId: string) => outcomeOf(() => checkWithVies(Number(id), text(vatId))),
+  vatViesCheck: (_sender: Sender, id: number, vatId: string) => outcomeOf(() => checkWithVies(idOf(id), text(vatId))),
 
-  vatDetermination: (_sender: Sender, documentId: number) => determinationOf(Number(documentId)),
-  vatSuggest: (_sender: Sender, documentId: number) => suggestVat(Number(documentId)),
+  vatDetermination: (_sender: Sender, documentId: number) => determinationOf(idOf(documentId)),
+  vatSuggest: (_sender: Sender, documentId: number) => suggestVat(idOf(documentId)),
   vatLineAnswers: (_sender: Sender, id: number, from?: string | null, to?: string | null) =>
-    vatLineAnswers(Number(id), text(from) || undefined, text(to) || undefined),
+    vatLineAnswers(idOf(id), text(from) || undefined, text(to) || undefined),
   vatRecompute: (_sender: Sender, id: number, options?: { resetChecks?: boolean }) =>
-    runVatBatch(Number(id), { resetChecks: Boolean(options?.resetChecks), fetchFromBank: true, askVies: true }),
+    runVatBatch(idOf(id), { resetChecks: Boolean(options?.resetChecks), fetchFromBank: true, askVies: true }),
 
   vatTxnTypeSet: (
     _sender: Sender,
@@ -99,17 +101,11 @@ export const vatOperations = {
     reason?: string | null,
   ) =>
     written(() => {
-      assertCan(Number(id), 'docs.add');
-      setTxnType(
-        Number(id),
-        text(transferId),
-        text(type),
-        text(reason).slice(0, LONGEST_REASON) || null,
-        authorLabel(),
-      );
+      assertCan(idOf(id), 'docs.add');
+      setTxnType(idOf(id), text(transferId), text(type), text(reason).slice(0, LONGEST_REASON) || null, authorLabel());
     }),
   vatDocOverrideSet: (_sender: Sender, documentId: number, patch: DocOverridePatch) =>
-    written(() => assessCompany(setDocOverride(Number(documentId), record(patch), authorLabel()))),
+    written(() => assessCompany(setDocOverride(idOf(documentId), record(patch), authorLabel()))),
   vatSupplierRuleSet: (
     _sender: Sender,
     id: number,
@@ -118,21 +114,27 @@ export const vatOperations = {
     note?: string | null,
   ) =>
     written(() => {
-      assertCan(Number(id), 'docs.add');
+      assertCan(idOf(id), 'docs.add');
       const { name, vat } = record(supplier);
       if (!text(name).trim()) throw new Error('Which supplier?');
-      setSupplierRule(Number(id), { name: text(name), vat: text(vat) }, text(nature), text(note), authorLabel());
-      assessCompany(Number(id));
+      setSupplierRule(
+        getOrThrow(idOf(id)).id,
+        { name: text(name), vat: text(vat) },
+        text(nature),
+        text(note),
+        authorLabel(),
+      );
+      assessCompany(idOf(id));
     }),
 
   vatRunPrepare: (_sender: Sender, id: number, from: string, to: string, options?: { askVies?: boolean }) =>
     outcomeOf(async () => {
-      const preview = await prepareVatRun(Number(id), text(from), text(to), { askVies: Boolean(options?.askVies) });
-      prepared().set(Number(id), preview);
+      const preview = await prepareVatRun(idOf(id), text(from), text(to), { askVies: Boolean(options?.askVies) });
+      prepared().set(idOf(id), preview);
       return { preview };
     }),
-  vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) => freezePrepared(Number(id), text(inputsHash)),
-  vatRuns: (_sender: Sender, id: number) => listVatRuns(Number(id)),
+  vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) => freezePrepared(idOf(id), text(inputsHash)),
+  vatRuns: (_sender: Sender, id: number) => listVatRuns(idOf(id)),
   vatRunGet: (_sender: Sender, runId: string) => {
     const run = getVatRun(text(runId));
     return run && { ...run, verification: verifyVatRun(text(runId)) };

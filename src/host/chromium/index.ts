@@ -32,7 +32,7 @@ export function createChromiumHost(buildFolder: string): Host {
     endRunningTools();
     return Promise.allSettled([windows.closeAll(), printer.close()]);
   });
-  const app = createApp(identity, isPackaged, lifeCycle);
+  const app = createApp(identity, isPackaged, lifeCycle, settings.appData);
   const inUserData = (name: string) => join(app.path('userData'), name);
 
   const secureStorage = createSecureStorage(() =>
@@ -84,10 +84,16 @@ export function createChromiumHost(buildFolder: string): Host {
   };
 }
 
-function createApp(identity: AppIdentity, isPackaged: boolean, lifeCycle: LifeCycle): App {
+function createApp(
+  identity: AppIdentity,
+  isPackaged: boolean,
+  lifeCycle: LifeCycle,
+  chosenAppData: string | null,
+): App {
   let chosenUserData: string | null = null;
   let ready: Promise<void> | null = null;
-  const userData = () => chosenUserData ?? join(systemFolder('appData'), identity.name);
+  const appData = chosenAppData ?? systemFolder('appData');
+  const userData = () => chosenUserData ?? join(appData, identity.name);
 
   async function getReady(): Promise<void> {
     mkdirSync(userData(), { recursive: true, mode: 0o700 });
@@ -105,7 +111,10 @@ function createApp(identity: AppIdentity, isPackaged: boolean, lifeCycle: LifeCy
     setIdentifier(identifier) {
       identity.identifier = identifier;
     },
-    path: (folder) => (folder === 'userData' ? userData() : systemFolder(folder)),
+    path(folder) {
+      if (folder === 'userData') return userData();
+      return folder === 'appData' ? appData : systemFolder(folder);
+    },
     setUserDataPath(path) {
       chosenUserData = resolve(path);
     },

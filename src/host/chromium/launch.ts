@@ -26,6 +26,9 @@ const QUIET_ARGS = [
   '--use-mock-keychain',
 ];
 
+/** A date field follows the page's `lang` instead of the browser's, so it puts the day first as the rest of the app does. */
+const DAY_FIRST_ARG = '--enable-blink-features=LangAttributeAwareFormControlUI';
+
 export interface BrowserCommand {
   executable: string;
   args: string[];
@@ -36,7 +39,7 @@ export function browserCommand(args: string[]): BrowserCommand {
   if (!executable) throw new Error(NO_BROWSER);
   // Chromium refuses to run its process sandbox as root.
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  return { executable, args: [...QUIET_ARGS, ...asRoot, ...args] };
+  return { executable, args: [...QUIET_ARGS, DAY_FIRST_ARG, ...asRoot, ...args] };
 }
 
 /** The browser is driven over a pipe: no port is open, and it ends when this process does, however that ends. */
@@ -45,8 +48,6 @@ export async function launchBrowser({ executable, args }: BrowserCommand): Promi
   return launch({
     executablePath: executable,
     args: [...args, '--remote-debugging-pipe'],
-    // Date fields follow the browser's language, and every other date in the app is written day first.
-    env: { ...process.env, LANGUAGE: 'en_GB' },
     ignoreDefaultArgs: true,
     pipe: true,
     defaultViewport: null,

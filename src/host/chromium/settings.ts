@@ -13,6 +13,8 @@ export interface HostSettings {
   dialogsInWindow: boolean;
   /** The origin of a development server that serves the pages in place of the build. */
   pageServer: string | null;
+  /** Stands in for the folder in which the editions on one computer meet. */
+  appData: string | null;
   /** Base64 of a key that stands in for the keychain's. */
   storageKey: string | null;
 }
@@ -29,6 +31,7 @@ export function readSettings(isPackaged: boolean): HostSettings {
     linksInWindow: env.THISTLECOMB_LINKS === 'window',
     dialogsInWindow: env.THISTLECOMB_DIALOGS === 'window',
     pageServer: URL.parse(env.THISTLECOMB_PAGE_SERVER ?? '')?.origin ?? null,
+    appData: env.THISTLECOMB_APP_DATA || null,
     storageKey: env.THISTLECOMB_STORAGE_KEY || null,
   };
 }

@@ -20,6 +20,7 @@ import { focusFirst, sheetOnTop } from './light-sheet';
 import { takesCode } from './step-up/words';
 
 const FOR_PASSKEYS = 'To add or remove a passkey, confirm it’s you first. Tolvik asks again after 12 hours.';
+const WIDE = { class: 'tca-wide' };
 const BY_PASSWORD = 'Confirm with my password';
 
 /** How a proof reports to the sheet. */
@@ -62,7 +63,7 @@ function passkeyProof({ via }: PasskeyCaps, outcome: Outcome): HTMLElement {
     else outcome.say(refusalWords(answer));
   };
   const label = inBrowser ? 'Use my passkey in the browser' : 'Use my passkey';
-  const control = button(label, { kind: 'primary', size: 'large', icon: KeyRound, onClick: prove });
+  const control = button(label, { kind: 'primary', size: 'large', icon: KeyRound, onClick: prove, attributes: WIDE });
   focusFirst(control);
   return stack({ gap: 2 }, control, slot);
 }
@@ -94,7 +95,12 @@ function passwordProof(place: { isAlternative: boolean; takesFocus: boolean }, o
   const code = codeField();
   const codeNote = muted();
   const codePart = stack({ gap: 2 }, codeNote, code);
-  const confirm = button(BY_PASSWORD, { onClick: submit });
+  const confirm = button(BY_PASSWORD, {
+    kind: place.takesFocus ? 'primary' : undefined,
+    size: 'large',
+    onClick: submit,
+    attributes: WIDE,
+  });
   for (const input of [password, code]) onEnterKey(input, () => confirm.click());
   if (place.takesFocus) focusFirst(password);
   setPending(null);

@@ -3,7 +3,7 @@ import './account.css';
 import type { Provider } from '#core/identity/sign-in-methods/provider';
 import { bridge } from '#pages/kit/bridge';
 import { el, svg } from '#pages/kit/el';
-import { textInput } from '#pages/kit/field';
+import { codeInput, textInput } from '#pages/kit/field';
 
 export const CODE_LENGTH = 6;
 
@@ -17,12 +17,11 @@ export function codeField(label = '6-digit code', onInput?: (code: string) => vo
     input.value = digitsOnly(typed);
     onInput?.(input.value);
   };
-  const input: HTMLInputElement = textInput({
+  const input: HTMLInputElement = codeInput({
     label,
     placeholder: '••••••',
     maxLength: CODE_LENGTH,
     onInput: take,
-    attributes: { class: 'tca-code', inputmode: 'numeric', autocomplete: 'one-time-code', spellcheck: 'false' },
   });
   onDigitsPasted(input, take);
   return input;

@@ -1,33 +1,21 @@
 /** The account holder is the name that the bank holds the accounts under, not the company's nickname in the app. */
+import { isAccountSuffix, stripAccountSuffix } from '#shared/account-names';
 import { hasIbanShape } from '#shared/iban';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
 import { bankState } from './state';
 
-const ACCOUNT_CURRENCY_CODES =
-  'EUR USD GBP CHF SEK NOK DKK JPY AUD CAD AED SGD HKD PLN CZK RON HUF BGN TRY ZAR MXN NZD CNY ISK ILS'.split(' ');
-const ACCOUNT_PRODUCT_TOKENS =
-  'SEPA MCCY SWIFT CURRENT SAVINGS MASTER MAIN WALLET ACCOUNT IBAN PHYSICAL VIRTUAL CARD BUSINESS PERSONAL'.split(' ');
-const SUFFIXES = new Set([...ACCOUNT_CURRENCY_CODES, ...ACCOUNT_PRODUCT_TOKENS]);
 const MIN_HOLDER_LENGTH = 4;
 
 type Name = string | null | undefined;
 
-/** "ACME LTD – EUR (main)" gives "ACME LTD". */
-export function stripAccountSuffix(name: string): string {
-  const words = name.trim().split(/\s+/);
-  const isSuffix = (word = '') => SUFFIXES.has(word.replace(/\P{L}/gu, '').toUpperCase());
-  while (words.length > 1 && isSuffix(words.at(-1))) words.pop();
-  return words.join(' ').replace(/[\s,;–-]+$/, '');
-}
-
-/** What the names of all the accounts begin with. */
+/** What the names of all the accounts begin with. A lone account called "Main" names no holder. */
 export function deriveAccountHolder(accountNames: readonly Name[]): string | null {
   const names = accountNames.map((name) => name?.trim() ?? '').filter(Boolean);
   let common = names[0] ?? '';
   while (!names.every((name) => name.startsWith(common))) common = common.slice(0, -1);
   const holder = stripAccountSuffix(common);
-  return holder.length >= MIN_HOLDER_LENGTH ? holder : null;
+  return holder.length >= MIN_HOLDER_LENGTH && !isAccountSuffix(holder) ? holder : null;
 }
 
 interface HolderSources {

@@ -7,7 +7,7 @@ export function isViewOnlyEdition(): boolean {
 }
 
 /** The shell marks the panel when the person may look at this company's banks but not act on them. */
-export function isViewOnlyPerson(): boolean {
+function isViewOnlyPerson(): boolean {
   return region('panel-portal').classList.contains('tc-bank-viewonly');
 }
 

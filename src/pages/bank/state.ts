@@ -41,6 +41,7 @@ interface CompanyState {
   holderIdentityFor: number | null;
   walletStatsData: { accounts: OfBank<AccountStats>[]; cards: OfBank<CardStats>[] } | null;
   walletStatsKey: string;
+  walletStatsFailed: boolean;
 
   /** The selected tile. All three are null for the whole ledger; only `selectScope` sets them. */
   selectedAccountNumber: string | null;
@@ -97,6 +98,7 @@ function emptyCompany(): CompanyState {
     holderIdentityFor: null,
     walletStatsData: null,
     walletStatsKey: '',
+    walletStatsFailed: false,
     selectedAccountNumber: null,
     selectedCardId: null,
     selectedBankMc: null,

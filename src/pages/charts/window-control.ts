@@ -28,7 +28,10 @@ export type WindowControlOptions = {
   onGroup?(group: BarGroup): void;
 };
 
-/** The row that picks and steps a time window. It only reports a choice: its caller draws it again. */
+/**
+ * The row that picks and steps a time window. It only reports a choice: its caller draws it again.
+ * @public For the budget.
+ */
 export function windowControl(options: WindowControlOptions): HTMLElement {
   const switches = [...unitSwitch(options), ...groupSwitch(options)];
   return h(

@@ -4,11 +4,10 @@ import { button, iconButton, linkButton, markBusy } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip, countBadge, statusDot } from '#pages/kit/chip';
 import { checkbox, radioGroup, toggle } from '#pages/kit/choice';
-import { codeEntry } from '#pages/kit/code-entry';
 import { copyButton } from '#pages/kit/copy-button';
 import { dropZone } from '#pages/kit/drop-zone';
 import type { Content } from '#pages/kit/el';
-import { affixed, amountInput, field, fieldGrid, select, setFieldError, textArea, textInput } from '#pages/kit/field';
+import { affixed, amountInput, codeInput, field, fieldGrid, select, textArea, textInput } from '#pages/kit/field';
 import { divider, grid, row, stack } from '#pages/kit/layout';
 import { segmented, tabs } from '#pages/kit/tabs';
 import { keyCap, muted } from '#pages/kit/text';
@@ -33,6 +32,7 @@ function buttons(): HTMLElement {
       button('Export', { icon: Download }),
       button('Cancel'),
       button('Refresh', { kind: 'quiet', icon: RefreshCw }),
+      button('Remove…', { kind: 'caution' }),
       button('Remove', { kind: 'danger' }),
     ),
     row(
@@ -50,9 +50,6 @@ function buttons(): HTMLElement {
 }
 
 function fields(): HTMLElement {
-  const iban = textInput({ value: 'MT84 MALT 0110 0001', mono: true });
-  const ibanField = field('IBAN', iban);
-  setFieldError(iban, 'This IBAN is too short.');
   const categories = [
     { value: 'fuel', label: 'Fuel' },
     { value: 'berth', label: 'Berthing and port fees' },
@@ -62,7 +59,7 @@ function fields(): HTMLElement {
     fieldGrid(
       2,
       field('Pay to', textInput({ placeholder: 'e.g. Port Vauban' }), { hint: 'The name on the account.' }),
-      ibanField,
+      field('IBAN', textInput({ value: 'MT84 MALT 0110 0001', mono: true, attributes: { 'aria-invalid': 'true' } })),
       field('Amount', affixed(amountInput({ value: '12,480.00' }), { end: 'EUR' })),
       field('Due', textInput({ type: 'date', value: '2026-10-19' })),
       field('Category', select(categories, { value: 'berth' })),
@@ -73,11 +70,9 @@ function fields(): HTMLElement {
 }
 
 function entries(): HTMLElement {
-  const code = codeEntry({ label: 'One-time code', onComplete: (digits) => toast(`Code ${digits}`) });
-  code.setValue('481');
   return card(
     { title: 'Codes and files' },
-    field('One-time code', code),
+    field('One-time code', codeInput({ value: '481', maxLength: 6 })),
     dropZone({
       title: 'Drop invoices or receipts',
       hint: 'PDF or pictures, or click to choose',

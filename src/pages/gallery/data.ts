@@ -10,7 +10,7 @@ import { searchInput } from '#pages/kit/field';
 import { dayWord, fmtMoney, ibanGrouped, keepVesselName, periodWords } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { grid, row, section, spacer, toolbar, withAside } from '#pages/kit/layout';
-import { disclosure, list, listHeading, listRow } from '#pages/kit/list';
+import { disclosure, list, listRow } from '#pages/kit/list';
 import { moreButton, openMenu } from '#pages/kit/menu';
 import { emptyState } from '#pages/kit/states';
 import { type Column, table } from '#pages/kit/table';
@@ -127,7 +127,6 @@ function people(): HTMLElement {
   return card(
     { title: 'People', flush: true, actions: linkButton('Invite…', () => toast('Invite')) },
     list(
-      listHeading('On board', '2'),
       person('Marta Keane', 'Captain', chip('Approves', 'accent')),
       person('Jonas Lindqvist', 'Chief engineer', muted('Seen 2 h ago')),
     ),

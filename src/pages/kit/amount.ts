@@ -14,3 +14,9 @@ export function amount(major: number, currency: string | null, { flow }: { flow?
 export function amountText(text: string, { isIn }: { isIn?: boolean } = {}): HTMLElement {
   return el('span', { class: 'k-amount', 'data-in': flag(isIn) }, text);
 }
+
+/** An amount in words as the figure of a card or, when `large`, of a screen. Its cents are set smaller. */
+export function headlineAmount(text: string, { large }: { large?: boolean } = {}): HTMLElement {
+  const [, whole = text, cents] = /^(.*)(\.\d+\D*)$/.exec(text) ?? [];
+  return el('div', { class: 'k-figure-value', 'data-large': flag(large) }, whole, cents && el('small', {}, cents));
+}

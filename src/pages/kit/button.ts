@@ -1,5 +1,6 @@
 import { type Attributes, type Content, classes, el, flag } from './el';
 import { type Icon, icon } from './icon';
+import { splitSign } from './sign';
 import { toastError } from './toast';
 
 /**
@@ -9,8 +10,11 @@ import { toastError } from './toast';
 export type Action = () => unknown;
 
 export interface ButtonOptions {
-  /** One primary button in view. `quiet` has no outline until it is hovered. */
-  kind?: 'primary' | 'danger' | 'quiet';
+  /**
+   * One primary button in view. `danger` is the last word on something that cannot be undone, and `caution` the
+   * button that leads to that question. `quiet` has no outline until it is hovered.
+   */
+  kind?: 'primary' | 'danger' | 'caution' | 'quiet';
   size?: 'small' | 'large';
   icon?: Icon;
   /** An icon after the label, such as a chevron. */
@@ -24,11 +28,12 @@ export interface ButtonOptions {
 }
 
 export function button(label: Content, options: ButtonOptions = {}): HTMLButtonElement {
+  const { sign, words } = splitSign(label, 14);
   return buttonOf(
     'btn-sm',
     options,
-    options.icon && icon(options.icon),
-    el('span', { class: 'k-button-label' }, label),
+    options.icon ? icon(options.icon) : sign,
+    el('span', { class: 'k-button-label' }, words),
     options.endIcon && icon(options.endIcon, { size: 14 }),
   );
 }
@@ -41,7 +46,8 @@ export function iconButton(drawing: Icon, label: string, options: ButtonOptions 
 
 /** An action that reads as a link, for use inside a line of text. */
 export function linkButton(label: Content, onClick: Action, options: ButtonOptions = {}): HTMLButtonElement {
-  return buttonOf('k-link', { ...options, onClick }, el('span', { class: 'k-button-label' }, label));
+  const { sign, words } = splitSign(label, 12);
+  return buttonOf('k-link', { ...options, onClick }, sign, sign && ' ', el('span', { class: 'k-button-label' }, words));
 }
 
 export function setButtonLabel(control: HTMLButtonElement, label: string): void {

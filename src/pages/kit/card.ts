@@ -45,9 +45,13 @@ interface Figure {
 export function figure({ label, value, note, tone, large }: Figure): HTMLElement {
   return el(
     'div',
-    { class: 'k-figure', 'data-large': flag(large) },
+    { class: 'k-figure' },
     el('div', { class: 'k-muted' }, label),
-    el('div', { class: classes('k-figure-value', tone && 'k-toned'), 'data-tone': tone }, value),
+    el(
+      'div',
+      { class: classes('k-figure-value', tone && 'k-toned'), 'data-tone': tone, 'data-large': flag(large) },
+      value,
+    ),
     note && el('div', { class: 'k-figure-note' }, note),
   );
 }

@@ -2,6 +2,7 @@ import { ChevronDown, X } from 'lucide';
 import { type Action, iconButton, runAction } from './button';
 import { type Content, el, flag } from './el';
 import { type Icon, icon } from './icon';
+import { splitSign } from './sign';
 import type { Tone } from './tone';
 
 interface ChipOptions {
@@ -15,12 +16,13 @@ interface ChipOptions {
 /** A state in a word or two. */
 export function chip(text: Content, tone: Tone = 'neutral', options: ChipOptions = {}): HTMLElement {
   const { title, onClick } = options;
+  const { sign, words } = splitSign(text, 12);
   const element = el(
     onClick ? 'button' : 'span',
     { class: 'k-chip', type: onClick && 'button', 'data-tone': tone, title },
     options.dot && el('span', { class: 'k-dot' }),
-    options.icon && icon(options.icon, { size: 12 }),
-    el('span', { class: 'k-truncate' }, text),
+    options.icon ? icon(options.icon, { size: 12 }) : sign,
+    el('span', { class: 'k-truncate' }, words),
   );
   if (onClick) element.addEventListener('click', () => runAction(element, () => onClick(element)));
   return element;
@@ -66,4 +68,18 @@ export function filterPill({ name, value, active, icon: drawing, onOpen, onClear
     opener,
     active && iconButton(X, `Clear ${name}`, clear),
   );
+}
+
+/** One of a row of choices that may wrap, such as periods. `key` lets the focus find it again after a repaint. */
+export function choicePill(
+  label: Content,
+  { key, pressed, title, onClick }: { key: string; pressed: boolean; title?: string; onClick: () => unknown },
+): HTMLElement {
+  const element = el(
+    'button',
+    { type: 'button', class: 'k-pill k-pill-choice', 'aria-pressed': String(pressed), 'data-key': key, title },
+    label,
+  );
+  element.addEventListener('click', () => onClick());
+  return element;
 }

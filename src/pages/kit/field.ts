@@ -2,8 +2,6 @@ import { Search } from 'lucide';
 import { type Attributes, type Content, el, flag, uniqueId } from './el';
 import { icon } from './icon';
 
-type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
-
 interface ControlOptions {
   /** The spoken name of a control that stands outside a `field`. */
   label?: string;
@@ -34,7 +32,7 @@ export interface Choice<Value extends string> {
   disabled?: boolean;
 }
 
-/** A control under its label, with room for a hint and for the sentence of `setFieldError`. */
+/** A control under its label, with room for a hint. */
 export function field(
   label: string,
   control: HTMLElement,
@@ -58,16 +56,6 @@ export function fieldGrid(columns: number, ...fields: Content[]): HTMLElement {
   return el('div', { class: 'k-field-grid', style: `--columns: ${columns}` }, ...fields);
 }
 
-/** Says under a field what is wrong with it and focuses it. The next change takes the sentence away. */
-export function setFieldError(control: HTMLElement, sentence: string): void {
-  const input = control.querySelector<Control>('input, textarea, select') ?? control;
-  const holder = input.closest('.sheet-field');
-  const line = el('div', { class: 'k-field-error', role: 'alert' }, sentence);
-  holder?.querySelector('.k-field-error')?.remove();
-  holder?.append(line);
-  markInvalid(input, () => line.remove());
-}
-
 /** Marks and focuses a control until its next change. */
 export function markInvalid(input: HTMLElement, onChanged: () => void): void {
   input.setAttribute('aria-invalid', 'true');
@@ -82,6 +70,8 @@ export function markInvalid(input: HTMLElement, onChanged: () => void): void {
 export function textInput(options: InputOptions = {}): HTMLInputElement {
   const { type = 'text', mono, onEnter } = options;
   const input = el('input', {
+    // A date field settles the order of day and month when it gets its type, before it is in the page.
+    lang: document.documentElement.lang,
     type,
     autocomplete: 'off',
     spellcheck: String(type === 'text' && !mono),
@@ -124,6 +114,12 @@ export function searchInput(options: InputOptions & { placeholder: string }): HT
 export function amountInput(options: InputOptions = {}): HTMLInputElement {
   const attributes = { inputmode: 'decimal', spellcheck: 'false', 'data-amount': '', ...options.attributes };
   return textInput({ ...options, attributes });
+}
+
+/** A field for a one-time code. */
+export function codeInput(options: InputOptions = {}): HTMLInputElement {
+  const attributes = { inputmode: 'numeric', autocomplete: 'one-time-code', spellcheck: 'false', 'data-code': '' };
+  return textInput({ ...options, attributes: { ...attributes, ...options.attributes } });
 }
 
 interface SelectOptions<Value extends string> extends ControlOptions {

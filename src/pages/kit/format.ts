@@ -47,7 +47,7 @@ export function ibanGrouped(iban: string | null | undefined): string {
   return groupIban(iban ?? '');
 }
 
-/** Ties "M/Y" and its like to the name, so that the prefix never ends a line. */
+/** Ties "M/Y" and its like to the name, so that the prefix never ends a line. @public For Ask. */
 export function keepVesselName(name: string): string {
   return name.replace(/^(M\/Y|S\/Y|M\/V|MY|SY|MV)\s+/i, '$1\u00a0');
 }

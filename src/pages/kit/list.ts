@@ -14,6 +14,8 @@ interface RowOptions {
   /** Lets the words run over several lines, as in a list of settings. */
   wrap?: boolean;
   selected?: boolean;
+  /** Lets the focus find a row that opens again after a repaint. */
+  key?: string;
   /** Makes the whole row open something; buttons at its end keep their own clicks. */
   onOpen?: Action;
 }
@@ -23,15 +25,11 @@ export function list(...rows: Content[]): HTMLElement {
   return el('div', { class: 'k-list' }, ...rows);
 }
 
-export function listHeading(title: Content, end?: Content): HTMLElement {
-  return el('div', { class: 'k-list-heading' }, el('span', {}, title), end && el('span', {}, end));
-}
-
-export function listRow({ start, title, subtitle, end, wrap, selected, onOpen }: RowOptions): HTMLElement {
+export function listRow({ start, title, subtitle, end, wrap, selected, key, onOpen }: RowOptions): HTMLElement {
   const line = (content: Content) => (typeof content === 'string' && !wrap ? truncated(content) : content);
   const words = el(
     onOpen ? 'button' : 'div',
-    { class: 'k-list-words', type: onOpen && 'button', 'aria-current': selected ? 'true' : undefined },
+    { class: 'k-list-words', type: onOpen && 'button', 'aria-current': selected ? 'true' : undefined, 'data-key': key },
     el('span', { class: 'k-list-title' }, line(title)),
     subtitle && el('span', { class: 'k-muted' }, line(subtitle)),
   );

@@ -6,21 +6,6 @@ import { stack } from '#pages/kit/layout';
 import { type Column, table } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 
-/** One of a row of choices. `key` lets the focus find it again after a repaint. */
-export function pill(
-  label: Content,
-  options: { key: string; pressed: boolean; title?: string; onClick: () => unknown },
-): HTMLElement {
-  const { key, pressed, title, onClick } = options;
-  const element = el(
-    'button',
-    { type: 'button', class: 'tax-pill', 'aria-pressed': String(pressed), 'data-key': key, title },
-    label,
-  );
-  element.addEventListener('click', () => onClick());
-  return element;
-}
-
 export function subhead(...content: Content[]): HTMLElement {
   return el('h4', { class: 'tax-subhead' }, ...content);
 }

@@ -5,7 +5,7 @@ import { runDocCheck } from '#core/reconcile/document-check';
 import { runChainCheck } from '#core/reconcile/proforma-chain';
 import { clearVerify } from '#core/reconcile/proforma-chain/verdicts';
 import { runStrictReconcile } from '#core/reconcile/strict';
-import { isKeyOf, isOneOf, numberOrNull, text } from '#shared/values';
+import { idOf, isKeyOf, isOneOf, numberOrNull, text } from '#shared/values';
 import { isConfigured } from '../credentials';
 import { rereadOne } from '../reread/run';
 
@@ -72,7 +72,7 @@ const JOBS = {
 /** The managed client that a request is about. */
 export function forcedCompany({ task, invoiceId, mcId }: ForceInput): number | null {
   if (!isOneOf(task, DOCUMENT_TASKS)) return numberOrNull(mcId);
-  return documentRow(Number(invoiceId))?.managed_client_id ?? null;
+  return documentRow(idOf(invoiceId))?.managed_client_id ?? null;
 }
 
 export async function aiForce(input: ForceInput): Promise<ForceResult> {
@@ -82,7 +82,7 @@ export async function aiForce(input: ForceInput): Promise<ForceResult> {
   if (mcId === null) return UNKNOWN_DOCUMENT;
   const subject = {
     mcId,
-    invoiceId: Number(input.invoiceId),
+    invoiceId: idOf(input.invoiceId),
     transferId: text(input.transferId),
     uid: text(input.uid),
   };

@@ -132,20 +132,15 @@ export function rereadReport(mcId: number): RereadReport {
   };
 }
 
-/** A supplier writes its own name, so a text must never reach a spreadsheet as a formula. */
-function csvCell(value: string | number | null): string {
-  return csvEscape(typeof value === 'string' && /^[=+\-@\t\r]/.test(value) ? `'${value}` : (value ?? ''));
-}
-
 function documentLine(change: DocumentChange): string {
   const { issueDate, vendor, number, currency, totalBefore, totalAfter, vatBefore, vatAfter, reason } = change;
   const verdicts = [change.verdictBefore, change.verdictAfter].map(verdictWords);
   const amounts = [totalBefore, totalAfter, vatBefore, vatAfter];
-  return ['Document', issueDate, vendor, number, currency, ...amounts, ...verdicts, reason].map(csvCell).join(',');
+  return ['Document', issueDate, vendor, number, currency, ...amounts, ...verdicts, reason].map(csvEscape).join(',');
 }
 
 function paymentLine({ date, transferId, currency, amount, before, after, split }: CategoryChange): string {
-  return ['Payment', date, transferId, currency, amount, before, after, split].map(csvCell).join(',');
+  return ['Payment', date, transferId, currency, amount, before, after, split].map(csvEscape).join(',');
 }
 
 export function rereadReportCsv(mcId: number): string {

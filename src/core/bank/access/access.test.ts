@@ -62,7 +62,7 @@ test('a phone’s ask appears within ten seconds, and libsodium opens the grant'
 });
 
 test('failed polls slow down, and a refusal stops them until Banking opens again', async () => {
-  const { bridge, clock, sandbox } = await startSignedIn();
+  const { bridge, clock, host, sandbox } = await startSignedIn();
   const pollsAfter = async (ms: number) => {
     await clock.advance(ms);
     return sandbox.requests('GET /bank-access').length;
@@ -74,11 +74,16 @@ test('failed polls slow down, and a refusal stops them until Banking opens again
   sandbox.failNext('GET /bank-access', { status: 403 });
   expect(await pollsAfter(10 * SECOND_MS)).toBe(5);
   expect(await pollsAfter(HOUR_MS)).toBe(5);
+  // As after a reload, the window says a second time that it watches. One goodbye is enough.
   await bridge.bankAccessWatch(true);
-  await bridge.bankAccessWatch(false);
   expect(await pollsAfter(10 * SECOND_MS)).toBe(7);
   await bridge.bankAccessWatch(false);
   expect(await pollsAfter(HOUR_MS)).toBe(7);
+
+  await bridge.bankAccessWatch(true);
+  expect(await pollsAfter(0)).toBe(8);
+  host.windows.pages()[0]?.close();
+  expect(await pollsAfter(HOUR_MS)).toBe(8);
 });
 
 test('a bank added first joins the company that its holder matches, or leaves nothing', async () => {

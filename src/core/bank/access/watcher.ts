@@ -1,5 +1,6 @@
 /** While a Banking screen is open, looks for asks from the person's iPhone, and answers them on the person's word. */
 import { emit } from '#bridge/events';
+import type { Sender } from '#bridge/operations';
 import { background, backgroundAfter } from '#core/app/background';
 import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
@@ -46,8 +47,8 @@ export interface BankAccessAsk {
 export type AskAnswer = { ok: true } | { ok: false; error: string; cancelled?: true };
 
 interface Watch {
-  /** How many Banking screens are open. */
-  watchers: number;
+  /** The windows that show a Banking screen. A page that reloads cannot say goodbye, so screens are not counted. */
+  watchers: Set<Sender>;
   cancelPoll: Cancel | null;
   latest: BankAccessGrant[];
   asks: BankAccessAsk[];
@@ -59,7 +60,7 @@ interface Watch {
 }
 
 const state = perRun<Watch>(() => ({
-  watchers: 0,
+  watchers: new Set(),
   cancelPoll: null,
   latest: [],
   asks: [],
@@ -128,9 +129,15 @@ function takeListing(answer: Answer | null): void {
   }
 }
 
+function isWatched(): boolean {
+  const { watchers } = state();
+  for (const window of watchers) if (window.isClosed()) watchers.delete(window);
+  return watchers.size > 0;
+}
+
 function schedulePoll(): void {
   const watch = state();
-  if (watch.watchers === 0 || watch.refused) return;
+  if (!isWatched() || watch.refused) return;
   const usual = host().windows.focused() ? POLL_MS : POLL_UNFOCUSED_MS;
   watch.cancelPoll = backgroundAfter(Math.min(usual * 2 ** watch.failures, POLL_MAX_MS), '[bank-access] poll', poll);
 }
@@ -140,25 +147,27 @@ async function poll(): Promise<void> {
   watch.cancelPoll = null;
   watch.busy = true;
   try {
-    if (!hasFeature('bank_access_share') || !sessionActive()) return setRequests([]);
+    if (!isWatched() || !hasFeature('bank_access_share') || !sessionActive()) return setRequests([]);
     const answer = await personCall('GET', personUrl('bank-access'), null).catch(() => null);
     // The last screen may have closed meanwhile.
-    if (watch.watchers > 0) takeListing(answer);
+    if (isWatched()) takeListing(answer);
   } finally {
     watch.busy = false;
     schedulePoll();
   }
 }
 
-/** Counts a Banking screen opening or closing, and answers the asks known now. */
-export function watchBankAccess(isOpening: boolean): BankAccessAsk[] {
+/** Notes that a window's Banking screen opened or closed, and answers the asks known now. */
+export function watchBankAccess(window: Sender, isOpening: boolean): BankAccessAsk[] {
   const watch = state();
-  watch.watchers = Math.max(0, watch.watchers + (isOpening ? 1 : -1));
   if (isOpening) {
+    watch.watchers.add(window);
     watch.refused = false;
     watch.failures = 0;
+  } else {
+    watch.watchers.delete(window);
   }
-  if (watch.watchers === 0) {
+  if (!isWatched()) {
     watch.cancelPoll?.();
     watch.cancelPoll = null;
     setRequests([]);
@@ -200,6 +209,8 @@ export async function sendBankAccess(grantId: string): Promise<AskAnswer> {
 }
 
 export async function declineBankAccess(grantId: string): Promise<AskAnswer> {
+  // Nothing, or dots alone, would make the address that of another route.
+  if (/^\.*$/.test(grantId)) return { ok: false, error: 'There is no such request.' };
   const kind = state().latest.find(({ grant_id }) => grant_id === grantId)?.kind;
   forget(grantId);
   const url = personUrl(`bank-access/${encodeURIComponent(grantId)}`);

@@ -2,6 +2,7 @@ import { rereadFrom } from '#core/ledger/repairs/reread';
 import { countStored, getStoredOne, getSyncState, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
 import { loadWalletAccounts } from '#core/ledger/wallets';
+import { traceByRequestId } from '#core/payments/settle';
 import { SingleFlights } from '#shared/async';
 import type { BankKind } from '#shared/bank-kinds';
 import type {
@@ -154,7 +155,9 @@ export abstract class ApiConnector implements BankConnector {
 
   syncHistory(mcId: number): Promise<Bank.HistorySync> {
     return this.#syncInFlight.run(mcId, async () => {
-      upsertTransactions(mcId, await this.fetchTransactions(mcId, firstDayToSync(mcId), utcDay()));
+      const read = await this.fetchTransactions(mcId, firstDayToSync(mcId), utcDay());
+      upsertTransactions(mcId, read);
+      traceByRequestId(mcId, read);
       const count = countStored(mcId);
       setSyncState(mcId, count);
       afterHistorySync(mcId);

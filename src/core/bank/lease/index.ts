@@ -2,6 +2,7 @@
  * Two sessions at one bank lock the account, so one device at a time holds a bank connection. Every path that opens a
  * session asks `guardBankConnection` first, and every path that closes one calls `releaseBankConnection`.
  */
+
 import { attempt, backgroundEvery } from '#core/app/background';
 import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
@@ -12,8 +13,10 @@ import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
 import { authorLabel, deviceId, deviceLabel, isOnline } from '#core/network/installation';
 import { connectionDescriptor } from '#core/store/companies/connections';
 import { get, list } from '#core/store/managed-clients';
+import { SERVICE_NAME } from '#shared/addresses';
+import { withTimeout } from '#shared/async';
 import { nowIso } from '#shared/clock';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { type JsonRecord, record, text } from '#shared/values';
 import { recordAccessEvent } from '../access-events';
@@ -25,6 +28,7 @@ import { bankLeaseState, heldNetworkLeaseId, recordLeaseState, storedLease } fro
 import { freedNote, heldMessage, sharedMessage, sharedWords, stopSentence, takenOverMessage } from './words';
 
 const RENEW_EVERY_MS = 15 * MINUTE_MS;
+const LEARN_WAIT_MS = 2 * SECOND_MS;
 const ROUTE = 'bank-lease';
 
 const renewal = perRun(() => ({ started: false }));
@@ -77,7 +81,7 @@ export async function guardBankConnection(
     if (!asPerson) return holdLocally(mcId, key, whyNotAsked(error));
     return refuse(
       mcId,
-      'Tolvik Online could not be reached — connecting a bank from Thistlecomb needs the network to confirm who holds it. Try again when online.',
+      `${SERVICE_NAME} could not be reached — connecting a bank from Thistlecomb needs the network to confirm who holds it. Try again when online.`,
     );
   }
 
@@ -87,20 +91,20 @@ export async function guardBankConnection(
   if (answer.status === 409) return heldElsewhere(mcId, toInfo(data.lease));
   if (answer.status === 423) return refuse(mcId, pause(mcId, answer.message));
   if (asPerson) return refuse(mcId, refusalWords(answer));
-  if (answer.status === 404) return holdLocally(mcId, key, 'Tolvik Online does not guard bank connections yet');
-  return holdLocally(mcId, key, `Tolvik Online answered HTTP ${answer.status}`);
+  if (answer.status === 404) return holdLocally(mcId, key, `${SERVICE_NAME} does not guard bank connections yet`);
+  return holdLocally(mcId, key, `${SERVICE_NAME} answered HTTP ${answer.status}`);
 }
 
 function whyNotAsked(error: unknown): string {
   if (error instanceof NeedsSignIn) return 'Not signed in to Tolvik';
-  return error instanceof NeedsPassphrase ? 'No sync passphrase on this Mac' : 'Tolvik Online could not be reached';
+  return error instanceof NeedsPassphrase ? 'No sync passphrase on this Mac' : `${SERVICE_NAME} could not be reached`;
 }
 
 function refusalWords({ status, message }: Answer): string {
-  if (status === 401) return 'Sign in again to Tolvik Online, then connect the bank.';
-  if (status === 403) return message || 'Tolvik Online did not allow this bank connection for your role.';
-  if (status === 404) return 'Tolvik Online does not know this company’s bank connection yet.';
-  return `Tolvik Online answered HTTP ${status} — the bank connection was not confirmed. Try again.`;
+  if (status === 401) return `Sign in again to ${SERVICE_NAME}, then connect the bank.`;
+  if (status === 403) return message || `${SERVICE_NAME} did not allow this bank connection for your role.`;
+  if (status === 404) return `${SERVICE_NAME} does not know this company’s bank connection yet.`;
+  return `${SERVICE_NAME} answered HTTP ${status} — the bank connection was not confirmed. Try again.`;
 }
 
 function refuse(mcId: number, message: string): GuardResult {
@@ -158,11 +162,24 @@ export async function fetchBankLease(mcId: number): Promise<BankLeaseState> {
   const connection = uidOf(mcId) && connectionDescriptor(mcId);
   if (!connection) return bankLeaseState(mcId);
   const path = `${ROUTE}?connection_uid=${connection.uid}${connection.primary ? '&primary=1' : ''}`;
+  const ours = heldNetworkLeaseId(mcId);
   const answer = await signedCall(mcId, 'GET', ROUTE, path).catch(() => null);
+  // An answer from before this computer took the lease, or gave it up, is out of date.
+  if (heldNetworkLeaseId(mcId) !== ours) return bankLeaseState(mcId);
   if (answer?.status === 200) return recordHolder(mcId, toInfo(record(answer.data).lease));
   if (answer?.status !== 404) return bankLeaseState(mcId);
-  const note = 'Tolvik Online does not guard bank connections yet.';
+  const note = `${SERVICE_NAME} does not guard bank connections yet.`;
   return recordLeaseState(mcId, { ...bankLeaseState(mcId), safeguard: 'local-only', note });
+}
+
+/**
+ * Keys that the maker set up connect a bank on every colleague's computer without the lease being asked for. Finds out
+ * who holds such a bank, waiting only a moment for the answer.
+ */
+export async function learnBankLease(mcId: number): Promise<BankLeaseState> {
+  const known = bankLeaseState(mcId);
+  if (known.status !== 'unknown' || known.checkedAt || !isOnline()) return known;
+  return withTimeout(fetchBankLease(mcId), LEARN_WAIT_MS, () => bankLeaseState(mcId));
 }
 
 function recordHolder(mcId: number, heldBy: LeaseInfo | null): BankLeaseState {

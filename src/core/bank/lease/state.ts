@@ -1,7 +1,9 @@
 /** What this computer knows of each bank's lease: the one it holds, stored, and the last check, in memory. */
 import { emit } from '#bridge/events';
+import { background } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { jsonSetting, textSetting } from '#core/store/settings';
+import { takePassedOver } from '#core/sync/apply/passed-over';
 import { nowIso } from '#shared/clock';
 import type { BankLeaseState, LeaseFacts } from './records';
 import { connectionOf } from './words';
@@ -59,9 +61,12 @@ export function recordLeaseState(
   } else if (state.safeguard !== 'network' && !stored.get()) {
     stored.set({ lease_id: '', acquired_at: nowIso(), local: true });
   }
+  const isGivenUp = state.status === 'released' || state.status === 'held-elsewhere';
+  const isNews = lastStates().get(mcId)?.status !== state.status;
   if (state.status === 'held') givenUpAt(mcId).clear();
-  else if (state.status === 'released' || state.status === 'held-elsewhere') givenUpAt(mcId).set(nowIso());
+  else if (isGivenUp) givenUpAt(mcId).set(nowIso());
   lastStates().set(mcId, state);
+  if (isGivenUp && isNews) background(`[sync] mc=${mcId}: the new holder's rows`, () => takePassedOver(mcId));
   emit('bankLeaseChanged', mcId, state);
   return state;
 }

@@ -1,39 +1,49 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { text } from '#shared/values';
+import { idOf, isOneOf, list, record, text } from '#shared/values';
+import { bankIdOf } from '../portal/paths';
 import type { BankChallenge, BankId } from '../records';
 import * as router from '../router';
 
+const PROTECTED_ACTIONS = ['details', 'pin', 'pin/change', 'unblock'];
+
 type SentChallenge = Pick<BankChallenge, 'action' | 'challenge'> & Partial<BankChallenge>;
 
-function challengeOf({ action, challenge, channel }: SentChallenge, otherChannel = ''): BankChallenge {
-  return { action, challenge, channel: channel || otherChannel, channels: [] };
+function challengeOf(sent: SentChallenge, otherChannel = ''): BankChallenge {
+  const { action, challenge, channel } = record(sent);
+  return { action: text(action), challenge: text(challenge), channel: text(channel) || otherChannel, channels: [] };
+}
+
+function protectedAction(action: unknown): string {
+  if (!isOneOf(action, PROTECTED_ACTIONS)) throw new Error('That is not something that a card can be asked to do.');
+  return action;
 }
 
 /** Card management, at portal banks only. A `token` is what confirming a challenge answered. */
 export const bankCardOperations = {
   bankCardChallengeStart: (_sender: Sender, id: number, cardId: BankId, action: string) =>
-    router.startCardChallenge(id, cardId, text(action)),
+    router.startCardChallenge(idOf(id), text(cardId), protectedAction(action)),
   bankCardChallengeSendOtp: (_sender: Sender, id: number, challenge: SentChallenge, channel: string) =>
-    router.sendCardChallengeOtp(id, challengeOf(challenge, text(channel)), text(channel)),
+    router.sendCardChallengeOtp(idOf(id), challengeOf(challenge, text(channel)), text(channel)),
   bankCardChallengeConfirm: (_sender: Sender, id: number, challenge: SentChallenge, otp: string) =>
-    router.confirmCardChallengeOtp(id, challengeOf(challenge), text(otp)),
+    router.confirmCardChallengeOtp(idOf(id), challengeOf(challenge), text(otp)),
   bankCardDetails: (_sender: Sender, id: number, cardId: BankId, token?: string) =>
-    router.getCardDetailsAuthorised(id, cardId, token),
+    router.getCardDetailsAuthorised(idOf(id), text(cardId), text(token)),
   bankCardPin: (_sender: Sender, id: number, cardId: BankId, token?: string) =>
-    router.getCardPinAuthorised(id, cardId, token),
+    router.getCardPinAuthorised(idOf(id), text(cardId), text(token)),
   bankCardPinChange: (_sender: Sender, id: number, cardId: BankId, token: string, newPin: string) =>
-    router.changeCardPinAuthorised(id, cardId, token, text(newPin)),
-  bankCardBlock: (_sender: Sender, id: number, cardId: BankId) => router.blockCard(id, cardId),
+    router.changeCardPinAuthorised(idOf(id), text(cardId), text(token), text(newPin)),
+  bankCardBlock: (_sender: Sender, id: number, cardId: BankId) => router.blockCard(idOf(id), text(cardId)),
   bankCardUnblock: (_sender: Sender, id: number, cardId: BankId, token?: string) =>
-    router.unblockCardAuthorised(id, cardId, token),
-  bankCardStatus: (_sender: Sender, id: number, cardId: BankId) => router.getCardStatus(id, cardId),
-  bankCardLinkedAccounts: (_sender: Sender, id: number, cardId: BankId) => router.getCardLinkedAccounts(id, cardId),
+    router.unblockCardAuthorised(idOf(id), text(cardId), text(token)),
+  bankCardStatus: (_sender: Sender, id: number, cardId: BankId) => router.getCardStatus(idOf(id), text(cardId)),
+  bankCardLinkedAccounts: (_sender: Sender, id: number, cardId: BankId) =>
+    router.getCardLinkedAccounts(idOf(id), text(cardId)),
   bankCardUnlinkAccount: (_sender: Sender, id: number, cardId: BankId, accountId: BankId) =>
-    router.unlinkAccountFromCard(id, cardId, accountId),
+    router.unlinkAccountFromCard(idOf(id), text(cardId), text(accountId)),
   bankCardLinkAccounts: (_sender: Sender, id: number, cardId: BankId, accountIds: BankId[]) =>
-    router.linkAccountsToCard(id, cardId, accountIds),
+    router.linkAccountsToCard(idOf(id), text(cardId), list(accountIds).map(bankIdOf)),
   bankCardAvailableCurrencies: (_sender: Sender, id: number, cardId: BankId) =>
-    router.getCardAvailableCurrenciesToLink(id, cardId),
+    router.getCardAvailableCurrenciesToLink(idOf(id), text(cardId)),
   bankCardSetDefaultAccount: (_sender: Sender, id: number, cardId: BankId, accountId: BankId) =>
-    router.setCardDefaultAccount(id, cardId, accountId),
+    router.setCardDefaultAccount(idOf(id), text(cardId), text(accountId)),
 } satisfies Operations;

@@ -6,7 +6,7 @@ import { bankEntityOverview, paymentSources } from '#core/ledger/bank-entity';
 import { addConnection, disconnectConnection } from '#core/ledger/bank-entity/connections';
 import { keysForConnectSheet } from '#core/network/pass/companions/keys';
 import { loadConnectorSecrets } from '#core/store/secret-files';
-import { numberOrNull, record, text } from '#shared/values';
+import { idOf, numberOrNull, record, text } from '#shared/values';
 import type { CertificateOptions, ConnectorStatus } from '../records';
 import { connectorStatus, generateBankCertificate, getCapabilities, listBankProfiles } from '../router';
 
@@ -42,13 +42,13 @@ function addBank(mcId: number, kind: string) {
 
 /** What a company's bank connections are and can do. */
 export const bankConnectionOperations = {
-  bankEntityOverview: (_sender: Sender, id: number) => bankEntityOverview(Number(id)),
-  paymentSources: (_sender: Sender, id: number) => paymentSources(Number(id)),
-  bankAddConnection: (_sender: Sender, id: number, kind: string) => addBank(Number(id), text(kind)),
-  bankDisconnectConnection: (_sender: Sender, id: number) => disconnectConnection(Number(id)),
-  bankCapabilities: (_sender: Sender, id: number) => getCapabilities(Number(id)),
-  bankConnectorStatus: (_sender: Sender, id: number) => connectorFacts(Number(id)),
-  bankProfiles: (_sender: Sender, id: number) => listBankProfiles(Number(id)),
+  bankEntityOverview: (_sender: Sender, id: number) => bankEntityOverview(idOf(id)),
+  paymentSources: (_sender: Sender, id: number) => paymentSources(idOf(id)),
+  bankAddConnection: (_sender: Sender, id: number, kind: string) => addBank(idOf(id), text(kind)),
+  bankDisconnectConnection: (_sender: Sender, id: number) => disconnectConnection(idOf(id)),
+  bankCapabilities: (_sender: Sender, id: number) => getCapabilities(idOf(id)),
+  bankConnectorStatus: (_sender: Sender, id: number) => connectorFacts(idOf(id)),
+  bankProfiles: (_sender: Sender, id: number) => listBankProfiles(idOf(id)),
   bankGenerateCertificate: (_sender: Sender, id: number, options?: CertificateOptions) =>
-    generateBankCertificate(Number(id), options ?? {}),
+    generateBankCertificate(idOf(id), options ?? {}),
 } satisfies Operations;

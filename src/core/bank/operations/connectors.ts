@@ -3,7 +3,7 @@ import { attempt } from '#core/app/background';
 import { clearStored, countStored } from '#core/ledger/transactions';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';
-import { type JsonRecord, oneOf, record, text, textOrNull } from '#shared/values';
+import { idOf, type JsonRecord, oneOf, record, text, textOrNull } from '#shared/values';
 import { recordAccessEvent } from '../access-events';
 import { guardBankConnection, releaseBankConnection } from '../lease';
 import { afterBankLogin, ownershipPreflight } from '../ownership/check';
@@ -101,10 +101,10 @@ async function switchProfile(mcId: number, profileId: string): Promise<ProfileCh
 /** Setting up and ending an API bank's connection, and any bank's session. */
 export const bankConnectorOperations = {
   bankConnectorConfigure: (_sender: Sender, id: number, input: ConnectorInput) =>
-    router.connectorConfigure(Number(id), parseInput(input)),
-  bankConnectorAuthorize: (_sender: Sender, id: number) => authorize(Number(id)),
-  bankConnectorForget: (_sender: Sender, id: number) => forget(Number(id)),
-  bankUseProfile: (_sender: Sender, id: number, profileId: string) => switchProfile(Number(id), text(profileId)),
-  bankSessionInfo: (_sender: Sender, id: number) => router.getSessionInfo(Number(id)),
-  bankPingSession: (_sender: Sender, id: number) => router.pingSession(Number(id)),
+    router.connectorConfigure(idOf(id), parseInput(input)),
+  bankConnectorAuthorize: (_sender: Sender, id: number) => authorize(idOf(id)),
+  bankConnectorForget: (_sender: Sender, id: number) => forget(idOf(id)),
+  bankUseProfile: (_sender: Sender, id: number, profileId: string) => switchProfile(idOf(id), text(profileId)),
+  bankSessionInfo: (_sender: Sender, id: number) => router.getSessionInfo(idOf(id)),
+  bankPingSession: (_sender: Sender, id: number) => router.pingSession(idOf(id)),
 } satisfies Operations;

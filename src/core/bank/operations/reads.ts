@@ -3,7 +3,8 @@ import { attempt } from '#core/app/background';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored, getStoredOne, mergeDetail, storedPage } from '#core/ledger/transactions';
 import { loadCardBalance, loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
-import { text } from '#shared/values';
+import { isDay } from '#shared/days';
+import { idOf, text } from '#shared/values';
 import { withBankDeadline } from '../deadline';
 import { hasBankCode } from '../errors';
 import type { BankId, ListParams } from '../records';
@@ -11,6 +12,13 @@ import * as router from '../router';
 
 function isNotConnected(error: unknown): boolean {
   return hasBankCode(error, 'NO_COOKIE', 'NO_CLIENT');
+}
+
+/** A period that is no pair of days is refused: read without it, the bank would answer the wrong rows. */
+function checkedQuery(query: ListParams | undefined): ListParams {
+  const isSound = [query?.periodFrom, query?.periodTo].every((day) => !day || isDay(day));
+  if (!isSound) throw new Error('The period’s dates are not valid.');
+  return query ?? {};
 }
 
 async function holderIdentity(mcId: number) {
@@ -48,34 +56,42 @@ async function transactionDetail(mcId: number, transferId: BankId) {
 /** Live reads of one bank. Those that a person waits for race the deadline, with the stored copy behind them. */
 export const bankReadOperations = {
   bankAccounts: (_sender: Sender, id: number, options?: { strict?: boolean }) =>
-    withBankDeadline(id, 'accounts', router.getAccounts(id, { strict: options?.strict === true }), () =>
-      loadWalletAccounts(id),
+    withBankDeadline(idOf(id), 'accounts', router.getAccounts(idOf(id), { strict: options?.strict === true }), () =>
+      loadWalletAccounts(idOf(id)),
     ),
-  bankProfile: (_sender: Sender, id: number) => withBankDeadline(id, 'profile', router.getProfile(id)),
-  bankHolderIdentity: (_sender: Sender, id: number) => holderIdentity(id),
+  bankProfile: (_sender: Sender, id: number) => withBankDeadline(idOf(id), 'profile', router.getProfile(idOf(id))),
+  bankHolderIdentity: (_sender: Sender, id: number) => holderIdentity(idOf(id)),
   bankTransactions: (_sender: Sender, id: number, query?: ListParams) =>
-    withBankDeadline(id, 'transactions', router.getTransactions(id, query ?? {}), () => storedPage(id, query)),
+    withBankDeadline(idOf(id), 'transactions', router.getTransactions(idOf(id), checkedQuery(query)), () =>
+      storedPage(idOf(id), query),
+    ),
   bankAccountTransactions: (_sender: Sender, id: number, accountNumber: string, query?: ListParams) =>
     withBankDeadline(
-      id,
+      idOf(id),
       'account transactions',
-      router.getAccountTransactions(id, text(accountNumber), query ?? {}),
-      () => storedPage(id, query, { accountNumber: text(accountNumber) }),
+      router.getAccountTransactions(idOf(id), text(accountNumber), checkedQuery(query)),
+      () => storedPage(idOf(id), query, { accountNumber: text(accountNumber) }),
     ),
   bankCombinedTransactions: (_sender: Sender, id: number, query?: ListParams) =>
-    withBankDeadline(id, 'transactions', router.getCombinedTransactions(id, query ?? {}), () => storedPage(id, query)),
+    withBankDeadline(idOf(id), 'transactions', router.getCombinedTransactions(idOf(id), checkedQuery(query)), () =>
+      storedPage(idOf(id), query),
+    ),
   bankCardTransactions: (_sender: Sender, id: number, cardId: BankId, query?: ListParams) =>
-    cardTransactions(id, cardId, query ?? {}),
-  bankTransactionDetail: (_sender: Sender, id: number, transferId: BankId) => transactionDetail(id, transferId),
+    cardTransactions(idOf(id), text(cardId), checkedQuery(query)),
+  bankTransactionDetail: (_sender: Sender, id: number, transferId: BankId) =>
+    transactionDetail(idOf(id), text(transferId)),
   bankSyncHistory: (_sender: Sender, id: number) =>
-    withBankDeadline(id, 'history', router.syncBankHistory(id), () => ({ count: countStored(id) })),
+    withBankDeadline(idOf(id), 'history', router.syncBankHistory(idOf(id)), () => ({ count: countStored(idOf(id)) })),
   bankCards: (_sender: Sender, id: number) =>
-    withBankDeadline(id, 'cards', router.getCards(id), () => loadWalletCards(id)),
+    withBankDeadline(idOf(id), 'cards', router.getCards(idOf(id)), () => loadWalletCards(idOf(id))),
   bankCardBalance: (_sender: Sender, id: number, cardId: BankId) =>
-    withBankDeadline(id, 'card balance', router.getCardBalance(id, cardId), () => loadCardBalance(id, cardId)),
+    withBankDeadline(idOf(id), 'card balance', router.getCardBalance(idOf(id), text(cardId)), () =>
+      loadCardBalance(idOf(id), text(cardId)),
+    ),
 
-  bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) => router.getAllTransactions(id, query ?? {}),
+  bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
+    router.getAllTransactions(idOf(id), checkedQuery(query)),
   bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string) =>
-    router.getFundingInstructions(id, text(accountNumber)),
-  bankCacheStaleness: (_sender: Sender, id: number) => router.getCacheStaleness(id),
+    router.getFundingInstructions(idOf(id), text(accountNumber)),
+  bankCacheStaleness: (_sender: Sender, id: number) => router.getCacheStaleness(idOf(id)),
 } satisfies Operations;

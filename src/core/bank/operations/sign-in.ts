@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { markKeyringDirtyLazy } from '#core/app/changed';
-import { text } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import { fetchBankLease, guardBankConnection } from '../lease';
 import { macLoginRetired, runFormLogin } from '../local-login';
 import { bankCredentialsStatus, clearBankCredentials } from '../local-login/credentials';
@@ -14,9 +14,9 @@ import { signInThroughWindow, signOutOfBank } from '../sign-in';
 
 /** The ways into and out of a bank, with its lease, its ownership and its saved logins. */
 export const bankSignInOperations = {
-  bankIsLoggedIn: (_sender: Sender, id: number) => isLoggedIn(Number(id)),
-  bankBudgetResume: (_sender: Sender, id: number) => resumeBankRequests(Number(id)),
-  bankOpenLogin: (_sender: Sender, id: number) => signInThroughWindow(Number(id)),
+  bankIsLoggedIn: (_sender: Sender, id: number) => isLoggedIn(idOf(id)),
+  bankBudgetResume: (_sender: Sender, id: number) => resumeBankRequests(idOf(id)),
+  bankOpenLogin: (_sender: Sender, id: number) => signInThroughWindow(idOf(id)),
   bankLoginProgrammatic: (
     _sender: Sender,
     id: number,
@@ -27,39 +27,39 @@ export const bankSignInOperations = {
     rememberOnNetwork?: boolean,
   ) =>
     runFormLogin({
-      id: Number(id),
+      id: idOf(id),
       username: text(username),
       password: text(password),
       otp: text(otp),
       remember: Boolean(remember),
       rememberOnNetwork: Boolean(rememberOnNetwork),
     }),
-  bankLogout: (_sender: Sender, id: number) => signOutOfBank(Number(id)),
+  bankLogout: (_sender: Sender, id: number) => signOutOfBank(idOf(id)),
 
   bankCredentialsStatus: (_sender: Sender, id: number) =>
-    macLoginRetired(Number(id)) ? { saved: false, username: null } : bankCredentialsStatus(Number(id)),
+    macLoginRetired(idOf(id)) ? { saved: false, username: null } : bankCredentialsStatus(idOf(id)),
   bankCredentialsClear(_sender: Sender, id: number) {
-    clearBankCredentials(Number(id));
+    clearBankCredentials(idOf(id));
     return { ok: true };
   },
 
-  bankLoginSavedStatus: (_sender: Sender, id: number) => savedStatus(Number(id)),
-  bankLoginSavedStart: (_sender: Sender, id: number) => startSavedLogin(Number(id)),
-  bankLoginSavedFinish: (_sender: Sender, id: number, otp: string) => finishSavedLogin(Number(id), text(otp)),
-  bankLoginSavedCancel: (_sender: Sender, id: number) => cancelSavedLogin(Number(id)),
-  bankLoginSaveRetry: (_sender: Sender, id: number) => retrySave(Number(id)),
-  bankLoginRemove: (_sender: Sender, id: number) => removeLogin(Number(id)),
-  bankLoginsList: (_sender: Sender, id: number) => listLogins(Number(id)),
+  bankLoginSavedStatus: (_sender: Sender, id: number) => savedStatus(idOf(id)),
+  bankLoginSavedStart: (_sender: Sender, id: number) => startSavedLogin(idOf(id)),
+  bankLoginSavedFinish: (_sender: Sender, id: number, otp: string) => finishSavedLogin(idOf(id), text(otp)),
+  bankLoginSavedCancel: (_sender: Sender, id: number) => cancelSavedLogin(idOf(id)),
+  bankLoginSaveRetry: (_sender: Sender, id: number) => retrySave(idOf(id)),
+  bankLoginRemove: (_sender: Sender, id: number) => removeLogin(idOf(id)),
+  bankLoginsList: (_sender: Sender, id: number) => listLogins(idOf(id)),
 
-  bankOwnershipState: (_sender: Sender, id: number) => ownershipState(Number(id)),
-  bankIdentifyOffer: (_sender: Sender, id: number) => identifyOffer(Number(id)),
+  bankOwnershipState: (_sender: Sender, id: number) => ownershipState(idOf(id)),
+  bankIdentifyOffer: (_sender: Sender, id: number) => identifyOffer(idOf(id)),
   async bankIdentifyAttach(_sender: Sender, id: number, companyUid: string) {
-    const result = await attachIdentified(Number(id), text(companyUid));
+    const result = await attachIdentified(idOf(id), text(companyUid));
     if (result.ok) markKeyringDirtyLazy('roster');
     return result;
   },
 
-  bankLeaseStatus: (_sender: Sender, id: number) => fetchBankLease(Number(id)),
+  bankLeaseStatus: (_sender: Sender, id: number) => fetchBankLease(idOf(id)),
   bankLeaseTakeover: (_sender: Sender, id: number) =>
-    guardBankConnection(Number(id), { takeover: true, reason: 'taken over from this Mac' }),
+    guardBankConnection(idOf(id), { takeover: true, reason: 'taken over from this Mac' }),
 } satisfies Operations;

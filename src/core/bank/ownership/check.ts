@@ -2,17 +2,19 @@
  * A bank account may feed a company's shared ledger only when the company holds it. After every sign-in, and before
  * anything that it read is shared, the network service is asked whether the bank's holder is the company.
  */
+
 import { background } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { personModeFor } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { holdBankWrites, releaseBankWrites } from '#core/ledger/write-notices';
-import { type Answer, personCall } from '#core/network/client';
+import { type Answer, personCall, statusWords } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
 import { settingKeys, textSetting } from '#core/store/settings';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { WalletAccount } from '#shared/bank-records';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { nowIso } from '#shared/clock';
@@ -33,7 +35,7 @@ import {
   refuseBank,
 } from './outcomes';
 import { clearRefusal, connectionUidOf, networkWordOf } from './standing';
-import { GOOD_STANDINGS, type GoodStanding, isNotCheckedHere, readCheck, statusWords } from './verdict';
+import { GOOD_STANDINGS, type GoodStanding, isNotCheckedHere, readCheck } from './verdict';
 
 const RECHECK_PREFIX = 'ownership_recheck:';
 
@@ -130,7 +132,7 @@ async function checkEvidence(signIn: SignIn, evidence: OwnershipEvidence): Promi
   }
   const reading = answer.status === 200 ? readCheck(answer.data) : null;
   if (!reading) {
-    logOwnership(mcId, `Tolvik Online answered ${statusWords(answer)} — could not be checked`);
+    logOwnership(mcId, `${SERVICE_NAME} answered ${statusWords(answer)} — could not be checked`);
     return giveUpForNow(signIn, 'unreachable', evidence);
   }
   if (reading.allow) {

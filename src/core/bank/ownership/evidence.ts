@@ -1,4 +1,5 @@
 /** What a bank says about its holder, in the form in which the network service compares it with a company. */
+import { stripAccountSuffix } from '#shared/account-names';
 import type { BankKind } from '#shared/bank-kinds';
 import type { WalletAccount } from '#shared/bank-records';
 import { unique } from '#shared/collections';
@@ -21,13 +22,6 @@ const TEXT_LIMITS = { holder_name: 255, registration_number: 64, vat_number: 64 
 const LIST_LIMITS = { ibans: 50, account_names: 20 };
 const MAX_ACCOUNT_NAME_CHARS = 120;
 const MIN_HOLDER_CHARS = 4;
-
-/** What banks put after the holder in an account's name. */
-const CURRENCY_CODES =
-  'EUR USD GBP CHF SEK NOK DKK JPY AUD CAD AED SGD HKD PLN CZK RON HUF BGN TRY ZAR MXN NZD CNY ISK ILS';
-const PRODUCT_WORDS =
-  'SEPA MCCY SWIFT CURRENT SAVINGS MASTER MAIN WALLET ACCOUNT IBAN PHYSICAL VIRTUAL CARD BUSINESS PERSONAL';
-const SUFFIXES = new Set(`${CURRENCY_CODES} ${PRODUCT_WORDS}`.split(' '));
 
 export interface OwnershipEvidence {
   bank_kind: BankKind;
@@ -115,7 +109,7 @@ export function buildEvidence(kind: BankKind, read: FirstRead | null): Ownership
 export function deriveHolderFromAccountNames(accountNames: string[]): string | null {
   const names = accountNames.map(trimmedOrNull).filter(isPresent);
   if (names.length === 0) return null;
-  const holder = stripSuffix(names.reduce(commonBeginning));
+  const holder = stripAccountSuffix(names.reduce(commonBeginning));
   const isAccountNumber = /^\d+$|^[A-Z]{2}\d{2}[A-Z0-9]{8,30}$|\d{6}/i.test(holder.replace(/[\s-]/g, ''));
   return isAccountNumber || holder.length < MIN_HOLDER_CHARS ? null : holder;
 }
@@ -124,13 +118,4 @@ function commonBeginning(left: string, right: string): string {
   let length = 0;
   while (length < left.length && left[length] === right[length]) length += 1;
   return left.slice(0, length);
-}
-
-function stripSuffix(name: string): string {
-  const words = name.trim().split(/\s+/);
-  const lastKept = words.findLastIndex((word) => !SUFFIXES.has(word.replace(/\P{L}/gu, '').toUpperCase()));
-  return words
-    .slice(0, Math.max(lastKept, 0) + 1)
-    .join(' ')
-    .replace(/[\s,;–-]+$/, '');
 }

@@ -1,16 +1,18 @@
 /** A bank signed in to without a company is offered to those that its holder matches. Only the person attaches it. */
+
 import { emit } from '#bridge/events';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
-import { personCall } from '#core/network/client';
+import { personCall, statusWords } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { personUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { transaction } from '#core/store/db';
 import { setConnectionUid, setTolvikUid } from '#core/store/managed-clients';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -22,7 +24,6 @@ import { buildEvidence, givesEvidence, isEmptyEvidence, type OwnershipEvidence }
 import { readFirst, reportedKindOf } from './first-read';
 import { type IdentifyOffer, parseIdentify } from './offer';
 import { storeEvidence } from './standing';
-import { statusWords } from './verdict';
 
 const OFFER_LIFE_MS = 23 * HOUR_MS;
 
@@ -69,7 +70,7 @@ async function askWhose(mcId: number, evidence: OwnershipEvidence): Promise<Iden
   if (answer?.status === 200) return parseIdentify(answer.data);
   logIdentify(
     mcId,
-    answer ? `not identified (${statusWords(answer)})` : 'Tolvik Online could not be reached — nothing offered',
+    answer ? `not identified (${statusWords(answer)})` : `${SERVICE_NAME} could not be reached — nothing offered`,
   );
   return null;
 }
@@ -94,8 +95,7 @@ export function attachIdentified(
   const kept = freshOffer(mcId);
   const company = kept?.offer.offered.find(({ uid }) => uid === normalizeCompanyUid(companyUid));
   if (!kept || !company) {
-    const error =
-      'This bank can only be added to a company Tolvik Online matched to its holder — sign in to the bank again.';
+    const error = `This bank can only be added to a company ${SERVICE_NAME} matched to its holder — sign in to the bank again.`;
     return { ok: false, error };
   }
   if (uidOf(mcId)) return { ok: false, error: 'This bank is already under a company.' };
@@ -110,6 +110,6 @@ export function attachIdentified(
   clearPending(mcId);
   recordAccessEvent(mcId, 'bank.connect', { via: 'identify', decision, assurance, connection: connectionUid });
   const how = `${assurance ?? 'accept'}${tolvikAdmin ? ', Tolvik admin' : ''}`;
-  logIdentify(mcId, `added to the company Tolvik Online matched (${how})`);
+  logIdentify(mcId, `added to the company ${SERVICE_NAME} matched (${how})`);
   return { ok: true, name };
 }

@@ -1,4 +1,5 @@
 /** Whether each bank connection belongs to its company, as far as is known, and the stops on sharing its data. */
+
 import { uidOf } from '#core/network/company-calls';
 import { type Lane, requeueStoppedLane } from '#core/network/outbox/lanes';
 import { recall, remember } from '#core/network/remembered';
@@ -7,6 +8,7 @@ import { ensureConnectionUid } from '#core/store/companies/connections';
 import { networkOriginalBank } from '#core/store/companies/network-banks';
 import { get, setConnectionUid } from '#core/store/managed-clients';
 import { settingKeys, textSetting } from '#core/store/settings';
+import { SERVICE_NAME } from '#shared/addresses';
 import { type BankRefusal, refusalTitle } from '#shared/bank-refusal-words';
 import { nowIso } from '#shared/clock';
 import { isConnectionUid } from '#shared/connection-uid';
@@ -161,20 +163,22 @@ function stopSentence(kind: string | null, companyName: string, support: string)
   const company = companyName.trim() || 'this company';
   switch (kind) {
     case 'mismatch':
-      return `Tolvik Online did not take this bank’s data: the account does not belong to ${company}. Sign in with the bank login that belongs to it, or write to ${support}.`;
+      return `${SERVICE_NAME} did not take this bank’s data: the account does not belong to ${company}. Sign in with the bank login that belongs to it, or write to ${support}.`;
     case 'other_company':
-      return `Tolvik Online did not take this bank’s data: the account is already connected to another company. Only Tolvik can move it — write to ${support}.`;
+      return `${SERVICE_NAME} did not take this bank’s data: the account is already connected to another company. Only Tolvik can move it — write to ${support}.`;
     case 'review':
-      return `Waiting for Tolvik to confirm this bank belongs to ${company} — nothing from it goes to Tolvik Online until then. Tolvik has been told; write to ${support} if it is urgent.`;
+      return `Waiting for Tolvik to confirm this bank belongs to ${company} — nothing from it goes to ${SERVICE_NAME} until then. Tolvik has been told; write to ${support} if it is urgent.`;
     case 'unchecked':
-      return 'Tolvik Online has not checked whose bank account this is yet, so its data was not sent. Sign in to the bank again so it can be checked.';
+      return `${SERVICE_NAME} has not checked whose bank account this is yet, so its data was not sent. Sign in to the bank again so it can be checked.`;
     default:
       return null;
   }
 }
 
 export function pushStopSentence(code: number, company: string, support: string): string {
-  return stopSentence(pushStopKind(code), company, support) ?? `Tolvik Online did not take this bank’s data (${code}).`;
+  return (
+    stopSentence(pushStopKind(code), company, support) ?? `${SERVICE_NAME} did not take this bank’s data (${code}).`
+  );
 }
 
 export function refusedPushSentence(

@@ -22,10 +22,6 @@ export function isNotCheckedHere({ status, code }: Answer): boolean {
   return status === 404 || NOT_CHECKED_CODES.get(status) === code;
 }
 
-export function statusWords({ status, code }: Answer): string {
-  return code === null ? `HTTP ${status}` : `HTTP ${status} ${code}`;
-}
-
 /** Null when the answer holds no verdict. An older service gives a verdict without a decision. */
 export function readCheck(data: unknown): CheckReading | null {
   const given = record(data);

@@ -1,7 +1,9 @@
 /** The documents that the portal keeps with a transfer. */
+
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { BankDocument } from '#shared/bank-records';
+import { withoutTimeStamp } from '#shared/file-names';
 import { isKeyOf, isRecord, numberOrNull, record, records, text, textOrNull } from '#shared/values';
 import { WebbankError } from '../errors';
 import type { AttachmentDownload, BankId } from '../records';
@@ -71,9 +73,7 @@ export function cleanAttachmentName(rawName: string, bytes: Buffer): { name: str
   const dot = rawName.lastIndexOf('.');
   const [rawStem, rawExtension] =
     dot > 0 ? [rawName.slice(0, dot), rawName.slice(dot + 1).toLowerCase()] : [rawName, ''];
-  // Files that we stored ourselves begin with a time stamp.
-  const words = rawStem
-    .replace(/^\d{10,}-/, '')
+  const words = withoutTimeStamp(rawStem)
     .normalize('NFKD')
     .replace(/[^A-Za-z0-9]+/g, ' ')
     .trim();

@@ -5,7 +5,7 @@
 import { type JsonRecord, list, numberOr, numberOrNull, record, records, text, textOrNull } from '#shared/values';
 import { WebbankError } from '../errors';
 import type { BankChallenge, BankId } from '../records';
-import { apiPath, bankIdOf, withQuery } from './paths';
+import { apiPath, bankIdOf, fitsHeader, withQuery } from './paths';
 import { call, write } from './session';
 
 const VERIFICATION_HEADER = 'X-Secure-Action-Verification-Token';
@@ -38,6 +38,7 @@ export interface CardStatus {
 
 /** A holder without two-factor sign-in has no token, and the request then goes without one. */
 export function verification(token: string | null | undefined): Record<string, string> {
+  if (token && !fitsHeader(token)) throw new WebbankError('Bank: the verification token is not valid', 0, 'NO_TOKEN');
   return token ? { [VERIFICATION_HEADER]: token } : {};
 }
 

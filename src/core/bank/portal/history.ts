@@ -172,6 +172,9 @@ export async function getTransactionDetail(mcId: number, transferId: BankId): Pr
   const key = `${mcId}|${transferId}`;
   const kept = readCache().txnDetail.find(key);
   if (kept) return kept;
-  const answer = await call(mcId, apiPath`/api/client/transactions/${transferId}`);
-  return readCache().txnDetail.keep(key, normalizeTransaction(record(answer)));
+  return readCache().txnDetail.keep(key, await readTransaction(mcId, transferId));
+}
+
+export async function readTransaction(mcId: number, transferId: BankId): Promise<BankTransaction> {
+  return normalizeTransaction(record(await call(mcId, apiPath`/api/client/transactions/${transferId}`)));
 }

@@ -13,6 +13,7 @@ import type { BankLoginResult } from '../records';
 import { admitOrThrow, bankBudget, budgetHost } from '../request-budget';
 import { LOCK_WORDS, LOCKED_WORDS, loginDiagnostic } from '../saved-logins/failures';
 import { resetSessionReads } from './accounts';
+import { fitsHeader } from './paths';
 import { ACCEPT_JSON, call, enqueue, pageHeaders, REQUEST_TIMEOUT_MS } from './session';
 import { bankHost, forgetDeadToken, isLoggedIn, partitionOf, TOKEN_HEADER, writeRotatedToken } from './token';
 
@@ -50,6 +51,13 @@ export function noteBankSignedIn(mcId: number): void {
 async function doLogin(mcId: number, step: LoginStep): Promise<BankLoginResult> {
   const client = managed.get(mcId);
   if (!client) return { status: 'failed', error: 'Unknown account' };
+  if (!fitsHeader(step.username + (step.otp ?? '').trim())) {
+    return {
+      status: 'failed',
+      error: 'The user name or the code has a character that the bank does not take.',
+      notSent: true,
+    };
+  }
   if (step.otp === null) resetSessionReads(mcId);
 
   let host: string;

@@ -25,3 +25,8 @@ export function withQuery(path: string, query: Record<string, BankId | undefined
 export function bankIdOf(value: unknown): BankId {
   return typeof value === 'number' || typeof value === 'string' ? value : '';
 }
+
+/** Whether the text can travel in a header, which takes one byte for each character. */
+export function fitsHeader(value: string): boolean {
+  return /^[ -~\xa0-\xff]*$/.test(value);
+}

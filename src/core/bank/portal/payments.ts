@@ -1,16 +1,18 @@
 /** Sending a portal transfer: the first call creates it and asks for a one-time code, the second authorises it. */
 import { log } from '#core/app/log';
 import { paymentRefusal } from '#core/ledger/company-rules';
+import { isSettledState } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
-import { WebbankError } from '../errors';
+import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
 import type { BankChallenge, PaymentSubmitResult } from '../records';
 import { uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
+import { readTransaction } from './history';
 import { pickStr } from './normalize';
 import { apiPath, withQuery } from './paths';
 import { bankSafeText } from './safe-text';
@@ -46,14 +48,14 @@ export async function submitPayment(
   const route = draft.type === 'internal' ? 'internal' : 'outgoing';
   if (existingTransferId) {
     const transfer: Transfer = { route, id: existingTransferId };
-    return namingTransfer(transfer, () => resume(mcId, transfer, verificationToken));
+    return namingTransfer(transfer, () => resumeUnlessPaid(mcId, transfer, verificationToken));
   }
 
   const created = await create(mcId, draft, idempotencyKey);
   const transfer: Transfer = { route, id: created.id };
   return namingTransfer(transfer, async () => {
     const document = await attachDocument(mcId, transfer, draft.documentPath, created.needsDocument);
-    return { ...(await resume(mcId, transfer)), ...document };
+    return { ...(await resumeUnlessPaid(mcId, transfer)), ...document };
   });
 }
 
@@ -73,6 +75,18 @@ async function resume(mcId: number, transfer: Transfer, token?: string | null): 
     return { executed: false, bankTransferId: transfer.id, challenge: await requestChallenge(mcId, transfer) };
   await write(mcId, 'PATCH', authorizePath(transfer), {}, verification(token));
   return { executed: true, bankTransferId: transfer.id, challenge: null };
+}
+
+/** The portal refuses to authorise a transfer twice without saying how the first time ended. Its transaction says. */
+async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string | null): Promise<PaymentSubmitResult> {
+  try {
+    return await resume(mcId, transfer, token);
+  } catch (error) {
+    const wasRefused = isDefiniteRejection(error) || bankStatusOf(error) === 409;
+    const booked = wasRefused ? await readTransaction(mcId, transfer.id).catch(() => null) : null;
+    if (!isSettledState(booked?.state)) throw error;
+    return { executed: true, bankTransferId: transfer.id, challenge: null };
+  }
 }
 
 function authorizePath({ route, id }: Transfer): string {

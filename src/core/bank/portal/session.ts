@@ -2,7 +2,7 @@
 import { perRun } from '#core/app/lifecycle';
 import { SingleFlights, withAbortAfter } from '#shared/async';
 import { errorCode, errorText } from '#shared/errors';
-import { record, text } from '#shared/values';
+import { jsonOrText, record, text } from '#shared/values';
 import { WebbankError } from '../errors';
 import { admitOrThrow, bankBudget } from '../request-budget';
 import { SpacedQueues } from '../spaced-queues';
@@ -72,18 +72,10 @@ async function doCall(mcId: number, path: string, request: PortalRequest): Promi
   const json = typeof request.body === 'string' && { 'Content-Type': 'application/json' };
   const headers = { Accept: ACCEPT_JSON, ...request.headers, ...json };
   const { response, bytes } = await send(mcId, path, { ...request, headers }, ORDINARY);
-  const answer = parseAnswer(new TextDecoder().decode(bytes));
+  const answer = jsonOrText(new TextDecoder().decode(bytes));
   if (response.ok) return answer;
   const message = text(record(answer).message) || `HTTP ${response.status}`;
   throw new WebbankError(message, response.status, errorCode(answer) ?? undefined, answer);
-}
-
-function parseAnswer(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return body;
-  }
 }
 
 /** The headers with which the portal's own page calls its API. */

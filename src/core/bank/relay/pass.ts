@@ -1,6 +1,6 @@
 /** The short-lived passes with which the network service lets a company open tunnels. A pass is never logged. */
 import { log } from '#core/app/log';
-import { personCall } from '#core/network/client';
+import { personCall, statusWords } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { isCredentialGap } from '#core/network/errors';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -9,7 +9,6 @@ import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { LABELS } from '#shared/labels';
 import { type JsonRecord, numberOr, numberOrNull, parseJson, record, text } from '#shared/values';
-import { statusWords } from '../ownership/verdict';
 import type { BankEnvironment } from '../records';
 import { relayFailure } from './errors';
 

@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { markKeyringDirtyLazy } from '#core/app/changed';
-import { text } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import { relayIpv4, relayOn } from '../relay';
 import { revolutSecrets } from './secrets';
 import {
@@ -22,17 +22,16 @@ function revolutRelayState(mcId: number): { on: boolean; ipv4: string } | null {
 export const revolutOperations = {
   bankAddTargets: () => bankAddTargets(),
   bankRevolutStart(_sender: Sender, id: number) {
-    const started = startRevolutConnection(Number(id));
+    const started = startRevolutConnection(idOf(id));
     if (started.ok && !started.resumed) markKeyringDirtyLazy('roster');
     return started;
   },
-  bankRevolutPrepare: (_sender: Sender, id: number) => revolutPrepare(Number(id)),
-  bankRevolutOpened: (_sender: Sender, id: number) => markWentToRevolut(Number(id)),
-  bankRevolutCopy: (_sender: Sender, id: number, lineId: string) => revolutCopy(Number(id), text(lineId)),
+  bankRevolutPrepare: (_sender: Sender, id: number) => revolutPrepare(idOf(id)),
+  bankRevolutOpened: (_sender: Sender, id: number) => markWentToRevolut(idOf(id)),
+  bankRevolutCopy: (_sender: Sender, id: number, lineId: string) => revolutCopy(idOf(id), text(lineId)),
   bankRevolutClipboard: () => clipboardClientIdNow(),
-  bankRevolutClientId: (_sender: Sender, id: number, clientId: string) =>
-    revolutSaveClientId(Number(id), text(clientId)),
-  bankRevolutReset: (_sender: Sender, id: number) => revolutReset(Number(id)),
-  bankRevolutConnect: (_sender: Sender, id: number, clientId: string) => revolutConnect(Number(id), text(clientId)),
-  bankRelayGet: (_sender: Sender, id: number) => revolutRelayState(Number(id)),
+  bankRevolutClientId: (_sender: Sender, id: number, clientId: string) => revolutSaveClientId(idOf(id), text(clientId)),
+  bankRevolutReset: (_sender: Sender, id: number) => revolutReset(idOf(id)),
+  bankRevolutConnect: (_sender: Sender, id: number, clientId: string) => revolutConnect(idOf(id), text(clientId)),
+  bankRelayGet: (_sender: Sender, id: number) => revolutRelayState(idOf(id)),
 } satisfies Operations;

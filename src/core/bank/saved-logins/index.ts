@@ -1,10 +1,12 @@
 /** Portal logins that the network service keeps for a company's bank connection: saving, listing and forgetting. */
+
 import { attempt } from '#core/app/background';
 import { canAct, personModeFor } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { SERVICE_NAME } from '#shared/addresses';
 import { isPortalKind } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
 import { isOneOf, isPresent, type JsonRecord, record, records, textOrNull } from '#shared/values';
@@ -16,8 +18,8 @@ import { sha512Hex } from '../portal/login';
 import { awaitingCode, awaitingProof, type HeldLogin, wipe } from './held';
 import { callLogin, connectionFor, LOGIN_CODES, sayHttp } from './service';
 
-export const NOT_KEPT_WORDS = 'A bank login is not kept on Tolvik Online for this connection.';
-export const UNKNOWN_CONNECTION_WORDS = 'This connection is not known to Tolvik Online yet.';
+export const NOT_KEPT_WORDS = `A bank login is not kept on ${SERVICE_NAME} for this connection.`;
+export const UNKNOWN_CONNECTION_WORDS = `This connection is not known to ${SERVICE_NAME} yet.`;
 export const ENTER_LOGIN_WORDS = 'Enter your username and password.';
 
 /** With `needsProof`, the person confirms who they are and the caller goes on with `retrySave`. */
@@ -69,7 +71,7 @@ async function doSave(mcId: number, login: HeldLogin): Promise<SaveResult> {
   }
   wipe(login);
   if (!connection) return notSaved(UNKNOWN_CONNECTION_WORDS);
-  if (!answer) return notSaved('Tolvik Online could not be reached — the login was not saved.');
+  if (!answer) return notSaved(`${SERVICE_NAME} could not be reached — the login was not saved.`);
   if (answer.status !== 200) return notSaved(sayHttp(answer));
 
   setSavedLoginLocal(connection.uid, connection.conn, 'active');
@@ -85,7 +87,7 @@ export async function removeLogin(mcId: number): Promise<SaveResult> {
   if (!connection) return notSaved(UNKNOWN_CONNECTION_WORDS);
   const answer = await callLogin(connection, 'DELETE', 'login');
   if (!answer)
-    return notSaved('Tolvik Online could not be reached — the login is still kept there. Try again when online.');
+    return notSaved(`${SERVICE_NAME} could not be reached — the login is still kept there. Try again when online.`);
   if (answer.status !== 200 && answer.code !== LOGIN_CODES.noneSaved) return notSaved(sayHttp(answer));
   setSavedLoginLocal(connection.uid, connection.conn, null);
   return { ok: true };

@@ -1,7 +1,9 @@
 /** The network service's side of saved logins: its routes, answer codes and words. */
+
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { SERVICE_NAME } from '#shared/addresses';
 import { connectionUidOf } from '../ownership/standing';
 
 export const LOGIN_CODES = {
@@ -41,9 +43,10 @@ export function sayHttp({ status, code, message }: Answer): string {
     return 'The saved login was used too many times this hour — type it, or try again later.';
   if (code === LOGIN_CODES.notForThisApp) return 'This app does not hold bank logins.';
   if (code === LOGIN_CODES.notOffered || status === 503 || status === 404)
-    return 'Tolvik Online does not keep bank logins yet.';
-  if (code === LOGIN_CODES.notForThisConnection) return 'Tolvik Online does not keep a login for this bank connection.';
+    return `${SERVICE_NAME} does not keep bank logins yet.`;
+  if (code === LOGIN_CODES.notForThisConnection)
+    return `${SERVICE_NAME} does not keep a login for this bank connection.`;
   if (code === LOGIN_CODES.noSealingKey) return 'This Mac could not take the saved login — type it instead.';
-  if (message) return `Tolvik Online said: ${message.slice(0, 120)}`;
-  return `Tolvik Online did not answer as expected (HTTP ${status}).`;
+  if (message) return `${SERVICE_NAME} said: ${message.slice(0, 120)}`;
+  return `${SERVICE_NAME} did not answer as expected (HTTP ${status}).`;
 }

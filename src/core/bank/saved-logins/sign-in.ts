@@ -1,9 +1,11 @@
 /** Signing in with a saved login. It arrives sealed for this device, and the bank still asks for its one-time code. */
+
 import { log } from '#core/app/log';
 import type { DeviceKey } from '#core/identity/device-key';
 import { ensureEncKey } from '#core/identity/enc-key';
 import { openSealed } from '#core/identity/sealed-box';
 import { currentPersonUid } from '#core/identity/session-store';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { now } from '#shared/clock';
 import { record, textOrNull } from '#shared/values';
@@ -47,7 +49,7 @@ export async function startSavedLogin(mcId: number): Promise<SavedSignIn> {
   const { available, state } = savedStatus(mcId);
   if (!available) return failed(NOT_KEPT_WORDS, { none: true });
   if (state === 'reenter') return failed(REENTER_WORDS, { reenter: true });
-  if (!state) return failed('No bank login is saved on Tolvik Online for this connection.', { none: true });
+  if (!state) return failed(`No bank login is saved on ${SERVICE_NAME} for this connection.`, { none: true });
   const connection = connectionFor(mcId);
   if (!connection) return failed(UNKNOWN_CONNECTION_WORDS, { none: true });
   awaitingCode().drop(mcId);
@@ -55,7 +57,7 @@ export async function startSavedLogin(mcId: number): Promise<SavedSignIn> {
   const refusal = ownershipPreflight(mcId);
   if (refusal?.kind === 'offline')
     return failed(`Connect to the internet to add this bank to ${refusal.company.name}.`, { refusal });
-  if (refusal) return failed('Tolvik Online could not be reached.', { refusal });
+  if (refusal) return failed(`${SERVICE_NAME} could not be reached.`, { refusal });
   const key = await ensureSealingKey();
   if (!key) return failed('This Mac cannot keep a saved login safe — type it instead.', { none: true });
 
@@ -77,7 +79,7 @@ async function ensureSealingKey(): Promise<DeviceKey | null> {
 /** The login, or what to tell the person in its place. */
 async function release(connection: Connection, key: DeviceKey): Promise<HeldLogin | SavedSignIn> {
   const answer = await callLogin(connection, 'POST', 'login/release');
-  if (!answer) return failed('Tolvik Online could not be reached — try again in a moment.');
+  if (!answer) return failed(`${SERVICE_NAME} could not be reached — try again in a moment.`);
   if (answer.code === LOGIN_CODES.proofNeeded) return { status: 'needs_proof' };
   if (answer.code === LOGIN_CODES.reenter) {
     setSavedLoginLocal(connection.uid, connection.conn, 'reenter');
@@ -85,7 +87,7 @@ async function release(connection: Connection, key: DeviceKey): Promise<HeldLogi
   }
   if (answer.code === LOGIN_CODES.noneSaved) {
     setSavedLoginLocal(connection.uid, connection.conn, null);
-    return failed('No bank login is saved on Tolvik Online for this connection any more.', { none: true });
+    return failed(`No bank login is saved on ${SERVICE_NAME} for this connection any more.`, { none: true });
   }
   const sealed = textOrNull(record(answer.data).sealed);
   if (answer.status !== 200 || !sealed) return failed(sayHttp(answer));

@@ -14,7 +14,7 @@ import { rowsOfCard, WiseCards } from './balances/cards';
 import { WiseLedger } from './ledger';
 import { wiseSourcesLine } from './ledger/report';
 import { WiseTransfers } from './ledger/transfers';
-import { PAY_TYPES, submitPayment } from './payments';
+import { ledgerIdOf, PAY_TYPES, submitPayment } from './payments';
 import { getPaymentQuote } from './payments/quotes';
 import { cancelWaitingPayment, checkWaitingPayment } from './payments/waiting';
 import { chooseProfile, describeProfile, getProfile, holderName, readProfiles } from './profiles';
@@ -196,6 +196,10 @@ export class WiseConnector extends ApiConnector {
     existingTransferId?: string | null,
   ) {
     return submitPayment(this.#api, this.#balances, { mcId, draft, idempotencyKey }, existingTransferId);
+  }
+
+  ledgerIdOf(mcId: number, draft: PaymentDraft, transferId: string) {
+    return ledgerIdOf(this.#balances, mcId, draft, transferId);
   }
 
   checkWaitingPayment(mcId: number, ref: string) {

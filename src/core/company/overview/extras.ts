@@ -137,6 +137,7 @@ function banksById(mcId: number): OverviewExtras['banks'] {
     .sort((a, b) => a.mcId - b.mcId);
 }
 
+/** @public For the dashboard. */
 export function overviewExtras(mcId: number): OverviewExtras {
   const time = now();
   const today = localDay(time);

@@ -3,14 +3,15 @@ import { sql } from '#core/store/db';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
 import { linkDocument } from '../links';
-import { otherPrimaryOn } from '../links/lists';
+import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
 
 type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> & Pick<DocumentRow, 'vendor_name' | 'total'>;
 
 const BANK_PRIMARIES = `
   SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total
-  FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+  FROM document_links AS link
+  CROSS JOIN parsed_invoices AS doc INDEXED BY idx_parsed_invoices_from_bank ON doc.id = link.invoice_id
   WHERE link.managed_client_id = @mcId AND link.status = 'active' AND link.role IN ('invoice', 'receipt')
     AND doc.source = 'bank_attachment'`;
 
@@ -48,17 +49,20 @@ export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: stri
 
 /** Puts an unlinked document of the same supplier and total back in front of the bank's copy. Answers how many. */
 export function restoreUnlinkedTwins(mcId: number): number {
+  const copies = sql<BankPrimary>(BANK_PRIMARIES).all({ mcId });
+  if (copies.length === 0) return 0;
   const unlinked = sql<Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name'> & { total: number }>(`
     SELECT id, document_type, vendor_name, total FROM parsed_invoices AS doc
     WHERE managed_client_id = ? AND source IS NOT 'bank_attachment' AND linked_transfer_id IS NULL AND total IS NOT NULL
       AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = doc.id AND status = 'active')
+      AND id NOT IN (${RETIRED_DOCUMENTS})
     ORDER BY coalesce(invoice_number, '') = '', id DESC
   `).all(mcId);
   const vendorKey = (row: Pick<DocumentRow, 'vendor_name'>) => row.vendor_name?.trim().toLowerCase() ?? '';
   const byVendor = Map.groupBy(unlinked, vendorKey);
   const taken = new Set<number>();
 
-  for (const copy of sql<BankPrimary>(BANK_PRIMARIES).all({ mcId })) {
+  for (const copy of copies) {
     const { total, transfer_id: transferId, invoice_id: copyId } = copy;
     if (!vendorKey(copy) || total === null) continue;
     const twin = byVendor

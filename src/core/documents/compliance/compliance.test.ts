@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { transaction } from '#core/store/db';
 import { FISCAL_RULES_VERSION } from '#core/vat/versions';
+import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -8,7 +10,7 @@ import { addBank } from '#testing/fixtures/store';
 import { walletAccount } from '#testing/ledger';
 import { linkDocument } from '../links';
 import type { DocumentColumns } from '../rows';
-import { recomputeCompliance } from './index';
+import { recomputeCompliance, recomputeComplianceInTurns, setComplianceOverride } from './index';
 import { complianceExceptions, getTxnCompliance, missingDocItems } from './reports';
 
 let core: OfflineCore;
@@ -64,6 +66,14 @@ test('own money needs no document, and a name that normalises to nothing exempts
   expect(getTxnCompliance(mcId, 'sister').detail?.peerClientLabel).toBe('Sister Ltd');
 });
 
+test('statuses and labels can be asked for from a day on', async () => {
+  for (const date of ['2026-05-31', '2026-06-01'])
+    await core.bridge.invoiceLink(addDocument(mcId, { invoice_number: date }), addPayment(mcId, date, 100, { date }));
+  await core.clock.advance(500);
+  expect(Object.keys(await core.bridge.complianceSummaries(mcId, '2026-06-01'))).toEqual(['2026-06-01']);
+  expect(await core.bridge.complianceDocLabels(mcId, '2026-06-01')).toEqual({ '2026-06-01': 'Invoice 2026-06-01' });
+});
+
 test('a burst of links recomputes once, and a second run writes nothing', async () => {
   const checked = { fiscal_checked_at: '2026-06-15 10:00:00', fiscal_rules_version: FISCAL_RULES_VERSION };
   for (const id of ['a', 'b'])
@@ -91,6 +101,25 @@ test('a status set by hand stays until it is handed back', async () => {
   await core.bridge.complianceOverride(mcId, addPayment(mcId, 't'), 'exempt_fee');
   expect(judged('t')).toBe('exempt_fee manual');
   expect(await core.bridge.complianceOverride(mcId, 't', null)).toMatchObject({ status: 'missing', source: 'auto' });
+});
+
+test('a recomputation in turns stores nothing over what was decided while it ran', async () => {
+  transaction(() => range(1500).map((index) => addPayment(mcId, `t-${index}`)));
+  const statusOf = (transferId: string) => getTxnCompliance(mcId, transferId).status;
+
+  const first = recomputeComplianceInTurns(mcId);
+  await nextTurn();
+  setComplianceOverride(mcId, 't-0', 'exempt_fee');
+  await first;
+  expect(['t-0', 't-1499'].map(statusOf)).toEqual(['exempt_fee', 'missing']);
+
+  const late = addPayment(mcId, 'late');
+  const second = recomputeComplianceInTurns(mcId);
+  await nextTurn();
+  linkDocument(addDocument(mcId), late, { role: 'proforma' });
+  recomputeCompliance(mcId);
+  await second;
+  expect(statusOf(late)).toBe('partial');
 });
 
 test('the lists of what is missing', () => {

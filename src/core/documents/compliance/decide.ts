@@ -35,10 +35,24 @@ export interface Cover {
   hasHighDiscrepancy: boolean;
 }
 
+/** All that the rules read of the bank's record. */
+export const TXN_FACTS = [
+  'partnerName',
+  'merchant',
+  'partnerAccount',
+  'sameProfile',
+  'type',
+  'typeLabel',
+  'narrative',
+  'reference',
+] as const;
+
+export type TxnFacts = Partial<Pick<BankTransaction, (typeof TXN_FACTS)[number]>>;
+
 export interface Case {
   row: Pick<TransactionRow, 'amount' | 'direction' | 'wallet_kind' | 'category' | 'category_source'>;
   /** Null when the stored record cannot be read. */
-  txn: BankTransaction | null;
+  txn: TxnFacts | null;
   covers: readonly Cover[];
   isOwnBankTransfer: boolean;
 }
@@ -56,7 +70,7 @@ function ownFunds(rule: string, peerClientLabel?: string): Decision {
   return { status: 'exempt_own_funds', detail: { rule, peerClientLabel } };
 }
 
-function counterpartyExemption(txn: BankTransaction, own: OwnFundsContext): Decision | null {
+function counterpartyExemption(txn: TxnFacts, own: OwnFundsContext): Decision | null {
   const account = compactAccount(txn.partnerAccount);
   const kind = own.accounts.get(account);
   if (kind !== undefined) return ownFunds(kind);
@@ -89,8 +103,18 @@ function coverage(covers: readonly Cover[], required: number): number {
   return round6(sumBy(covers, shareOf));
 }
 
+function rolesWanted(row: Case['row']): LinkRole[] {
+  return [row.wallet_kind === 'card' ? 'receipt' : 'invoice'];
+}
+
+function missing(row: Case['row'], required: number): Decision {
+  return { status: 'missing', detail: { missingRoles: rolesWanted(row), covered: 0, required } };
+}
+
 function documentation({ row, covers }: Case): Decision {
   const required = Math.abs(row.amount ?? 0);
+  // Most of a long ledger has no document at all.
+  if (covers.length === 0 && exceeds(required, 0, required)) return missing(row, required);
   const withStanding = (wanted: VatInvoiceVerdict) => covers.filter((cover) => standing(cover) === wanted);
   const [awaiting, toCheck] = [withStanding('pending'), withStanding('review')];
   const covered = coverage(withStanding('valid'), required);
@@ -106,13 +130,12 @@ function documentation({ row, covers }: Case): Decision {
   }
   if (suffices(covered + unsettled)) return unverified(awaiting.length > 0 ? 'fiscal-unverified' : 'fiscal-review');
 
-  const missingRoles: LinkRole[] = [row.wallet_kind === 'card' ? 'receipt' : 'invoice'];
   const hasCoverage = covered + unsettled > 0;
   if (hasCoverage || covers.some((cover) => cover.role === 'proforma')) {
     const rule = hasCoverage ? 'under-covered' : 'proforma-only';
-    return { status: 'partial', detail: { rule, covered, required, missingRoles } };
+    return { status: 'partial', detail: { rule, covered, required, missingRoles: rolesWanted(row) } };
   }
-  return { status: 'missing', detail: { missingRoles, covered: 0, required } };
+  return missing(row, required);
 }
 
 export function decide(facts: Case, own: OwnFundsContext): Decision {

@@ -1,34 +1,49 @@
 /** Keeps the documentation status of every transaction current. A status that a person set is left alone. */
+
 import { emit } from '#bridge/events';
 import { backgroundAfter } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
-import { parseStoredOrNull, type TransactionRow } from '#core/ledger/transactions';
+import { atOnce, eachInSteps, inTurns, type Steps } from '#core/app/steps';
+import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
-import { databaseNow, sql, transaction } from '#core/store/db';
+import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import type { Cancel } from '#shared/clock';
-import { getOrCreate } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, records } from '#shared/values';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
 import type { DocumentRow, LinkRow } from '../rows';
-import { type Case, type Cover, decide, isOverAllocated } from './decide';
+import { type Case, type Cover, decide, isOverAllocated, TXN_FACTS, type TxnFacts } from './decide';
 import { buildOwnFundsCtx } from './own-funds';
 import { getTxnCompliance, type TxnCompliance } from './reports';
 
 const RECOMPUTE_DELAY_MS = 500;
+const ROWS_PER_STEP = 1000;
 
 type CoverRow = VerdictColumns &
   Pick<LinkRow, 'transfer_id' | 'invoice_id' | 'role' | 'allocated_amount' | 'verify_status'> &
   Pick<DocumentRow, 'total' | 'fiscal_flags' | 'ai_discrepancies'>;
 
-type JudgedRow = Case['row'] & Pick<TransactionRow, 'transfer_id' | 'data' | 'compliance_status' | 'compliance_detail'>;
+type JudgedRow = Case['row'] &
+  Pick<TransactionRow, 'transfer_id' | 'compliance_status' | 'compliance_detail'> & {
+    rowid: number;
+    facts: string | null;
+  };
 
-/** The waiting recomputation of each company, by its primary managed client. */
-const timers = perRun(() => new Map<number, Cancel>());
+type Change = [status: ComplianceStatus, detail: string, rowid: number, transferId: string];
+
+const state = perRun(() => ({
+  /** The waiting recomputation of each company, by its primary managed client. */
+  timers: new Map<number, Cancel>(),
+  queues: new SerialQueues<number>(),
+  /** A mark of each bank's latest run at once. */
+  runsAtOnce: new Map<number, symbol>(),
+}));
 
 export function installCompliance(): void {
   setLinksChangedListener(scheduleComplianceRecompute);
@@ -45,7 +60,7 @@ function findOverAllocatedInvoices(mcId: number): Set<number> {
   return new Set(documents.filter(({ allocated, total }) => isOverAllocated(allocated, total)).map(({ id }) => id));
 }
 
-function loadActiveLinks(mcId: number): Map<string, Cover[]> {
+function* loadActiveLinks(mcId: number): Steps<Map<string, Cover[]>> {
   const overAllocated = findOverAllocatedInvoices(mcId);
   const rows = sql<CoverRow>(`
     SELECT link.transfer_id, link.invoice_id, link.role, link.allocated_amount, link.verify_status,
@@ -53,9 +68,9 @@ function loadActiveLinks(mcId: number): Map<string, Cover[]> {
       doc.supplier_vat_id, doc.invoice_number, doc.ai_discrepancies
     FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
     WHERE link.managed_client_id = ? AND link.status = 'active'
-  `).all(mcId);
+  `).iterate(mcId);
   const byTransfer = new Map<string, Cover[]>();
-  for (const row of rows) {
+  yield* eachInSteps(rows, ROWS_PER_STEP, (row) => {
     getOrCreate(byTransfer, row.transfer_id, () => []).push({
       role: row.role,
       allocated: row.allocated_amount,
@@ -64,65 +79,90 @@ function loadActiveLinks(mcId: number): Map<string, Cover[]> {
       failed: row.verify_status === 'failed' || overAllocated.has(row.invoice_id),
       hasHighDiscrepancy: records(parseJson(row.ai_discrepancies)).some(({ severity }) => severity === 'high'),
     });
-  }
+  });
   return byTransfer;
 }
 
-/** Decides every transaction of one bank, writes those that came out differently and answers how many they were. */
-export function recomputeCompliance(mcId: number): number {
-  const own = buildOwnFundsCtx(mcId);
-  const covers = loadActiveLinks(mcId);
-  const ownBankTransfers = crossBankOwnTransfers(mcId);
-  const rows = sql<JudgedRow & { rowid: number }>(`
-    SELECT rowid AS rowid, transfer_id, amount, direction, wallet_kind, category, category_source, data,
-      compliance_status, compliance_detail
-    FROM bank_transactions WHERE managed_client_id = ? AND compliance_source IS NOT 'manual'
-  `);
+/** The database picks them out of the record, as a JSON list in the order of `TXN_FACTS`. Parsing it whole costs far more. */
+function txnFactsOf(json: string): TxnFacts {
+  const [partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference] = JSON.parse(json);
+  return { partnerName, merchant, partnerAccount, sameProfile, type, typeLabel, narrative, reference };
+}
 
-  const changes: [status: ComplianceStatus, detail: string, rowid: number][] = [];
-  for (const row of rows.iterate(mcId)) {
+/** Decides every transaction of one bank, and answers those that came out differently. */
+function* findChanges(mcId: number): Steps<Change[]> {
+  const own = buildOwnFundsCtx(mcId);
+  const covers = yield* loadActiveLinks(mcId);
+  const ownBankTransfers = crossBankOwnTransfers(mcId);
+  const paths = TXN_FACTS.map((name) => `'$.${name}'`);
+  // By row id the table is read in its own order, in which it is also quickest to write.
+  const rows = sql<JudgedRow>(`
+    SELECT rowid AS rowid, transfer_id, amount, direction, wallet_kind, category, category_source,
+      compliance_status, compliance_detail, CASE WHEN json_valid(data) THEN json_extract(data, ${paths.join(', ')}) END AS facts
+    FROM bank_transactions
+    WHERE rowid IN (SELECT rowid FROM bank_transactions WHERE managed_client_id = ?) AND compliance_source IS NOT 'manual'
+  `);
+  const changes: Change[] = [];
+  yield* eachInSteps(rows.iterate(mcId), ROWS_PER_STEP, (row) => {
     const facts: Case = {
       row,
-      txn: parseStoredOrNull(row.data),
+      txn: row.facts === null ? null : txnFactsOf(row.facts),
       covers: covers.get(row.transfer_id) ?? [],
       isOwnBankTransfer: ownBankTransfers.has(txnKey(mcId, row.transfer_id)),
     };
     const { status, detail } = decide(facts, own);
     const json = JSON.stringify(detail);
-    if (status !== row.compliance_status || json !== row.compliance_detail) changes.push([status, json, row.rowid]);
-  }
+    if (status !== row.compliance_status || json !== row.compliance_detail) {
+      changes.push([status, json, row.rowid, row.transfer_id]);
+    }
+  });
+  return changes;
+}
 
+/** In one transaction. A row that has gone since it was decided, or was set by hand, is left alone. */
+function storeChanges(mcId: number, changes: Change[]): number {
   const store = sql(`
     UPDATE bank_transactions
     SET compliance_computed_at = ?, compliance_source = 'auto', compliance_status = ?, compliance_detail = ?
-    WHERE rowid = ?
+    WHERE rowid = ? AND transfer_id = ? AND compliance_source IS NOT 'manual'
   `);
   const at = databaseNow();
-  transaction(() => {
-    for (const change of changes) store.run(at, ...change);
-  });
+  const written = transaction(() => sumBy(changes, (change) => store.run(at, ...change).changes));
   // Whoever recomputes first has to say so: a scheduled run after it finds nothing left to report.
-  if (changes.length > 0) emit('complianceChanged', mcId);
-  return changes.length;
+  if (written > 0) emit('complianceChanged', mcId);
+  return written;
 }
 
-function recomputeCompany(primaryId: number): void {
-  timers().delete(primaryId);
+/** Recomputes one bank at once, and answers how many statuses changed. */
+export function recomputeCompliance(mcId: number): number {
+  const written = storeChanges(mcId, atOnce(findChanges(mcId)));
+  state().runsAtOnce.set(mcId, Symbol());
+  return written;
+}
+
+/** For the background, one run of a bank after the other. What a run at once has overtaken is not stored. */
+export function recomputeComplianceInTurns(mcId: number): Promise<void> {
+  const { queues, runsAtOnce } = state();
+  return queues.run(mcId, async () => {
+    const before = runsAtOnce.get(mcId);
+    const changes = await inTurns(fromSnapshot(findChanges(mcId)));
+    if (runsAtOnce.get(mcId) === before) storeChanges(mcId, changes);
+  });
+}
+
+async function recomputeCompany(primaryId: number): Promise<void> {
+  state().timers.delete(primaryId);
   for (const mcId of entityMcIds(primaryId)) {
-    try {
-      recomputeCompliance(mcId);
-    } catch (error) {
-      log.error('[compliance] recompute failed', error);
-    }
+    await recomputeComplianceInTurns(mcId).catch((error: unknown) => log.error('[compliance] recompute failed', error));
   }
 }
 
 /** Recomputes the whole company once the requests for it have paused. */
 export function scheduleComplianceRecompute(mcId: number): void {
   const primaryId = primaryOf(mcId);
-  timers().get(primaryId)?.();
+  state().timers.get(primaryId)?.();
   const timer = backgroundAfter(RECOMPUTE_DELAY_MS, '[compliance] recompute', () => recomputeCompany(primaryId));
-  timers().set(primaryId, timer);
+  state().timers.set(primaryId, timer);
 }
 
 /** Sets a status by hand or, without one, hands the transaction back to the rules. */

@@ -1,14 +1,16 @@
 /** The stored documentation statuses, as screens, dashboards and statements ask for them. */
+
 import { parseStoredOrNull, type TransactionRow } from '#core/ledger/transactions';
-import { scopeIds } from '#core/store/companies';
+import { lite, scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { minBy } from '#shared/collections';
 import { addDays, daysBetween, utcDay } from '#shared/days';
 import { round6 } from '#shared/money';
+import { compareText } from '#shared/text';
 import { isKeyOf, parseJson, recordOrNull } from '#shared/values';
-import { type DocumentLinkDto, listActiveLinksByTransfer, listLinksForTransfer } from '../links/lists';
-import type { LinkRole } from '../rows';
+import { type DocumentLinkDto, listLinksForTransfer } from '../links/lists';
+import type { DocumentRow, LinkRole, LinkRow } from '../rows';
 import type { ComplianceDetail } from './decide';
 
 export const COMPLIANCE_STATUSES = [
@@ -80,6 +82,8 @@ export interface MissingDocItem {
   ageDays: number;
 }
 
+type LabelRow = Pick<LinkRow, 'transfer_id' | 'role'> & Pick<DocumentRow, 'invoice_number' | 'vendor_name'>;
+
 type RowWithStatus = TransactionRow & { compliance_status: ComplianceStatus };
 
 function detailOf(row: TransactionRow | undefined): ComplianceDetail | null {
@@ -97,28 +101,35 @@ export function getTxnCompliance(mcId: number, transferId: string): TxnComplianc
   };
 }
 
-export function complianceStatusByTransfer(mcId: number): Record<string, ComplianceStatus> {
+/** With `from`, only those of that day and later. */
+export function complianceStatusByTransfer(mcId: number, from: string | null = null): Record<string, ComplianceStatus> {
   const rows = sql<Pick<RowWithStatus, 'transfer_id' | 'compliance_status'>>(`
     SELECT transfer_id, compliance_status FROM bank_transactions
-    WHERE managed_client_id = ? AND compliance_status IS NOT NULL
-  `).all(mcId);
+    WHERE managed_client_id = @mcId AND compliance_status IS NOT NULL ${from ? 'AND date >= @from' : ''}
+  `).all({ mcId, from });
   return Object.fromEntries(rows.map((row) => [row.transfer_id, row.compliance_status]));
 }
 
-function roleWord({ role }: DocumentLinkDto): string {
+function roleWord({ role }: LabelRow): string {
   return ROLE_WORDS[isKeyOf(role, ROLE_WORDS) ? role : 'other'];
 }
 
-function labelOf(link: DocumentLinkDto): string {
-  const { invoiceNumber, vendorName } = link.doc;
-  if (invoiceNumber) return `${roleWord(link)} ${invoiceNumber}`;
-  return vendorName ? `${roleWord(link)} · ${vendorName}` : roleWord(link);
+function labelOf(link: LabelRow): string {
+  if (link.invoice_number) return `${roleWord(link)} ${link.invoice_number}`;
+  return link.vendor_name ? `${roleWord(link)} · ${link.vendor_name}` : roleWord(link);
 }
 
-/** Each transfer's strongest document in a few words: "Invoice 2026-17". */
-export function primaryDocLabelByTransfer(mcId: number): Record<string, string> {
+/** Each transfer's strongest document in a few words: "Invoice 2026-17". With `from`, only those of that day or later. */
+export function primaryDocLabelByTransfer(mcId: number, from: string | null = null): Record<string, string> {
+  const recent = 'SELECT transfer_id FROM bank_transactions WHERE managed_client_id = @mcId AND date >= @from';
+  const rows = sql<LabelRow>(`
+    SELECT link.transfer_id, link.role, doc.invoice_number, doc.vendor_name
+    FROM document_links AS link JOIN parsed_invoices AS doc ON doc.id = link.invoice_id
+    WHERE link.managed_client_id = @mcId AND link.status = 'active' ${from ? `AND link.transfer_id IN (${recent})` : ''}
+    ORDER BY link.created_at, link.id
+  `).all({ mcId, from });
   const strongestFirst = Object.values(ROLE_WORDS);
-  const labels = [...listActiveLinksByTransfer(mcId)].flatMap(([transferId, links]) => {
+  const labels = [...Map.groupBy(rows, (row) => row.transfer_id)].flatMap(([transferId, links]) => {
     const strongest = minBy(links, (link) => strongestFirst.indexOf(roleWord(link)));
     return strongest ? [[transferId, labelOf(strongest)] as const] : [];
   });
@@ -176,12 +187,20 @@ export function complianceExceptions(mcId: number, from?: string | null, to?: st
 /** The payments of every company that have gone a week or more without their document, newest first. */
 export function missingDocItems(): MissingDocItem[] {
   const today = utcDay();
-  const rows = sql<TransactionRow & { date: string; label: string }>(`
-    SELECT txn.*, client.label FROM bank_transactions AS txn
+  // Each bank's newest of each status come off the index. One query over them all would sort every such row,
+  // and by the index of dates a rare status takes a walk through the whole ledger.
+  const newest = sql<TransactionRow & { date: string; label: string }>(`
+    SELECT txn.*, client.label FROM bank_transactions AS txn INDEXED BY idx_bank_txns_compliance
     JOIN managed_clients AS client ON client.id = txn.managed_client_id
-    WHERE txn.compliance_status IN ('missing', 'partial') AND txn.date <= ?
-    ORDER BY txn.date DESC, txn.time DESC LIMIT ?
-  `).all(addDays(today, -GRACE_DAYS), MAX_MISSING_ITEMS);
+    WHERE txn.managed_client_id = ? AND txn.compliance_status = ? AND txn.date <= ?
+    ORDER BY txn.date DESC, txn.time DESC, txn.rowid LIMIT ${MAX_MISSING_ITEMS}
+  `);
+  const rows = lite()
+    .flatMap(({ id }) =>
+      ['missing', 'partial'].flatMap((status) => newest.all(id, status, addDays(today, -GRACE_DAYS))),
+    )
+    .sort((one, other) => compareText(other.date, one.date) || compareText(other.time ?? '', one.time ?? ''))
+    .slice(0, MAX_MISSING_ITEMS);
   return rows.map((row) => {
     const txn = parseStoredOrNull(row.data);
     return {

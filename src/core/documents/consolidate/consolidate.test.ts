@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/app/background';
 import { userDataPath } from '#core/app/files';
+import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column } from '#testing/fixtures/store';
@@ -29,7 +31,7 @@ test('the spellings of one thing give one key', () => {
   expect(['ACME d.o.o.', 'Acmé', 'The Acme S.r.l.'].map(normVendor)).toEqual(['ACME', 'ACME', 'ACME']);
 });
 
-test("the bank's copy folds into the operator's after a backup, and leaves it its reading, link and address", () => {
+test("the bank's copy folds into the operator's after a backup, and leaves it its reading, link and address", async () => {
   const secondBank = addBank('Second bank');
   const copy = addDocument(secondBank, {
     bytes: 'same',
@@ -43,33 +45,34 @@ test("the bank's copy folds into the operator's after a backup, and leaves it it
   linkDocument(copy, 't', { txnMc: mcId, role: 'invoice', allocatedAmount: 50 });
   linkDocument(kept, 't', { by: 'auto', role: 'payment_proof' });
 
-  expect(consolidateNow()).toEqual({ merged: 1, byContent: 1, byInvoice: 0, touched: [kept] });
+  expect(await consolidateNow()).toEqual({ merged: 1, byContent: 1, byInvoice: 0, touched: [kept] });
+  await backgroundIdle();
   expect(readdirSync(userDataPath('backups'))).toEqual([expect.stringContaining('before-document-merge')]);
-  expect(documentRow(kept)).toMatchObject({ total: 77, fiscal_checked_at: null, capability_url: address });
+  expect(documentRow(kept)).toMatchObject({ total: 77, fiscal_checked_at: databaseNow(), capability_url: address });
   expect(listLinksForInvoice(kept)).toMatchObject([{ role: 'invoice', createdBy: 'manual', allocatedAmount: 50 }]);
   expect(resolveDocRef(mcId, 'bank-att:7')).toBe(kept);
   expect(column('SELECT invoice_id FROM hosted_documents')).toEqual([kept]);
   expect(column('SELECT merged_id FROM document_merge_log')).toEqual([copy]);
 });
 
-test('other kinds, pair copies and other companies stay apart, and then no backup is written', () => {
+test('other kinds, pair copies and other companies stay apart, and then no backup is written', async () => {
   const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
   addDocument(mcId, { ...invoice, bytes: 'same' });
   addDocument(mcId, { ...invoice, document_type: 'proforma' });
   addDocument(mcId, { ...invoice, document_type: 'credit_note' });
   addDocument(addBank('Second bank'), { ...invoice, bytes: 'same', source: 'tolvik_pair' });
   addDocument(addBank('Stranger', { tolvik_uid: null }), { ...invoice, bytes: 'same' });
-  expect(consolidateNow().merged).toBe(0);
+  expect((await consolidateNow()).merged).toBe(0);
   expect(existsSync(userDataPath('backups'))).toBe(false);
 
   addDocument(mcId, { invoice_number: 'No. 2026/17', vendor_name: 'HARBOUR SUPPLIES' });
-  expect(consolidateNow()).toMatchObject({ merged: 1, byInvoice: 1 });
+  expect(await consolidateNow()).toMatchObject({ merged: 1, byInvoice: 1 });
 });
 
-test('nothing is folded without a backup', () => {
+test('nothing is folded without a backup', async () => {
   for (const _copy of [1, 2]) addDocument(mcId, { invoice_number: '2026-17' });
   writeFileSync(userDataPath('backups'), 'in the way');
-  expect(consolidateNow().merged).toBe(0);
+  expect((await consolidateNow()).merged).toBe(0);
   expect(column('SELECT id FROM parsed_invoices')).toHaveLength(2);
 });
 

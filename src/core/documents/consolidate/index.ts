@@ -1,11 +1,13 @@
 /** Keeps one row for each document, however many channels brought it. */
+
 import { background, backgroundAfter, defer } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { inTurns, mapInSteps, type Steps } from '#core/app/steps';
 import { scheduleAllocation } from '#core/ledger/allocations';
 import { writeBackup } from '#core/store/backups';
 import { lite, primaryOf, scopeSql } from '#core/store/companies';
-import { db, sql } from '#core/store/db';
+import { db, fromSnapshot, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
@@ -17,6 +19,7 @@ import { fillContentHashes } from './identity';
 import { contentKey, isBetterCopy, nameKey } from './keys';
 
 const HASHES_BEFORE_A_FOLD = 5000;
+const ROWS_PER_STEP = 200;
 
 export interface Consolidation {
   merged: number;
@@ -49,17 +52,40 @@ function nothingFolded(): Consolidation {
   return { merged: 0, byContent: 0, byInvoice: 0, touched: [] };
 }
 
-function companyRows(mcId: number): DocumentRow[] {
+function eachRow(mcId: number): Iterable<DocumentRow> {
   const scope = scopeSql(mcId);
-  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE ${scope.sql} ORDER BY id`).all(...scope.args);
+  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE ${scope.sql}`).iterate(...scope.args);
+}
+
+function companyRows(mcId: number): DocumentRow[] {
+  return [...eachRow(mcId)].sort((one, other) => one.id - other.id);
+}
+
+/** What the copies of one document share in this pass. */
+function groupOf(row: DocumentRow, pass: Pass): string | null {
+  const key = pass.keyOf(row);
+  // The copy for the other side of an own transfer is a twin on purpose.
+  return key ? `${row.source === 'tolvik_pair'}|${key}` : null;
+}
+
+function primariesOf(mcIds: readonly number[]): number[] {
+  return unique((mcIds.length > 0 ? mcIds : lite().map((client) => client.id)).map(primaryOf));
+}
+
+/** Whether a fold would find anything. Mostly it would not, and this look keeps no row in memory. */
+function* anyCopies(mcIds: readonly number[]): Steps<boolean> {
+  for (const primaryId of primariesOf(mcIds)) {
+    const rows = yield* mapInSteps(eachRow(primaryId), ROWS_PER_STEP, (row) =>
+      PASSES.map((pass) => groupOf(row, pass)),
+    );
+    const groupsByPass = PASSES.map((_pass, index) => rows.flatMap((groups) => groups[index] ?? []));
+    if (groupsByPass.some((groups) => new Set(groups).size < groups.length)) return true;
+  }
+  return false;
 }
 
 function foldsOf(rows: DocumentRow[], pass: Pass): { keeperId: number; mergedId: number }[] {
-  const groups = Map.groupBy(rows, (row) => {
-    const key = pass.keyOf(row);
-    // The copy for the other side of an own transfer is a twin on purpose.
-    return key ? `${row.source === 'tolvik_pair'}|${key}` : null;
-  });
+  const groups = Map.groupBy(rows, (row) => groupOf(row, pass));
   groups.delete(null);
   return [...groups.values()].flatMap((copies) => {
     const keeper = copies.reduce((best, row) => (isBetterCopy(row, best) ? row : best));
@@ -85,9 +111,8 @@ function consolidateCompany(mcId: number, dryRun: boolean, result: Consolidation
 /** Folds the copies in the companies of these managed clients, or in all. It makes no backup: see `consolidateNow`. */
 export function consolidateDocuments(mcIds: readonly number[] = [], { dryRun = false } = {}): Consolidation {
   fillContentHashes(HASHES_BEFORE_A_FOLD);
-  const asked = mcIds.length > 0 ? mcIds : lite().map((client) => client.id);
   const result = nothingFolded();
-  for (const primaryId of unique(asked.map(primaryOf))) consolidateCompany(primaryId, dryRun, result);
+  for (const primaryId of primariesOf(mcIds)) consolidateCompany(primaryId, dryRun, result);
   return { ...result, touched: unique(result.touched) };
 }
 
@@ -116,8 +141,9 @@ function afterFold(touched: number[]): void {
 }
 
 /** Consolidates safely: nothing is folded before a backup has been written during this launch. */
-export function consolidateNow(mcIds: readonly number[] = []): Consolidation {
-  if (consolidateDocuments(mcIds, { dryRun: true }).merged === 0 || !ensureBackup()) return nothingFolded();
+export async function consolidateNow(mcIds: readonly number[] = []): Promise<Consolidation> {
+  fillContentHashes(HASHES_BEFORE_A_FOLD);
+  if (!(await inTurns(fromSnapshot(anyCopies(mcIds)))) || !ensureBackup()) return nothingFolded();
   const result = consolidateDocuments(mcIds);
   const { merged, byContent, byInvoice, touched } = result;
   log.info(
@@ -134,7 +160,7 @@ export function scheduleConsolidate(mcId: number, delayMs = 4 * SECOND_MS): void
     backgroundAfter(delayMs, '[documents] fold', () => {
       const mcIds = [...due];
       due.clear();
-      consolidateNow(mcIds);
+      return consolidateNow(mcIds);
     });
   }
   due.add(mcId);

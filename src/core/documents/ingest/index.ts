@@ -12,7 +12,7 @@ import { storedOf } from '#core/ai/results';
 import { docSubject } from '#core/ai/results/jobs';
 import { type Origin, once } from '#core/ai/results/once';
 import { background } from '#core/app/background';
-import { removePath, writeFileAtomic } from '#core/app/files';
+import { removePath, unreadableWords, writeFileAtomic } from '#core/app/files';
 import { sha256Hex } from '#core/app/hash';
 import { forgetBlob } from '#core/archive/file-uploads/blobs';
 import { removeKeptFile } from '#core/documents/files';
@@ -117,7 +117,9 @@ export async function parseAndStore(
   path: string,
   { origin }: Pick<ReadOptions, 'origin'> = {},
 ): Promise<StoredDocument> {
-  const bytes = await readFile(path);
+  const bytes = await readFile(path).catch((cause) => {
+    throw new Error(unreadableWords(cause), { cause });
+  });
   const hash = sha256Hex(bytes);
   const held = heldDocument(mcId, hash);
   if (held) return held;

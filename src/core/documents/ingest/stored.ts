@@ -71,7 +71,11 @@ function filledReading(json: string | null): FilledReading {
   };
 }
 
-function storedList(json: string | null): unknown[] | null {
+export function storedVerdict(stored: string | null): StoredDocument['fiscalVerdict'] {
+  return oneOf(stored, FISCAL_VERDICTS);
+}
+
+export function storedList(json: string | null): unknown[] | null {
   const stored = parseJson(json);
   return Array.isArray(stored) ? stored : null;
 }
@@ -106,7 +110,7 @@ export function rowToStored(row: DocumentRow): StoredDocument {
     vatClaimFlags: storedList(row.vat_claim_flags)?.map(String) ?? null,
     vatClaimReason: row.vat_claim_reason,
     fiscalValid: row.fiscal_valid === null ? null : row.fiscal_valid === 1,
-    fiscalVerdict: oneOf(row.fiscal_verdict, FISCAL_VERDICTS),
+    fiscalVerdict: storedVerdict(row.fiscal_verdict),
     fiscalChecks: parseJson(row.fiscal_checks),
     fiscalConfidence: row.fiscal_confidence,
     fiscalFlags: storedList(row.fiscal_flags)?.map(String) ?? null,

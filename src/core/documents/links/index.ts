@@ -58,8 +58,10 @@ export function syncAliasColumns(invoiceId: number): void {
 /** The short-cut never travels, so restored documents lack it. Answers how many got it back. */
 export function repairMissingAliases(): number {
   const ids = sql<number>(`
-    SELECT id FROM parsed_invoices
-    WHERE linked_transfer_id IS NULL AND id IN (SELECT invoice_id FROM document_links WHERE status = 'active')
+    SELECT id FROM parsed_invoices WHERE id IN (
+      SELECT invoice_id FROM document_links WHERE status = 'active'
+      EXCEPT SELECT id FROM parsed_invoices WHERE linked_transfer_id IS NOT NULL
+    )
   `)
     .pluck()
     .all();

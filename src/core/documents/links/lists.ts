@@ -125,8 +125,10 @@ export function listLinksForInvoice(invoiceId: number): DocumentLinkDto[] {
   return linksWhere('link.invoice_id = ? ORDER BY link.created_at, link.id', invoiceId);
 }
 
-export function listAllLinks(mcId: number): DocumentLinkDto[] {
-  return linksWhere('link.managed_client_id = ? ORDER BY link.id', mcId);
+/** Each is read only as it is taken: the plus keeps SQLite off the index, after which it would have to sort them all. */
+export function* listAllLinks(mcId: number): Generator<DocumentLinkDto> {
+  const query = `${JOINED} WHERE +link.managed_client_id = ? ORDER BY link.id`;
+  for (const row of sql<JoinedRow>(query).iterate(mcId)) yield toDto(row);
 }
 
 export function listActiveLinksByTransfer(mcId: number): Map<string, DocumentLinkDto[]> {
@@ -134,6 +136,11 @@ export function listActiveLinksByTransfer(mcId: number): Map<string, DocumentLin
   const links = linksWhere(`link.managed_client_id = ? AND link.status = 'active' ORDER BY ${order}`, mcId);
   return Map.groupBy(links, (link) => link.transferId);
 }
+
+/** Selects the pro formas that a final document has replaced on all their payments. They look for no payment again. */
+export const RETIRED_DOCUMENTS = `
+  SELECT invoice_id FROM document_links GROUP BY invoice_id HAVING min(status = 'superseded')
+`;
 
 /** Another document that is the transfer's invoice or receipt; null when there is none. */
 export function otherPrimaryOn(mcId: number, transferId: string, invoiceId: number): number | null {

@@ -1,13 +1,13 @@
-import { writeFile } from 'node:fs/promises';
 import type { Operations, Sender } from '#bridge/operations';
-import { safeFileName } from '#core/app/files';
+import { safeFileName, saveChosenFile } from '#core/app/files';
 import { host } from '#core/app/host';
 import { hasBankCode } from '#core/bank/errors';
 import type { BankId } from '#core/bank/records';
 import { downloadAttachment, getTransferAttachments } from '#core/bank/router';
+import { getOrThrow } from '#core/store/managed-clients';
 import type { BankDocument } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
-import { numberOrNull, text } from '#shared/values';
+import { idOf, numberOrNull, text } from '#shared/values';
 import { fetchTransferDocuments } from '../bank-attachments/fetch';
 import {
   fetchDocumentsForUndocumented,
@@ -36,7 +36,7 @@ async function saveAttachment(
     const defaultPath = safeFileName(filename || `attachment-${attachmentId}.pdf`);
     const savedTo = await host().dialogs.saveFile({ parent: sender, defaultPath });
     if (!savedTo) return { ok: false, error: 'cancelled' };
-    await writeFile(savedTo, bytes);
+    await saveChosenFile(savedTo, bytes);
     return { ok: true, savedTo };
   } catch (error) {
     return { ok: false, error: errorText(error) };
@@ -45,15 +45,15 @@ async function saveAttachment(
 
 export const bankDocumentOperations = {
   bankTransferAttachments: (_sender: Sender, id: number, transferId: BankId) =>
-    attachmentsIfConnected(Number(id), text(transferId)),
+    attachmentsIfConnected(idOf(id), text(transferId)),
   bankDownloadAttachment: (sender: Sender, id: number, attachmentId: BankId) =>
-    saveAttachment(sender, Number(id), text(attachmentId)),
+    saveAttachment(sender, idOf(id), text(attachmentId)),
   bankFetchTransferDocuments: (_sender: Sender, id: number, transferId: BankId) =>
-    fetchTransferDocuments(Number(id), text(transferId)),
+    fetchTransferDocuments(getOrThrow(idOf(id)).id, text(transferId)),
   bankFetchUndocumentedDocuments: (_sender: Sender, id: number, max?: number) =>
-    fetchDocumentsForUndocumented(Number(id), numberOrNull(max) ?? undefined),
-  bankUndocumentedCount: (_sender: Sender, id: number) => undocumentedTransferCount(Number(id)),
-  bankSweepCount: (_sender: Sender, id: number) => pendingBankSweepCount(Number(id)),
+    fetchDocumentsForUndocumented(idOf(id), numberOrNull(max) ?? undefined),
+  bankUndocumentedCount: (_sender: Sender, id: number) => undocumentedTransferCount(idOf(id)),
+  bankSweepCount: (_sender: Sender, id: number) => pendingBankSweepCount(idOf(id)),
   bankSweepRun: (_sender: Sender, id: number, max?: number) =>
-    sweepBankDocuments(Number(id), numberOrNull(max) ?? undefined),
+    sweepBankDocuments(idOf(id), numberOrNull(max) ?? undefined),
 } satisfies Operations;

@@ -2,8 +2,10 @@ import type { Operations, Sender } from '#bridge/operations';
 import { changed } from '#core/app/changed';
 import { perCompany } from '#core/app/per-company';
 import type { BankId } from '#core/bank/records';
+import { getOrThrow } from '#core/store/managed-clients';
 import type { ComplianceStatus } from '#shared/bank-records';
-import { isOneOf, text } from '#shared/values';
+import { clip } from '#shared/text';
+import { idOf, isOneOf, text } from '#shared/values';
 import { recomputeCompliance, setComplianceOverride } from '../compliance';
 import {
   addOwnCounterparty,
@@ -21,28 +23,31 @@ import {
 } from '../compliance/reports';
 
 function knownStatus(status: unknown): ComplianceStatus {
-  if (!isOneOf(status, COMPLIANCE_STATUSES)) throw new Error(`"${text(status)}" is not a documentation status.`);
+  if (!isOneOf(status, COMPLIANCE_STATUSES))
+    throw new Error(`"${clip(text(status), 60)}" is not a documentation status.`);
   return status;
 }
 
 export const complianceOperations = {
-  complianceGet: (_sender: Sender, id: number, transferId: BankId) => getTxnCompliance(Number(id), text(transferId)),
+  complianceGet: (_sender: Sender, id: number, transferId: BankId) => getTxnCompliance(idOf(id), text(transferId)),
   complianceSummary: (_sender: Sender, id: number, period?: CompliancePeriod) =>
-    complianceSummary(Number(id), { from: text(period?.from), to: text(period?.to) }),
-  complianceSummaries: (_sender: Sender, id: number) => complianceStatusByTransfer(Number(id)),
-  complianceDocLabels: (_sender: Sender, id: number) => primaryDocLabelByTransfer(Number(id)),
+    complianceSummary(idOf(id), { from: text(period?.from), to: text(period?.to) }),
+  complianceSummaries: (_sender: Sender, id: number, from?: string | null) =>
+    complianceStatusByTransfer(idOf(id), text(from) || null),
+  complianceDocLabels: (_sender: Sender, id: number, from?: string | null) =>
+    primaryDocLabelByTransfer(idOf(id), text(from) || null),
   complianceRecompute: (_sender: Sender, id: number) => ({
-    changed: recomputeCompliance(Number(id)),
-    summary: complianceSummary(Number(id)),
+    changed: recomputeCompliance(idOf(id)),
+    summary: complianceSummary(idOf(id)),
   }),
   complianceOverride: (_sender: Sender, id: number, transferId: BankId, status?: ComplianceStatus | null) =>
-    setComplianceOverride(Number(id), text(transferId), status ? knownStatus(status) : null),
+    setComplianceOverride(idOf(id), text(transferId), status ? knownStatus(status) : null),
 
-  ownFundsList: perCompany((_sender: Sender, id: number) => listOwnCounterparties(id)),
+  ownFundsList: perCompany((_sender: Sender, id: number) => listOwnCounterparties(idOf(id))),
   ownFundsAdd: perCompany((_sender: Sender, id: number, entry: OwnCounterpartyEntry) =>
-    changed(id, 'own funds', () => addOwnCounterparty(id, entry ?? {})),
+    changed(idOf(id), 'own funds', () => addOwnCounterparty(getOrThrow(idOf(id)).id, entry ?? {})),
   ),
   ownFundsRemove: perCompany((_sender: Sender, id: number, entryId: number) =>
-    changed(id, 'own funds', () => removeOwnCounterparty(id, Number(entryId))),
+    changed(idOf(id), 'own funds', () => removeOwnCounterparty(idOf(id), idOf(entryId))),
   ),
 } satisfies Operations;

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { numberOrNull, textOrNull } from '#shared/values';
+import { idOf, numberOrNull, textOrNull } from '#shared/values';
 import { docIntegrityStatus, verifyHostedDocuments } from '../hosted-check';
 import { docQrSvg, flushDocHost, getDocHostStatus, hostStateOf, setDocHostConfig } from '../hosting';
 import type { DocHostPatch } from '../hosting/config';
@@ -13,8 +13,8 @@ export const hostingOperations = {
       token: textOrNull(patch?.token),
     }),
   docHostFlush: () => flushDocHost().then(getDocHostStatus),
-  docQrSvg: (_sender: Sender, invoiceId: number) => docQrSvg(Number(invoiceId)),
-  docHostStateOf: (_sender: Sender, invoiceId: number) => hostStateOf(Number(invoiceId)),
+  docQrSvg: (_sender: Sender, invoiceId: number) => docQrSvg(idOf(invoiceId)),
+  docHostStateOf: (_sender: Sender, invoiceId: number) => hostStateOf(idOf(invoiceId)),
   docIntegrityStatus: (_sender: Sender, id?: number) => docIntegrityStatus(numberOrNull(id)),
   docIntegrityVerify: (_sender: Sender, id?: number, force?: boolean) =>
     verifyHostedDocuments({ mcId: numberOrNull(id), force: Boolean(force) }),

@@ -2,10 +2,10 @@ import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/app/host';
 import { perCompany } from '#core/app/per-company';
 import type { BankId } from '#core/bank/records';
-import { text } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ingest';
 import { getInvoice } from '../ingest/stored';
-import { listInvoicesCompany } from '../lists';
+import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
 import { openInQuickLook } from '../transaction-links';
 import { bankDocumentOperations } from './bank';
@@ -25,20 +25,24 @@ async function chooseDocument(sender: Sender): Promise<string> {
 
 export const documentOperations = {
   invoiceParse: perCompany(async (sender: Sender, id: number, filePath?: string | null) =>
-    parseAndStore(id, text(filePath) || (await chooseDocument(sender))),
+    parseAndStore(idOf(id), text(filePath) || (await chooseDocument(sender))),
   ),
   invoiceList: (_sender: Sender, id: number, opts?: { unlinkedOnly?: boolean; records?: boolean }) =>
-    listInvoicesCompany(Number(id), { unlinkedOnly: opts?.unlinkedOnly === true, records: opts?.records === true }),
-  invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(Number(invoiceId)),
+    listInvoicesCompany(idOf(id), { unlinkedOnly: opts?.unlinkedOnly === true, records: opts?.records === true }),
+  invoiceBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) =>
+    listBriefs(idOf(id), { records: opts?.records === true }),
+  invoiceNewestBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) =>
+    newestBriefs(idOf(id), { records: opts?.records === true }),
+  invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(idOf(invoiceId)),
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>
-    linkInvoice(Number(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
-  invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(Number(invoiceId)),
-  invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(Number(invoiceId)),
+    linkInvoice(idOf(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
+  invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(idOf(invoiceId)),
+  invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(idOf(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
-    const stored = getInvoice(Number(invoiceId));
+    const stored = getInvoice(idOf(invoiceId));
     return stored ? openInQuickLook(stored.filePath) : ({ ok: false, error: 'not found' } as const);
   },
-  docPreview: (_sender: Sender, invoiceId: number) => previewDocument(Number(invoiceId)),
+  docPreview: (_sender: Sender, invoiceId: number) => previewDocument(idOf(invoiceId)),
   docPreviewPath: (_sender: Sender, filePath: string) => previewFile(text(filePath)),
   // TODO(import): the operations dextImportStart, dextImportStatus, dextPreview, dextScan, dextApply and dextCancel, with their file dialog (importDextCsv, dextImportStatus, dextPreview, dextScan, dextApply, dextCancel)
   ...linkOperations,

@@ -2,8 +2,10 @@ import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/app/host';
 import type { BankId } from '#core/bank/records';
 import { revealClientFolder } from '#core/bank/router';
+import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
-import { isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
+import { clip } from '#shared/text';
+import { idOf, isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { type LinkOptions, linkDocument, setAllocation, setRole, supersedeProforma, unlinkDocument } from '../links';
 import { listLinksForTransfer } from '../links/lists';
 import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
@@ -19,7 +21,7 @@ import {
 } from '../transaction-links';
 
 function knownRole(role: unknown): LinkRole {
-  if (!isOneOf(role, ROLE_ORDER)) throw new Error(`"${text(role)}" is not a role that a document can have.`);
+  if (!isOneOf(role, ROLE_ORDER)) throw new Error(`"${clip(text(role), 60)}" is not a role that a document can have.`);
   return role;
 }
 
@@ -50,29 +52,29 @@ async function chooseAndAttach(
 
 export const linkOperations = {
   docLinksForTransfer: (_sender: Sender, id: number, transferId: BankId) =>
-    listLinksForTransfer(Number(id), text(transferId)),
+    listLinksForTransfer(idOf(id), text(transferId)),
   docLinksCreate: (_sender: Sender, invoiceId: number, transferId: BankId, opts?: LinkOptions) =>
-    linkDocument(Number(invoiceId), text(transferId), linkOptions(opts)),
-  docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(Number(linkId)),
+    linkDocument(idOf(invoiceId), text(transferId), linkOptions(opts)),
+  docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(idOf(linkId)),
   docLinksSetAllocation: (_sender: Sender, linkId: number, amount: number | null, currency?: string | null) =>
-    setAllocation(Number(linkId), numberOrNull(amount), trimmedOrNull(currency)),
-  docLinksSetRole: (_sender: Sender, linkId: number, role: LinkRole) => setRole(Number(linkId), knownRole(role)),
+    setAllocation(idOf(linkId), numberOrNull(amount), trimmedOrNull(currency)),
+  docLinksSetRole: (_sender: Sender, linkId: number, role: LinkRole) => setRole(idOf(linkId), knownRole(role)),
   docLinksSupersede: (_sender: Sender, proformaId: number, finalId: number, transferIds?: string[]) =>
-    supersedeProforma(Number(proformaId), Number(finalId), transferIds && list(transferIds).map(text)),
+    supersedeProforma(idOf(proformaId), idOf(finalId), transferIds && list(transferIds).map(text)),
 
-  linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(Number(id), text(transferId)),
-  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(Number(linkId)),
+  linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(idOf(id), text(transferId)),
+  linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(idOf(linkId)),
   linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
-    openBankAttachmentInQuickLook(Number(id), text(transferId), text(attachmentId), text(name)),
+    openBankAttachmentInQuickLook(idOf(id), text(transferId), text(attachmentId), text(name)),
   linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
-    chooseAndAttach(sender, Number(id), text(transferId)),
+    chooseAndAttach(sender, idOf(id), text(transferId)),
   linksLinkInvoice: (_sender: Sender, id: number, transferId: BankId, invoice: BackOfficeInvoice) =>
-    linkCrmInvoice(Number(id), text(transferId), {
+    linkCrmInvoice(getOrThrow(idOf(id)).id, text(transferId), {
       id: text(invoice?.id),
       invoice_number: text(invoice?.invoice_number),
       total: numberOrNull(invoice?.total),
       currency: trimmedOrNull(invoice?.currency),
     }),
-  linksRemove: (_sender: Sender, linkId: number) => removeLink(Number(linkId)),
-  linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(Number(id)),
+  linksRemove: (_sender: Sender, linkId: number) => removeLink(idOf(linkId)),
+  linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(idOf(id)),
 } satisfies Operations;

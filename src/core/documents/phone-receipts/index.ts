@@ -112,10 +112,12 @@ async function processOne(row: ReceiptRow, ledger: () => CompanyTransaction[]): 
 
 /** Answers how many receipts have now found their payment. */
 function rematch(mcId: number, ledger: () => CompanyTransaction[]): number {
+  const awaiting = receiptsAwaitingPayment(mcId);
+  if (awaiting.length === 0) return 0;
   const stamp = ledgerStamp(mcId);
   if (state().rematchedAt.get(mcId) === stamp) return 0;
   let linked = 0;
-  for (const row of receiptsAwaitingPayment(mcId)) {
+  for (const row of awaiting) {
     const receipt = receiptOf(row);
     if ('error' in receipt || filedOnServer(record(parseJson(row.payload)))) continue;
     const match = matchAndLink(mcId, row.invoice_id, receipt, ledger());

@@ -32,6 +32,8 @@ export interface CountryVatGroup {
   name: string;
   output: VatGroup;
   input: VatGroup;
+  /** The input half's recoverable VAT, by currency. */
+  reclaimable: Record<string, number>;
 }
 
 interface Claimable {
@@ -130,13 +132,21 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
     if (row.bucket === 'unlinked') continue;
     const country = countryOf(row, homeCountry);
     const name = lookupVatCountry(country)?.name ?? country;
-    const group = getOrCreate(groups, country, () => ({
+    const group = getOrCreate(
+      groups,
       country,
-      name,
-      output: emptyVatGroup(),
-      input: emptyVatGroup(),
-    }));
+      (): CountryVatGroup => ({
+        country,
+        name,
+        output: emptyVatGroup(),
+        input: emptyVatGroup(),
+        reclaimable: {},
+      }),
+    );
     addRow(group[row.bucket], row);
+    if (row.bucket !== 'input') continue;
+    const currency = row.currency || DEFAULT_CURRENCY;
+    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + (row.vatClaimable ?? 0));
   }
   return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
 }

@@ -6,8 +6,14 @@ import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { indexBy, uniqueBy } from '#shared/collections';
+import { round2 } from '#shared/money';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
-import { computeVatSummary, type Directions, type VatReport } from './compute';
+import { computeVatSummary, type Directions, type VatReport, type VatRow } from './compute';
+
+export interface PeriodVatReport extends VatReport {
+  /** By currency, the VAT owed on purchases under reverse charge. No invoice shows it, yet its deduction is counted. */
+  selfAssessed: Record<string, number>;
+}
 
 type DirectionEntry = [key: string, direction: Directions[string]];
 
@@ -42,11 +48,24 @@ function companyVatSummary(mcId: number, from: string, to: string, view: Directi
   return report;
 }
 
-/** `view` holds the directions of transactions that the caller has before it; they overrule the ledger's. */
-export function vatSummary(mcId: number, from: string, to: string, view: Directions = {}): VatReport {
-  if (scopeIds(mcId).length > 1) return companyVatSummary(mcId, from, to, view);
+export function selfAssessedOn(rows: readonly VatRow[]): Record<string, number> {
+  const decided = rows.filter(({ bucket, vatClaimStatus }) => bucket === 'input' && vatClaimStatus !== 'pending');
+  const sums = sql<{ currency: string; vat: number }>(
+    `SELECT COALESCE(body ->> 'currency', 'EUR') AS currency, TOTAL(body ->> '$.totals.selfAssessedOutput') AS vat
+     FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?)) GROUP BY 1 HAVING vat != 0`,
+  ).all(JSON.stringify(decided.map(({ id }) => id)));
+  return Object.fromEntries(sums.map(({ currency, vat }) => [currency, round2(vat)]));
+}
+
+function bankVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
   const directions = { ...Object.fromEntries(ledgerDirections(mcId)), ...view };
   return computeVatSummary(listInvoices(mcId), from, to, directions, homeCountryOf(mcId));
+}
+
+/** `view` holds the directions of transactions that the caller has before it; they overrule the ledger's. */
+export function vatSummary(mcId: number, from: string, to: string, view: Directions = {}): PeriodVatReport {
+  const report = (scopeIds(mcId).length > 1 ? companyVatSummary : bankVatSummary)(mcId, from, to, view);
+  return { ...report, selfAssessed: selfAssessedOn(report.rows) };
 }
 
 export interface CashReceipt {

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { record, text } from '#shared/values';
+import { idOf, record, text } from '#shared/values';
 import type { Directions } from './compute';
 import { vatSummary } from './index';
 
@@ -9,5 +9,5 @@ function directionsOf(sent: unknown): Directions {
 
 export const vatSummaryOperations = {
   invoiceVatSummary: (_sender: Sender, id: number, from: string, to: string, directionByTransferId?: Directions) =>
-    vatSummary(Number(id), text(from), text(to), directionsOf(directionByTransferId)),
+    vatSummary(idOf(id), text(from), text(to), directionsOf(directionByTransferId)),
 } satisfies Operations;

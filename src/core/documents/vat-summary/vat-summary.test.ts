@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { sql } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
+import { addReadInvoice, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { supplierVatCountry } from './compute';
 import { cashVatSummary, vatSummary } from './index';
 
@@ -59,10 +61,22 @@ test('documents are summed on the side of their payment, by rate, currency and c
     claimablePending: 5,
     claimableByCurrency: { EUR: { deductible: 22, refund: 0, pending: 5 }, USD: { deductible: 0, refund: 20 } },
     byCountry: [
-      { country: 'IT', name: 'Italy', input: { invoiceCount: 3, claimable: 42 } },
+      { country: 'IT', name: 'Italy', input: { invoiceCount: 3 }, reclaimable: { EUR: 22, USD: 20 } },
       { country: 'MT', output: { totalTax: 22 } },
       { country: 'UNKNOWN', input: { invoiceCount: 1, buckets: [] } },
     ],
+  });
+});
+
+test('VAT that is deducted under reverse charge is owed as well', async () => {
+  addPayment(mcId, 'paid', 'out');
+  addReadInvoice(mcId, LEGAL_FEES);
+  sql("UPDATE parsed_invoices SET linked_transfer_id = 'paid'").run();
+  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  await core.bridge.vatRunPrepare(mcId, '2026-01-01', TO, { askVies: false });
+  expect(vatSummary(mcId, '2026-01-01', TO)).toMatchObject({
+    summary: { claimableByCurrency: { EUR: { deductible: 180 } } },
+    selfAssessed: { EUR: 180 },
   });
 });
 

@@ -16,6 +16,7 @@ import { rememberRegistry } from '#core/network/registry';
 import { rememberMePersonal } from '#core/payments/personal/state';
 import { get } from '#core/store/managed-clients';
 import { honourRewind } from '#core/sync/pull/rewind';
+import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -82,7 +83,7 @@ function goodRefresh(counts: RefreshCounts, error: string | null = null): Compan
 
 function refusalWords({ status, message }: Answer): string {
   if (status === 401) return 'Sign in again to sync.';
-  return `Tolvik Online answered HTTP ${status}${message ? ` — ${message}` : ''}`;
+  return `${SERVICE_NAME} answered HTTP ${status}${message ? ` — ${message}` : ''}`;
 }
 
 /** The "me" answer also carries facts for other features. None of them may stop the refresh. */
@@ -122,7 +123,7 @@ function announceCompanies(): void {
 async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
   const person = parsePerson(me.person);
   if (!isUuid(person.uid) || person.uid !== currentPersonUid()) {
-    return failedRefresh('Tolvik Online answered for a different person — sign in again.');
+    return failedRefresh(`${SERVICE_NAME} answered for a different person — sign in again.`);
   }
   handOn(me);
   rememberPerson(person, me);
@@ -131,7 +132,7 @@ async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
   const adminCompanies = listedAdminCompanies(me);
   // An empty answer may be the service's mistake, so it freezes nothing.
   if (memberships.length === 0 && adminCompanies.length === 0) {
-    return goodRefresh(noCounts(), 'Your Tolvik Online account has no companies yet — ask a manager to invite you.');
+    return goodRefresh(noCounts(), `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`);
   }
   const applied = applyGrants(person.uid, memberships, adminCompanies);
   await Promise.all(applied.ended.map(({ companyUid, primaryId }) => freeze(companyUid, primaryId)));
@@ -144,14 +145,14 @@ async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
 }
 
 export async function refreshCompanies(): Promise<CompanyRefreshResult> {
-  if (!sessionActive()) return failedRefresh('Sign in to Tolvik Online to see your companies.');
+  if (!sessionActive()) return failedRefresh(`Sign in to ${SERVICE_NAME} to see your companies.`);
   if (!isOnline()) return failedRefresh('offline');
   if (!legacyKeysAllowed()) background('[identity] retiring company-key access', retireKeyRows);
   let answer: Answer;
   try {
     answer = await personCall('GET', personUrl('me'), null);
   } catch (error) {
-    return failedRefresh(`Tolvik Online could not be reached (${errorText(error, 80)})`);
+    return failedRefresh(`${SERVICE_NAME} could not be reached (${errorText(error, 80)})`);
   }
   return answer.status === 200 && isRecord(answer.data) ? takeAnswer(answer.data) : failedRefresh(refusalWords(answer));
 }
@@ -160,7 +161,7 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
 export function materializeOnOpen(companyUid: string): OpenedCompany {
   if (!currentPersonUid()) return { ok: false, error: 'Sign in first.' };
   const access = accessByUid(companyUid);
-  if (!access) return { ok: false, error: 'This company is not in your Tolvik Online access.' };
+  if (!access) return { ok: false, error: `This company is not in your ${SERVICE_NAME} access.` };
   const { managedClientId } = access;
   if (access.state === 'frozen' || (managedClientId !== null && get(managedClientId)))
     return { ok: true, managedClientId };

@@ -13,6 +13,7 @@ import { rememberNetworkBanks } from '#core/store/companies/network-banks';
 import { accountForConnection, type NetworkConnection } from '#core/store/companies/placing';
 import { add, clearSession, get, list } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';
+import { SERVICE_NAME } from '#shared/addresses';
 import { DEFAULT_PORTAL_URL, portalUrlOf } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
@@ -103,6 +104,6 @@ export async function freeze(companyUid: string, primaryId: number): Promise<voi
     await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
     forget(mcId);
     markKeyringDirtyLazy('roster');
-    log.info(`[identity] mc=${mcId}: access removed on Tolvik Online — kept a read-only copy, bank sign-ins wiped`);
+    log.info(`[identity] mc=${mcId}: access removed on ${SERVICE_NAME} — kept a read-only copy, bank sign-ins wiped`);
   }
 }

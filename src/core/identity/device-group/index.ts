@@ -1,11 +1,13 @@
 /** One sign-in for all the maker's editions on a Mac: making the device group, and signing the Mac out of it. */
+
 import { background } from '#core/app/background';
 import { base64url, fromBase64url } from '#core/app/hash';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
-import { type Answer, personCall } from '#core/network/client';
+import { type Answer, personCall, statusWords } from '#core/network/client';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { personUrl } from '#core/network/endpoint';
+import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -51,11 +53,6 @@ type HeldGroup = Omit<DeviceGroup, 'via'> & { group_seed: string };
 
 const turns = perRun(() => new SerialQueues<'group'>());
 
-/** "HTTP 403 2688", for the log. */
-export function statusAndCode({ status, code }: Answer): string {
-  return code === null ? `HTTP ${status}` : `HTTP ${status} ${code}`;
-}
-
 async function isHeldBySisterApp(personUid: string): Promise<boolean> {
   const answer = await askHolder({ v: 1, kind: 'offer', app: appFlavor() });
   return answer?.kind === 'offer' && answer.person_uid === personUid;
@@ -76,7 +73,7 @@ async function register(
   const { device_group, created } = record(answer.data);
   const known = answer.status === 200 ? deviceGroupOf(device_group) : null;
   if (!known) {
-    log.warn(`[one-login] devices/group refused (${statusAndCode(answer)}) — this app stays signed in on its own`);
+    log.warn(`[one-login] devices/group refused (${statusWords(answer)}) — this app stays signed in on its own`);
     return 'refused';
   }
   const group: HeldGroup = {
@@ -182,8 +179,8 @@ async function endGroup(groupUid: string): Promise<DeviceSignOut> {
   const answer = await personCall('DELETE', url, null).catch(() => null);
   if (answer?.status === 200) return { ok: true, signedOut: numberOr(record(answer.data).signed_out, 0) };
   const error = answer
-    ? answer.message || `Tolvik Online answered HTTP ${answer.status}`
-    : 'Tolvik Online could not be reached — this Mac is signed out here; the other apps are signed out the next time they are online.';
+    ? answer.message || `${SERVICE_NAME} answered HTTP ${answer.status}`
+    : `${SERVICE_NAME} could not be reached — this Mac is signed out here; the other apps are signed out the next time they are online.`;
   return { ok: false, signedOut: 0, error };
 }
 

@@ -3,7 +3,7 @@ import { fromBase64url } from '#core/app/hash';
 import { host } from '#core/app/host';
 import { log } from '#core/app/log';
 import { nativePasskeys } from '#core/app/native-addon';
-import { type Answer, postJson } from '#core/network/client';
+import { type Answer, postJson, statusWords } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { deviceId, deviceLabel } from '#core/network/installation';
 import { nowIso } from '#shared/clock';
@@ -16,7 +16,6 @@ import { type Refusal, refusal } from '../refusals';
 import { finishSignIn, type SignedIn } from '../session';
 import { loadSession, serverNowSec } from '../session-store';
 import { askHolder } from '../shared-socket';
-import { statusAndCode } from './index';
 import { groupKeyFromSeed, MAC_APPS, signJoinProof } from './keys';
 import { readShared, type SharedItem, writeShared } from './shared-item';
 import { type DeviceGroup, deviceGroupOf, type GroupVia, rememberJoinedGroup } from './store';
@@ -184,7 +183,7 @@ export async function join(): Promise<SignedIn | JoinRefusal> {
   if (!answer) return refusal('No internet — connect once to continue. Your data on this Mac stays available.');
   const joined = joinAnswer(answer);
   if (!joined.ok) {
-    log.warn(`[one-login] join refused (${statusAndCode(answer)})`);
+    log.warn(`[one-login] join refused (${statusWords(answer)})`);
     return joined;
   }
   const result = await finishSignIn(joined.signIn, pkcs8);

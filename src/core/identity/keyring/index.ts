@@ -11,6 +11,7 @@ import { log } from '#core/app/log';
 import { putBlob } from '#core/archive/encrypted-store';
 import { isRemote, publishEndpoint } from '#core/archive/encrypted-store/config';
 import { encryptJsonWithKey } from '#core/network/keys';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now, nowIso } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -35,8 +36,7 @@ const REPUBLISH_AFTER_MS = DAY_MS;
 
 /** The network sync knows these by their words, and does not retry them. */
 const REFUSALS = {
-  signInInstead:
-    'The operator keyring is not turned on — crew sign in to Mossbinder with their own Tolvik Online account.',
+  signInInstead: `The operator keyring is not turned on — crew sign in to Mossbinder with their own ${SERVICE_NAME} account.`,
   off: 'The operator keyring is not turned on.',
   noMaster: 'Set a master passphrase first.',
   running: 'A keyring publish is already running.',

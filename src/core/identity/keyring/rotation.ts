@@ -3,6 +3,7 @@
 import { log } from '#core/app/log';
 import { isSignatureRefusal } from '#core/archive/encrypted-store';
 import type { SigningKey } from '#core/network/keys';
+import { SERVICE_NAME } from '#shared/addresses';
 import { deriveKeyringKey, keyringSigner } from './format';
 
 interface Claim {
@@ -31,10 +32,10 @@ export async function putKeyring(
   if (await isAccepted(likeliest)) return;
   for (const oldMaster of earlier) {
     if (oldMaster === likeliest || !(await isAccepted(oldMaster))) continue;
-    log.info('[operatorKeyring] rotated the Tolvik Online claim to the current master passphrase');
+    log.info(`[operatorKeyring] rotated the ${SERVICE_NAME} claim to the current master passphrase`);
     return;
   }
   throw new Error(
-    'Tolvik Online holds this keyring under a different master passphrase (set earlier, or on another Mac). Set that passphrase here once, then the new one, to rotate it.',
+    `${SERVICE_NAME} holds this keyring under a different master passphrase (set earlier, or on another Mac). Set that passphrase here once, then the new one, to rotate it.`,
   );
 }

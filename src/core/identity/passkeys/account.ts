@@ -1,8 +1,10 @@
 /** The passkeys on the person's account. */
+
 import { background } from '#core/app/background';
 import { log } from '#core/app/log';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import {
   list as entriesOf,
   isPositiveInteger,
@@ -83,7 +85,7 @@ export async function list(): Promise<PasskeyList> {
     const { error } = refusedCall(
       answer,
       'list',
-      'Tolvik Online could not be reached — your passkeys show when it can.',
+      `${SERVICE_NAME} could not be reached — your passkeys show when it can.`,
     );
     return { ok: false, error };
   }
@@ -102,7 +104,7 @@ export async function add(name = ''): Promise<{ ok: true; passkey: Passkey | nul
   if (!sessionView().active) return refusal(SIGN_IN_FIRST);
   if (!isOnline()) return refusal('No internet — connect, then add the passkey.');
   const caps = passkeyCaps();
-  if (caps.add === 'web') return refusal('Add a passkey on Tolvik Online in your browser: Settings › Security.');
+  if (caps.add === 'web') return refusal(`Add a passkey on ${SERVICE_NAME} in your browser: Settings › Security.`);
   if (caps.add !== 'ready') return refusal(`${caps.note ?? MAC_SOON}.`);
 
   const offer = await callAsPerson('POST', 'passkeys/register/options');
@@ -115,7 +117,7 @@ export async function add(name = ''): Promise<{ ok: true; passkey: Passkey | nul
   const body = { credential: registrationCredential(made.value), name: name.trim().slice(0, NAME_MAX) || undefined };
   const answer = await callAsPerson('POST', 'passkeys/register/verify', body);
   if (!answer || !isAccepted(answer)) {
-    return refusedChange(answer, 'add', 'Tolvik Online could not be reached — the passkey was not added. Try again.');
+    return refusedChange(answer, 'add', `${SERVICE_NAME} could not be reached — the passkey was not added. Try again.`);
   }
   log.info('[passkeys] a passkey was added from this Mac');
   afterChange();

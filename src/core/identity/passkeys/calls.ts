@@ -1,14 +1,16 @@
 /** The service's passkey routes, and the words for what they refuse. */
+
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
+import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { type Refusal, refusal } from '../refusals';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-methods/words';
 
 export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';
-export const UNREACHABLE = 'Tolvik Online could not be reached — try again in a moment.';
-export const UNREADABLE_REQUEST = 'Tolvik Online’s passkey request could not be read — try again.';
+export const UNREACHABLE = `${SERVICE_NAME} could not be reached — try again in a moment.`;
+export const UNREADABLE_REQUEST = `${SERVICE_NAME}’s passkey request could not be read — try again.`;
 
 const USE_PASSWORD = 'use your password for now';
 const USE_CODE = 'enter your code, or sign in again, for now';
@@ -22,8 +24,8 @@ const CALLS = {
   stepUpHandoff: ['a passkey renewal from the browser', USE_CODE],
   handoffPoll: ['this hand-off', USE_PASSWORD],
   list: ['the passkey list', 'your passkeys show here once it does'],
-  add: ['a new passkey', 'add one on Tolvik Online in your browser meanwhile'],
-  remove: ['removing a passkey', 'remove it on Tolvik Online in your browser meanwhile'],
+  add: ['a new passkey', `add one on ${SERVICE_NAME} in your browser meanwhile`],
+  remove: ['removing a passkey', `remove it on ${SERVICE_NAME} in your browser meanwhile`],
 } as const;
 
 export type PasskeyCall = keyof typeof CALLS;
@@ -32,17 +34,17 @@ export function serverWords(answer: Answer, call: PasskeyCall): string {
   const { status, code, message } = answer;
   const [what, meanwhile] = CALLS[call];
   if (code === SIGN_IN_CODES.routeClosed) {
-    return `${(message || 'This passkey call is not open').replace(/[.!?]$/, '')} on Tolvik Online yet — ${meanwhile}.`;
+    return `${(message || 'This passkey call is not open').replace(/[.!?]$/, '')} on ${SERVICE_NAME} yet — ${meanwhile}.`;
   }
-  if (routeClosed(answer)) return `Tolvik Online does not take ${what} yet — ${meanwhile}.`;
+  if (routeClosed(answer)) return `${SERVICE_NAME} does not take ${what} yet — ${meanwhile}.`;
   if (status === 401 && (code === ANSWER_CODES.sessionExpired || code === ANSWER_CODES.tokenReplaced)) {
     return SIGN_IN_EXPIRED;
   }
   const own = ownWords(answer);
   if (own) return own;
   if (status === 429) return TOO_MANY_TRIES;
-  if (status >= 500) return `Tolvik Online could not answer (HTTP ${status}) — try again in a moment.`;
-  return `Tolvik Online refused it (HTTP ${status}${code === null ? '' : ` · ${code}`}).`;
+  if (status >= 500) return `${SERVICE_NAME} could not answer (HTTP ${status}) — try again in a moment.`;
+  return `${SERVICE_NAME} refused it (HTTP ${status}${code === null ? '' : ` · ${code}`}).`;
 }
 
 export function refusedCall(answer: Answer | null, call: PasskeyCall, unanswered = UNREACHABLE): Refusal {

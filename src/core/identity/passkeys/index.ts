@@ -1,9 +1,11 @@
 /** Using a passkey: to sign in, to renew the step-up, or to prove one act. */
+
 import { emit } from '#bridge/events';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import { appFlavor } from '#shared/edition';
 import { type JsonRecord, record, textOrNull } from '#shared/values';
 import { type DeviceKey, deviceProof, newDeviceKey } from '../device-key';
@@ -55,8 +57,8 @@ async function runHandoff(purpose: PasskeyProgress['purpose'], key: DeviceKey): 
     report: (progress) => emit('passkeyHandoff', { purpose, ...progress }),
     words: {
       offline: NO_INTERNET,
-      confirming: 'Your passkey worked — now choose Allow on the Tolvik Online page.',
-      denied: `You chose Deny on Tolvik Online — ${undone}.`,
+      confirming: `Your passkey worked — now choose Allow on the ${SERVICE_NAME} page.`,
+      denied: `You chose Deny on ${SERVICE_NAME} — ${undone}.`,
       elsewhere: 'That browser sign-in was started on another device — start again from this PC.',
       refusedStart: (answer) => serverWords(answer, call),
       refusedPoll: (answer) => serverWords(answer, 'handoffPoll'),
@@ -99,7 +101,7 @@ export async function signIn(): Promise<SignedIn | CancelableRefusal> {
   if (caps.signIn === 'ready') return caps.platform === 'windows' ? signInThroughBrowser() : signInThroughSheet();
   const words = {
     mac: passwordForNow(caps.note),
-    windows: 'Signing in with a passkey from this PC is not open on Tolvik Online yet — use your password.',
+    windows: `Signing in with a passkey from this PC is not open on ${SERVICE_NAME} yet — use your password.`,
     other: 'Passkeys are not available in this app here — use your password.',
   };
   return refusal(words[caps.platform]);
@@ -123,7 +125,7 @@ async function assertAsPerson(
 
 async function stepUpThroughBrowser(): Promise<Renewed> {
   if (!hasFeature('passkey_handoff')) {
-    return refusal('Renewing with a passkey from this PC is not open on Tolvik Online yet — enter your code.');
+    return refusal(`Renewing with a passkey from this PC is not open on ${SERVICE_NAME} yet — enter your code.`);
   }
   const key = personSigner();
   if (!key) return refusal(SIGN_IN_EXPIRED);
@@ -145,12 +147,12 @@ export async function stepUp(): Promise<Renewed> {
 /** The service binds the assertion to the act; its proof confirms that act alone. */
 export async function actProof(act: Act): Promise<ActProof> {
   if (!sessionView().active) return refusal(SIGN_IN_FIRST);
-  if (!isOnline()) return refusal('No internet — this needs Tolvik Online. Try again when you are online.');
+  if (!isOnline()) return refusal(`No internet — this needs ${SERVICE_NAME}. Try again when you are online.`);
   const result = await assertAsPerson('actProof', { act });
   if (!result.ok) return result;
   const bound = record(result.data.act);
   const proof = textOrNull(bound.proof);
-  if (!proof) return refusal('Tolvik Online did not bind the passkey to this act — try again.');
+  if (!proof) return refusal(`${SERVICE_NAME} did not bind the passkey to this act — try again.`);
   return { ok: true, proof, fingerprint: textOrNull(bound.fingerprint), expiresAt: textOrNull(bound.expires_at) };
 }
 

@@ -1,8 +1,10 @@
 /** Apple's passkey sheet, which the add-on shows over the app's window. */
+
 import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { nativeLoadProblem, nativePasskeys } from '#core/app/native-addon';
+import { SERVICE_NAME } from '#shared/addresses';
 import { errorCode, errorText } from '#shared/errors';
 import type { PasskeyAddon, WindowHandle } from '../passkey-addon';
 import { refusal } from '../refusals';
@@ -50,7 +52,7 @@ function nativeFail(error: unknown): CancelableRefusal {
     case 'invalid_response':
       return refusal('Your Mac’s passkey answer could not be read — try again.');
     case 'bad_input':
-      return refusal(`Tolvik Online’s passkey request could not be used here (${errorText(error, 120)}).`);
+      return refusal(`${SERVICE_NAME}’s passkey request could not be used here (${errorText(error, 120)}).`);
     default:
       return refusal(`Your Mac could not use the passkey — ${errorText(error).replace(/\.$/, '') || 'try again'}.`);
   }

@@ -56,11 +56,6 @@ export function act(
   };
 }
 
-/** Cut down to the whole second. */
-export function isoSecond(time: number): string {
-  return new Date(time).toISOString().replace(/\.\d+Z$/, 'Z');
-}
-
 export function actMessage({ company_uid, record_id, fp_v2, approval_record_id, decision }: Act, at: string): string {
   const fields = [company_uid, record_id, fp_v2, approval_record_id, decision].map(lc);
   return [LABELS.paymentAct, 'v1', 'approve', ...fields, at].join('|');

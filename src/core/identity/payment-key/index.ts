@@ -1,9 +1,12 @@
 /** Confirms an act with the payment key behind Touch ID or, on a Mac that has none, with a passkey. */
+
 import { log } from '#core/app/log';
 import type { Answer } from '#core/network/client';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorCode, errorText } from '#shared/errors';
+import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
 import type { PaymentKeyAnswer } from '../passkey-addon';
@@ -12,7 +15,7 @@ import { callAsPerson, SIGN_IN_FIRST } from '../passkeys/calls';
 import { type Refusal, refusal } from '../refusals';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
 import { SIGN_IN_CODES } from '../sign-in-methods/words';
-import { type Act, actMessage, isoSecond } from './act';
+import { type Act, actMessage } from './act';
 import {
   type Backend,
   isFingerprint,
@@ -110,14 +113,17 @@ function keyNotMade({ status: outcome, osstatus }: PaymentKeyAnswer): SetUpRefus
 function notRegistered(answer: Answer | null): SetUpRefusal {
   if (!answer) {
     return refusal(
-      'No connection to Tolvik Online — the payment key is registered there. Try again when you are online.',
+      `No connection to ${SERVICE_NAME} — the payment key is registered there. Try again when you are online.`,
     );
   }
   const { code, message } = answer;
   if (answer.status === 403 && code === SIGN_IN_CODES.needsStepUp) {
     return { ...refusal('To set up Touch ID for payments, confirm it is you first.', code), needsProof: true };
   }
-  return refusal(message && message !== 'OK' ? message : `Tolvik Online refused it (${code ?? answer.status}).`, code);
+  return refusal(
+    message && message !== 'OK' ? message : `${SERVICE_NAME} refused it (${code ?? answer.status}).`,
+    code,
+  );
 }
 
 /** A key whose registration fails stays in the keychain, and the next try uses it again. */
@@ -142,7 +148,7 @@ export async function setUp(): Promise<({ ok: true } & Pick<KeptKey, 'key_fp' | 
   if (!answer || answer.status < 200 || answer.status >= 300) return notRegistered(answer);
   const registered = record(answer.data);
   if ((textOrNull(registered.key_fp) ?? key.key_fp) !== key.key_fp) {
-    return refusal('Tolvik Online registered another key — set it up again.');
+    return refusal(`${SERVICE_NAME} registered another key — set it up again.`);
   }
   const registeredAt = textOrNull(registered.registered_at) ?? new Date(serviceNow()).toISOString();
   keepKey(personUid, { ...key, registered_at: registeredAt });
@@ -211,7 +217,7 @@ export function keyStepRefusal(
   };
 }
 
-/** As `keyStepRefusal`, with the words, and forgets a key that the service no longer knows. */
+/** As `keyStepRefusal`, with the words, and forgets a key that the service no longer knows. @public For cash. */
 export function onRefusal(code: number | null, details: unknown): { why: KeyStepWhy; words: string } | null {
   const why = keyStepRefusal(code, details)?.why;
   if (!why) return null;

@@ -3,11 +3,12 @@ import { expect, test } from 'vitest';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { requireConfirmation } from '#sandbox/network/confirmations';
 import { MINUTE_MS } from '#shared/days';
+import { isoSecond } from '#shared/stamps';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import type { TestCore } from '#testing/core';
 import { startSignedIn } from '#testing/sign-in';
 import { type Confirmed, confirm, KEY_STEP_WORDS, onRefusal } from '.';
-import { type Act, act, actMessage, isoSecond } from './act';
+import { type Act, act, actMessage } from './act';
 import { keyFp } from './keychain';
 
 const payBill = (id: number) => act('bill.pay', DEMO_COMPANIES.aurelia.uid, id, 'ab12', null, 'paid');

@@ -10,6 +10,8 @@ import type { SetupKey } from '#sandbox/network/setup-keys';
 import { HOUR_MS } from '#shared/days';
 import { record } from '#shared/values';
 import { startDevice } from '#testing/device';
+import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
+import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { withCompany } from '../company-context';
 import { deviceEncKey, openSealed } from '../sealed-box';
@@ -58,6 +60,27 @@ test('what is sealed to the person’s other device does not open here', async (
   const own = deviceEncKey(DEMO_PEOPLE.manager.uid);
   const boxes = [...network.encKeys.byDevice.values()].map((publicKey) => sealTo(publicKey, { secret: 1 }));
   expect(boxes.map((box) => own && openSealed(box, own))).toEqual([{ secret: 1 }, null]);
+});
+
+test('a colleague’s device gets the keys: its model key works, and it knows that the bank is held elsewhere', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { model, network } = core.sandbox;
+  network.features.delete('ai_federation');
+  network.setupKeys.of(DEMO_COMPANIES.aurelia.uid).push({ kind: 'claude', value: { api_key: model.apiKey } });
+  await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+  const other = await startDevice(core);
+  const { mcId } = await signIn(other, core.sandbox, 'operator');
+  await other.bridge.vaultFocus(mcId);
+  await core.clock.settle();
+
+  const path = await sampleFile({ number: 'KM-7', total: 99.6 }, 'KM-7.pdf');
+  const read = await core.clock.run(other.bridge.invoiceParse(mcId, path));
+  expect(read).toMatchObject({ invoiceNumber: 'KM-7' });
+  const { connections } = await other.bridge.bankEntityOverview(mcId);
+  expect(connections.find(({ kind }) => kind === 'revolut')).toMatchObject({
+    state: 'connected',
+    lease: 'held-elsewhere',
+  });
 });
 
 test('keys still arrive after signing in again on a device that was revoked', async () => {

@@ -4,7 +4,7 @@ import { type Answer, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
 import { isOnline } from '#core/network/installation';
-import { SIGNIN_METHODS_PAGE } from '#shared/addresses';
+import { SERVICE_NAME, SIGNIN_METHODS_PAGE } from '#shared/addresses';
 import { isRecord, type JsonRecord, numberOr, textOrNull } from '#shared/values';
 import { hasFeature } from '../features';
 import { type Refusal, refusal } from '../refusals';
@@ -86,7 +86,7 @@ export async function signinMethods(): Promise<SignInMethodsResult> {
     answer = await personCall('GET', personUrl('people/me/logins'), null);
   } catch (error) {
     if (error instanceof NeedsSignIn) return hidden();
-    return refusal('Tolvik Online could not be reached — your sign-in methods show here when it can.');
+    return refusal(`${SERVICE_NAME} could not be reached — your sign-in methods show here when it can.`);
   }
   if (routeClosed(answer)) return hidden(answer.code);
   if (answer.status !== 200 || !isRecord(answer.data)) return refusal(refusalWords(answer), answer.code);
@@ -95,6 +95,6 @@ export async function signinMethods(): Promise<SignInMethodsResult> {
 
 export async function openSignInMethodsPage(): Promise<boolean> {
   const opened = await openInBrowser(SIGNIN_METHODS_PAGE);
-  if (opened) log.info('[signin] opened Sign-in methods on Tolvik Online in the browser');
+  if (opened) log.info(`[signin] opened Sign-in methods on ${SERVICE_NAME} in the browser`);
   return opened;
 }

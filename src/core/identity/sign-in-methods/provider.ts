@@ -1,8 +1,10 @@
 /** Signing in with Google or Apple. */
+
 import { emit } from '#bridge/events';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import type { Answer } from '#core/network/client';
+import { SERVICE_NAME } from '#shared/addresses';
 import { isKeyOf } from '#shared/values';
 import { newDeviceKey } from '../device-key';
 import { refusal } from '../refusals';
@@ -25,7 +27,7 @@ const slot = perRun(() => new HandoffSlot());
 export function providerWords(purpose: Provider, answer: Answer): string {
   const name = PROVIDER_NAMES[purpose];
   if (routeClosed(answer) || answer.code === PROVIDER_CLOSED) {
-    return `Signing in with ${name} is not open on Tolvik Online yet — use your email for now.`;
+    return `Signing in with ${name} is not open on ${SERVICE_NAME} yet — use your email for now.`;
   }
   const byCode: Record<number, string> = {
     2260: `No Tolvik account uses this ${name} account yet — create one, or sign in with your email.`,
@@ -53,7 +55,7 @@ export async function providerSignIn(purpose: string): Promise<SignedIn | Cancel
     report: (progress) => emit('signinHandoff', { purpose, ...progress }),
     words: {
       offline: offlineWords,
-      confirming: `${PROVIDER_NAMES[purpose]} knows it’s you — now choose Allow on the Tolvik Online page.`,
+      confirming: `${PROVIDER_NAMES[purpose]} knows it’s you — now choose Allow on the ${SERVICE_NAME} page.`,
       denied: providerEndedWords(purpose),
       elsewhere: 'That browser sign-in was started on another device — start again from this computer.',
       refusedStart: refused,

@@ -1,8 +1,10 @@
 /** Signing in with a QR code that the person scans and approves in the phone app. */
+
 import { emit } from '#bridge/events';
 import { host } from '#core/app/host';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { SERVICE_NAME } from '#shared/addresses';
 import { sleepUnlessAborted } from '#shared/async';
 import { now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -61,8 +63,8 @@ async function newQrCode(): Promise<QrCode | QrRefusal> {
   if (!answer) return refusal(NO_INTERNET);
   if (answer.status !== 200 || !answer.data) {
     return routeClosed(answer)
-      ? { ...refusal('Signing in with a QR code is not open on Tolvik Online yet.', answer.code), closed: true }
-      : refusal(serverWords(answer, 'Tolvik Online could not make a QR code — try again.'), answer.code);
+      ? { ...refusal(`Signing in with a QR code is not open on ${SERVICE_NAME} yet.`, answer.code), closed: true }
+      : refusal(serverWords(answer, `${SERVICE_NAME} could not make a QR code — try again.`), answer.code);
   }
   const { code, qr, expires_in, poll_seconds } = record(answer.data);
   if (!validCode(code) || !onSite(qr)) return refusal(UNUSABLE_ANSWER);

@@ -1,8 +1,10 @@
 /** A new account from an e-mail address, the code sent to it, a name and a password. */
+
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
@@ -62,13 +64,13 @@ export async function signupStart(typed: string): Promise<SignupStarted> {
   if (!answer) return refusal(offlineWords);
   if (answer.status !== 200 || !answer.data) {
     const words = routeClosed(answer)
-      ? 'Creating an account in the app is not open on Tolvik Online yet — create it on Tolvik Online in your browser.'
-      : serverWords(answer, 'Tolvik Online could not start your account — try again.');
+      ? `Creating an account in the app is not open on ${SERVICE_NAME} yet — create it on ${SERVICE_NAME} in your browser.`
+      : serverWords(answer, `${SERVICE_NAME} could not start your account — try again.`);
     return refusal(words, answer.code);
   }
   const data = record(answer.data);
   const challenge = textOrNull(data.challenge);
-  if (!challenge) return refusal('Tolvik Online did not answer with a sign-up to finish — try again.');
+  if (!challenge) return refusal(`${SERVICE_NAME} did not answer with a sign-up to finish — try again.`);
   pending().set(challenge, { key, email, at: now() });
   return { ok: true, challenge, maskedDestination: textOrNull(data.masked_destination) };
 }

@@ -1,6 +1,8 @@
 /** How the sign-in flows read the service's refusals and put them into words. */
+
 import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
+import { SERVICE_NAME } from '#shared/addresses';
 import { type Refusal, refusal } from '../refusals';
 import { encryptionAvailable } from '../sealed-files';
 
@@ -14,9 +16,9 @@ export const SIGN_IN_CODES = {
 
 export const offlineWords = 'No internet — connect to sign in. Your data on this computer stays available.';
 export const secureWords = 'This computer’s secure storage is unavailable — Tolvik can’t keep you signed in safely.';
-export const UNUSABLE_ANSWER = 'Tolvik Online’s answer could not be used — try again.';
+export const UNUSABLE_ANSWER = `${SERVICE_NAME}’s answer could not be used — try again.`;
 export const TOO_MANY_TRIES = 'Too many tries — wait a few minutes and try again.';
-export const SERVICE_TROUBLE = 'Tolvik Online could not answer — try again in a moment.';
+export const SERVICE_TROUBLE = `${SERVICE_NAME} could not answer — try again in a moment.`;
 
 /** With `canceled` the person gave up; `error` is then empty, and nothing is shown. */
 export type CancelableRefusal = Refusal & { canceled?: true };

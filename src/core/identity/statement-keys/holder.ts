@@ -1,4 +1,5 @@
 /** The holder that a document names, and whether a certificate is for that holder. */
+import { SERVICE_NAME } from '#shared/addresses';
 import { collapseSpaces } from '#shared/text';
 import { isPresent, parseJson, record, text, textOrNull } from '#shared/values';
 
@@ -25,6 +26,6 @@ export function notCertifiedWhy(certJson: string, holder: string, companyUid: st
   if (certMatches(certJson, holder, companyUid)) return null;
   const card = holderLine(textOrNull(record(parseJson(certJson)).holder) ?? '');
   return card && normHolder(card) !== normHolder(holder)
-    ? `Not certified by Tolvik Online: this document names ${holderLine(holder)}, the company card names ${card}. Correct the company card, then issue it again.`
-    : 'Not certified by Tolvik Online: its certificate is for another company. Issue it again from this company, or ask Tolvik.';
+    ? `Not certified by ${SERVICE_NAME}: this document names ${holderLine(holder)}, the company card names ${card}. Correct the company card, then issue it again.`
+    : `Not certified by ${SERVICE_NAME}: its certificate is for another company. Issue it again from this company, or ask Tolvik.`;
 }

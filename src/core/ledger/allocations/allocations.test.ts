@@ -97,7 +97,7 @@ test("a payment follows its documents, but never over a person's choice", async 
 
   linkDocument(bank, 'invoice', 25, [line('groceries', 1)]);
   linkDocument(bank, 'receipt', 75, [line('diesel', 1)]);
-  expect([recomputeAllAllocations(), recomputeAllAllocations(), notices]).toEqual([1, 1, 2]);
+  expect([await recomputeAllAllocations(), await recomputeAllAllocations(), notices]).toEqual([1, 1, 2]);
   expect(payment()).toMatchObject({
     category: FUEL,
     categorySplit: [
@@ -107,11 +107,11 @@ test("a payment follows its documents, but never over a person's choice", async 
   });
 
   sql('DELETE FROM document_links').run();
-  recomputeAllAllocations([bank]);
+  await recomputeAllAllocations([bank]);
   expect(payment()).toMatchObject({ category: null, categorySource: null, categorySplit: null });
 
   setCategory(bank, 't-1', 'Other', 'manual');
   linkDocument(bank, 'invoice', 100, [line('diesel', 1)]);
-  recomputeAllAllocations();
+  await recomputeAllAllocations();
   expect(payment()).toMatchObject({ category: 'Other', categorySplit: [{ category: FUEL }] });
 });

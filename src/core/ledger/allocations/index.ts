@@ -2,10 +2,12 @@
  * Each payment's split over categories, by the lines of its documents. It is derived: every device works it out from its
  * own links and readings.
  */
+
 import { isDeepStrictEqual } from 'node:util';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
-import { sql, transaction } from '#core/store/db';
+import { inTurns } from '#core/app/steps';
+import { sql, transaction, writeInSteps } from '#core/store/db';
 import type { CategoryShare } from '#shared/bank-records';
 import { after } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -30,6 +32,7 @@ interface LinkedDocument {
 }
 
 const GATHER_MS = 1500;
+const PAYMENTS_PER_STEP = 25;
 const OF_PAYMENT = 'managed_client_id = @mcId AND transfer_id = @transferId';
 
 /** The roles whose documents say what a payment bought. */
@@ -128,14 +131,20 @@ export function recomputeAllocation(mcId: number, transferId: string): SplitEntr
 }
 
 /** Every payment that has a document or had a split. Answers how many have a split now. */
-export function recomputeAllAllocations(mcIds?: readonly number[]): number {
+export async function recomputeAllAllocations(mcIds?: readonly number[]): Promise<number> {
   const payments = sql<Payment>(`
     SELECT managed_client_id AS mcId, transfer_id AS transferId FROM document_links WHERE status = 'active'
     UNION SELECT managed_client_id, transfer_id FROM category_allocations
   `)
     .all()
     .filter(({ mcId }) => !mcIds || mcIds.includes(mcId));
-  return transaction(() => payments.filter(({ mcId, transferId }) => recomputeAllocation(mcId, transferId)).length);
+  let withSplit = 0;
+  await inTurns(
+    writeInSteps(payments, PAYMENTS_PER_STEP, ({ mcId, transferId }) => {
+      if (recomputeAllocation(mcId, transferId)) withSplit++;
+    }),
+  );
+  return withSplit;
 }
 
 function recomputeDue(): void {

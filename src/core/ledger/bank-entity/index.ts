@@ -1,4 +1,5 @@
 /** A company's banks as a whole: the state and the money of each, and which of them it can pay from. */
+import { learnBankLease } from '#core/bank/lease';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { savedLoginState, supportEmail } from '#core/bank/ownership/banking';
@@ -162,10 +163,15 @@ function summarizeCompany(mcId: number): Promise<BankConnectionSummary[]> {
   return Promise.all(banks.map((client) => summarize(client, banks[0] ?? client)));
 }
 
+/** A bank is not shown as connected here before it is known that no other computer holds it. */
+async function withKnownLease(bank: BankConnectionSummary): Promise<BankConnectionSummary> {
+  return bank.state === 'connected' ? { ...bank, lease: (await learnBankLease(bank.mcId)).status } : bank;
+}
+
 /** Of the company that the managed client belongs to. It asks no bank. */
 export async function bankEntityOverview(mcId: number): Promise<BankEntityOverview> {
   const { uid, primaryId, mcIds } = entityOf(mcId);
-  const connections = await summarizeCompany(mcId);
+  const connections = await Promise.all((await summarizeCompany(mcId)).map(withKnownLease));
   return {
     primaryId,
     companyName: companyNameOf(primaryId),

@@ -59,11 +59,13 @@ function decide(txn: BankTransaction, vendor: string | undefined, merchants: Map
 }
 
 function sortUncategorized(mcId: number): { decided: DecidedRow[]; open: OpenRow[] } {
+  const rows = getUncategorized(mcId);
+  if (rows.length === 0) return { decided: [], open: [] };
   const vendors = invoiceVendors(mcId);
   const merchants = knownMerchants();
   const decided: DecidedRow[] = [];
   const open: OpenRow[] = [];
-  for (const { key, txn } of getUncategorized(mcId)) {
+  for (const { key, txn } of rows) {
     const verdict = decide(txn, vendors.get(key), merchants);
     if (verdict) decided.push({ key, ...verdict });
     else open.push({ key, merchant: merchantItem(txn, vendors.get(key)) });

@@ -2,6 +2,7 @@
 import { sql } from '#core/store/db';
 import { type Category, isCategory } from '#shared/categories';
 import { indexBy } from '#shared/collections';
+import { clip } from '#shared/text';
 import { normString } from './rules';
 
 export interface MerchantRow {
@@ -13,7 +14,7 @@ export interface MerchantRow {
 const SELECT_MERCHANTS = 'SELECT norm_key, category, source FROM merchant_categories';
 
 export function assertCategory(category: string): asserts category is Category {
-  if (!isCategory(category)) throw new Error(`Unknown category: ${category}`);
+  if (!isCategory(category)) throw new Error(`Unknown category: ${clip(category, 60)}`);
 }
 
 function merchantRow(key: string): MerchantRow | undefined {
@@ -51,7 +52,7 @@ export function learnFromCounterparty(name: string | null, category: Category): 
   if (key) sql(insert).run(key, category);
 }
 
-/** A person's choice for the merchant's transactions to come. Those that have a category keep it. */
+/** A person's choice for the merchant's transactions to come. Those that have a category keep it. @public For Ask. */
 export function rememberMerchantCategory(label: string, category: string): void {
   assertCategory(category);
   const key = normString(label);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { atOnce } from '#core/app/steps';
 import { linkDocument } from '#core/documents/links';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { range } from '#shared/collections';
@@ -39,7 +40,7 @@ test('each party is asked for once, however many newer rows have none, and then 
   upsertTransactions(other, [again]);
   for (const _ of range(3)) kick(other);
   await core.clock.advance(2500);
-  expect(txnCounterpartyMap(other)).toEqual({ again: txnCounterpartyMap(core.mcId)[0] });
+  expect(atOnce(txnCounterpartyMap(other))).toEqual({ again: atOnce(txnCounterpartyMap(core.mcId))[0] });
   expect(core.events('counterpartiesChanged')).toEqual([[core.mcId], [other]]);
 });
 
@@ -105,7 +106,7 @@ test('two failures settle a party until it is forced, and a thin dossier’s ans
     defaultCategory: 'Food & dining',
     confidence: 0.59,
   }));
-  const uid = txnCounterpartyMap(mcId)['t-1'] ?? '';
+  const uid = atOnce(txnCounterpartyMap(mcId))['t-1'] ?? '';
   expect((await clock.run(bridge.counterpartyEnrich(mcId, uid)))?.enrichment).toBeNull();
   expect((await clock.run(bridge.counterpartyEnrich(mcId, uid, true)))?.enrichment).toMatchObject({
     kind: 'unknown',

@@ -1,9 +1,11 @@
 /** Ties each transaction to its counterparty: one that is known here already, or one that the network service names. */
+
 import type { Origin } from '#core/ai/results/once';
 import { attempt, background, backgroundAfter } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
-import { sql, transaction } from '#core/store/db';
+import { inTurns, type Steps } from '#core/app/steps';
+import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { chunk, countBy, getOrCreate, indexBy, maxBy, sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
@@ -29,6 +31,7 @@ interface Resolved {
 }
 
 const MAX_ROWS_PER_PASS = 600;
+const ROWS_PER_STEP = 700;
 const MAX_RESOLVE_PER_CALL = 150;
 const KICK_DELAY_MS = 2500;
 
@@ -37,10 +40,11 @@ const SELECT_ROWS = 'SELECT transfer_id, data, category FROM bank_transactions W
 const state = perRun(() => ({ running: new Set<number>(), kicked: new Set<number>() }));
 
 /** Rows without a party stay unresolved for good. They take no place, or enough of them would hide all older rows. */
-function unresolvedGroups(mcId: number): Group[] {
+function* unresolvedGroups(mcId: number): Steps<Group[]> {
   const groups = new Map<string, Group>();
-  let taken = 0;
+  let [seen, taken] = [0, 0];
   for (const row of sql<Unresolved>(`${SELECT_ROWS} AND counterparty_uid IS NULL ORDER BY date DESC`).iterate(mcId)) {
+    if (++seen % ROWS_PER_STEP === 0) yield;
     const txn = parseStoredOrNull(row.data);
     const identity = txn && identify(txn);
     if (!identity) continue;
@@ -118,7 +122,7 @@ async function resolveGroups(mcId: number, groups: Group[]): Promise<Resolved[]>
 
 async function resolveNewest(mcId: number, result: CounterpartyPassResult): Promise<void> {
   const rowsIn = (some: Group[]) => sumBy(some, (group) => group.rows.length);
-  const groups = unresolvedGroups(mcId);
+  const groups = await inTurns(fromSnapshot(unresolvedGroups(mcId)));
   const unknown = transaction(() => groups.filter((group) => !assignIfKnown(mcId, group)));
   result.assigned = rowsIn(groups) - rowsIn(unknown);
   result.pending = unknown.length;

@@ -1,8 +1,12 @@
 /** The counterparties that this device has met, shared by all its companies, and the transactions that point to them. */
+
 import { emit } from '#bridge/events';
+import { eachInSteps, type Steps } from '#core/app/steps';
 import { sql } from '#core/store/db';
 import { parseJson, recordOrNull } from '#shared/values';
 import type { Counterparty, CounterpartyRow } from './records';
+
+const ROWS_PER_STEP = 2000;
 
 /** A condition on `counterparties` that keeps those of one managed client's transactions. Bind its id. */
 export const OF_CLIENT = 'tolvik_uid IN (SELECT counterparty_uid FROM bank_transactions WHERE managed_client_id = ?)';
@@ -72,10 +76,14 @@ export function listCounterparties(mcId: number): Counterparty[] {
 }
 
 /** The counterparty uid by transfer id. */
-export function txnCounterpartyMap(mcId: number): Record<string, string> {
+export function* txnCounterpartyMap(mcId: number): Steps<Record<string, string>> {
   const rows = sql<{ id: string; uid: string }>(`
     SELECT transfer_id AS id, counterparty_uid AS uid FROM bank_transactions
     WHERE managed_client_id = ? AND counterparty_uid IS NOT NULL
-  `).all(mcId);
-  return Object.fromEntries(rows.map(({ id, uid }) => [id, uid]));
+  `).iterate(mcId);
+  const byTransfer: Record<string, string> = Object.create(null);
+  yield* eachInSteps(rows, ROWS_PER_STEP, ({ id, uid }) => {
+    byTransfer[id] = uid;
+  });
+  return byTransfer;
 }

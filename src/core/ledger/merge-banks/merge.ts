@@ -6,7 +6,7 @@ import { recordAlias } from '#core/store/companies/aliases';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';
-import { companyUidOf, type ManagedClient } from '#shared/managed-client';
+import { COMPANY_FIELDS, companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { mergeDocumentLinks, mergeDocuments, mergeTransactionLinks } from './documents';
 import type { MergePair } from './find';
 import { BANK_TABLES, COMPANY_TABLES, mergeKeyedTable } from './keyed-tables';
@@ -20,8 +20,6 @@ export interface MergeResult extends Pick<Merge, 'moved' | 'same'> {
   /** The path of the safety copy. */
   backup: string | null;
 }
-
-const FILLED_WHEN_EMPTY = ['legal_name', 'registration_number', 'vat_number', 'vat_country'] as const;
 
 function mergeOwnTransfers(merge: Merge): void {
   const { keep, drop } = merge;
@@ -52,7 +50,7 @@ function mergeOtherTables(merge: Merge): void {
 }
 
 function mergeClients(kept: ManagedClient, dropped: ManagedClient, canonical: string | null): void {
-  const gaps = FILLED_WHEN_EMPTY.filter((field) => !kept[field]);
+  const gaps = COMPANY_FIELDS.filter((field) => !kept[field]);
   managed.update(kept.id, Object.fromEntries(gaps.map((field) => [field, dropped[field]])));
   if ((dropped.last_sync_at ?? '') > (kept.last_sync_at ?? '')) managed.setLastSync(kept.id, dropped.last_sync_at);
   // Its folder stays: the documents that moved over still lie there.

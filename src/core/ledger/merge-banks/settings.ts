@@ -1,17 +1,10 @@
 /** Carries the dropped client's settings over to the kept one. */
+
 import { ACCOUNT_SETTING_PREFIXES, ACCOUNT_SETTING_SCOPES } from '#core/store/managed-clients';
 import { settingKeys, textSetting } from '#core/store/settings';
 import { unique } from '#shared/collections';
+import { BANK_SETTINGS } from '#shared/managed-client';
 import { type Merge, setAside } from './rows';
-
-/** These travel in the vault under the bank's connection uid. */
-const BANK_SETTINGS = [
-  'wallet_layout',
-  'lanternwick_funding',
-  'lanternwick_profile',
-  'lanternwick_balances',
-  'attachments_parsed',
-];
 
 /** These only note how far some work has come, and are not worth setting aside. */
 const BOOKKEEPING_SETTINGS = [

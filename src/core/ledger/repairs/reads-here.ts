@@ -12,9 +12,10 @@ export function readsBankHere(mcId: number): boolean {
   const { status } = bankLeaseState(mcId);
   const isHeldElsewhere = status === 'held-elsewhere';
   if (status === 'held' || (!isHeldElsewhere && heldNetworkLeaseId(mcId))) return true;
+  // Keys or a history from before the bank changed hands must not keep the new holder's rows out of the ledger.
+  if (hasGivenUpBank(mcId)) return false;
   const family = bankSpec(client.bank_kind)?.family;
   if (family === 'api') return hasConnectorSecrets(mcId);
-  // A history read before the bank changed hands must not keep the new holder's rows out of the ledger.
-  if (family !== 'portal' || hasGivenUpBank(mcId)) return false;
+  if (family !== 'portal') return false;
   return hasBankCredentials(mcId) || Boolean(getSyncState(mcId).syncedAt);
 }

@@ -128,6 +128,15 @@ export function queuedRows(companyUid: string, object: string): OutboxRow[] {
   ).all(companyUid, object);
 }
 
+/** What this Mac last wrote of an object, whatever became of it. Deletes say nothing and are passed over. */
+export function lastOwnBody(companyUid: string, object: string): string | null {
+  const find = sql<string>(
+    `SELECT body FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND body NOTNULL ORDER BY id DESC`,
+  );
+  return find.pluck().get(companyUid, object) ?? null;
+}
+
 /** Those of the objects that neither the outbox nor the log has a row for. */
 export function unseenObjects(companyUid: string, objects: readonly string[]): Set<string> {
   const unseen = sql<string>(
@@ -209,9 +218,8 @@ export function queueForCompany(
   const [newest] = coalesces ? queuedRows(companyUid, object) : [];
   if (newest) {
     const rev = Math.max(givenRev ?? 0, newest.rev);
-    const same = newest.body_sha === content.body_sha;
-    if (newest.evt === null) return same ? newest.id : rewriteUnsigned(newest, { ...content, rev });
-    if (same && rev === newest.rev) return newest.id;
+    if (newest.body_sha === content.body_sha && rev === newest.rev) return newest.id;
+    if (newest.evt === null) return rewriteUnsigned(newest, { ...content, rev });
   }
   const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
   return insertRow(companyUid, input, rev, content);

@@ -1,10 +1,12 @@
 /** Turns the service's answers to a batch into the states of its rows. */
+
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { confirmNote } from '#core/reconcile/notes';
 import { sql, transaction } from '#core/store/db';
 import { recordIdOf } from '#core/sync/apply/result';
 import { noteSentObject } from '#core/sync/objects';
+import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { syncType } from '#shared/log-types';
@@ -16,7 +18,7 @@ const RESIGN_CODES = [2171, 2172];
 const MAX_RESIGN = 3;
 
 export const CHANGED_ELSEWHERE = 2173;
-const STALE_NOTE = 'a newer revision is on Tolvik Online';
+const STALE_NOTE = `a newer revision is on ${SERVICE_NAME}`;
 const IMMUTABLE_COLLISION = 2174;
 const COLLISION_NOTE = 'another device shared the same result first';
 const RECEIPT_LINKED_ELSEWHERE = 2800;
@@ -89,7 +91,7 @@ function applyRefusal(row: OutboxRow, receipt: Receipt, summary: ReceiptSummary)
     summary.dropped = (summary.dropped ?? 0) + 1;
     log.info(
       `[sync] ${row.company_uid.slice(0, 8)} ${row.object.slice(0, 20)}: rec.link dropped (${code}) — ` +
-        'the receipt is linked to another payment on Tolvik Online',
+        `the receipt is linked to another payment on ${SERVICE_NAME}`,
     );
   } else if (code !== null && RESIGN_CODES.includes(code) && row.attempts < MAX_RESIGN) {
     const unsign = sql(

@@ -1,19 +1,11 @@
 /** A table row as other devices get it. */
-import { type JsonRecord, parseJson, textOrNull } from '#shared/values';
+import { type JsonRecord, jsonOrText, parseJson, textOrNull } from '#shared/values';
 
 /** The columns of a payment that mean something on this Mac alone. */
 export const PAY_OMIT = ['managed_client_id', 'document_path', 'approval_json', 'bank_checked_at'] as const;
 
 /** Columns of later releases. Leaving them out while empty keeps an older row's body, and so its revision, unchanged. */
 const LEFT_OUT_WHEN_NULL = ['bank_ref', 'bank_state'];
-
-function unpacked(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return json;
-  }
-}
 
 export function sharedColumns(row: JsonRecord, omit: readonly string[]): JsonRecord {
   const body: JsonRecord = {};
@@ -24,7 +16,7 @@ export function sharedColumns(row: JsonRecord, omit: readonly string[]): JsonRec
       const request = parseJson(textOrNull(value));
       if (request !== null) body.approval_request = request;
     } else {
-      body[column] = column.endsWith('_json') && typeof value === 'string' ? unpacked(value) : value;
+      body[column] = column.endsWith('_json') && typeof value === 'string' ? jsonOrText(value) : value;
     }
   }
   return body;

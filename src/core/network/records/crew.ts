@@ -2,7 +2,7 @@
 import { sql } from '#core/store/db';
 import { type CertType, certLabel, isCertType } from '#shared/crew';
 import { maskIban } from '#shared/iban';
-import { type JsonRecord, oneOf, text, trimmedOrNull } from '#shared/values';
+import { type JsonRecord, lowerOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { recordIdFor, stableRecordKey } from '../keys';
 import { companyUidOf } from '../outbox';
 import { isSha } from '../outbox/hooks/documents';
@@ -11,10 +11,6 @@ import { recordState } from './state';
 const PROFILE_FIELDS = ['role', 'nationality', 'date_of_birth', 'email', 'phone', 'invited_at'];
 const CERTIFICATE_FIELDS = ['number', 'issuer', 'issued_on', 'expires_on', 'confirmed_by', 'confirmed_at'];
 const CERTIFICATE_STATUSES = ['confirmed', 'pending', 'rejected'] as const;
-
-function lowerOrNull(value: unknown): string | null {
-  return trimmedOrNull(value)?.toLowerCase() ?? null;
-}
 
 function withoutBlanks(fields: Record<string, string | null>): Record<string, string | null> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));

@@ -1,11 +1,13 @@
 /** Which local rows are shared as records: their kinds, ids and bodies. */
+
 import { sha256Hex } from '#core/app/hash';
 import { canAct, personModeFor } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { syncType, writeAbilities } from '#shared/log-types';
-import { isRecord, type JsonRecord, text } from '#shared/values';
+import { stableStringify } from '#shared/stable-json';
+import { type JsonRecord, text } from '#shared/values';
 import { authorLabel } from '../installation';
 import { recordIdFor, stableRecordKey } from '../keys';
 import { isSha } from '../outbox/hooks/documents';
@@ -148,17 +150,9 @@ export function sourceBody(source: RecordSource, row: JsonRecord, mcId: number):
   return source.body?.(mcId, row) ?? sharedColumns(row, source.omit ?? []);
 }
 
-/** Not the log's canonical JSON: stored hashes were made with keys in plain text order. */
-function canonical(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
-  const keys = Object.keys(value).sort();
-  return `{${keys.map((key) => `${JSON.stringify(key)}:${canonical(value[key])}`).join(',')}}`;
-}
-
 /** Changes whenever the row's record does. It is only ever compared on this Mac. */
 export function bodyHash(source: RecordSource, row: JsonRecord, mcId: number): string {
-  return sha256Hex(canonical(sourceBody(source, row, mcId)));
+  return sha256Hex(stableStringify(sourceBody(source, row, mcId)));
 }
 
 /** Outside person mode the service decides, so any type that it knows may be tried. */

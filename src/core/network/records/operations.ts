@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { perCompany } from '#core/app/per-company';
 import { assertCan } from '#core/identity/access';
 import { recordWriteAbility } from '#shared/abilities';
-import { record, text, trimmedOrNull } from '#shared/values';
+import { idOf, record, text, trimmedOrNull } from '#shared/values';
 import { deleteRecord, type LocalKind, listAllRecords, listRecords, type RecordInput, saveRecord } from './local';
 import { storedRecord } from './local/rows';
 
@@ -12,14 +12,14 @@ function recordInput(input: unknown): RecordInput {
 }
 
 export const recordOperations = {
-  recordsList: perCompany((_sender: Sender, id: number, kind: string) => listRecords(Number(id), text(kind))),
+  recordsList: perCompany((_sender: Sender, id: number, kind: string) => listRecords(idOf(id), text(kind))),
   recordsListAll: (_sender: Sender, kind: string) => listAllRecords(text(kind)),
   recordsSave: perCompany((_sender: Sender, id: number, kind: LocalKind, input: RecordInput) => {
-    assertCan(Number(id), recordWriteAbility(text(kind)));
-    return saveRecord(Number(id), text(kind), recordInput(input));
+    assertCan(idOf(id), recordWriteAbility(text(kind)));
+    return saveRecord(idOf(id), text(kind), recordInput(input));
   }),
   recordsDelete: perCompany((_sender: Sender, id: number, recordId: string) => {
-    const mcId = Number(id);
+    const mcId = idOf(id);
     const stored = storedRecord(text(recordId));
     assertCan(mcId, recordWriteAbility(stored?.managed_client_id === mcId ? stored.kind : 'record'));
     deleteRecord(mcId, text(recordId));

@@ -1,6 +1,8 @@
 /** The service's records route: the older way of sharing, and still the only one for kinds that the log lacks. */
+
 import { perRun } from '#core/app/lifecycle';
 import { mayWriteRecord, personModeFor } from '#core/identity/access';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -17,8 +19,8 @@ const UNSUPPORTED_RETRY_MS = 6 * HOUR_MS;
 export type RecordFamily = 'shared' | 'local';
 
 const UNSUPPORTED: Record<RecordFamily, string> = {
-  shared: 'Tolvik Online does not store these records yet',
-  local: 'Tolvik Online does not store records yet',
+  shared: `${SERVICE_NAME} does not store these records yet`,
+  local: `${SERVICE_NAME} does not store records yet`,
 };
 const NEEDS_PASSPHRASE = 'needs passphrase';
 const NEEDS_SIGN_IN = 'needs sign-in';

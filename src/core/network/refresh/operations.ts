@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { idOrNull } from '#shared/values';
+import { idOf, idOrNull } from '#shared/values';
 import { restoreOnFirstRun } from '../restore';
 import { companyRefreshStatus, refreshCompany } from './company';
 import { syncAllNow, syncAllStatus } from './sync-all';
@@ -9,5 +9,5 @@ export const refreshOperations = {
   companyRefreshStatus: (_sender: Sender, id: number | null) => companyRefreshStatus(idOrNull(id)),
   syncAllNow: (_sender: Sender, options?: { banks?: boolean }) => syncAllNow({ banks: Boolean(options?.banks) }),
   syncAllStatus: (_sender: Sender) => syncAllStatus(),
-  syncRestoreMachine: (_sender: Sender, id: number) => restoreOnFirstRun(Number(id), { force: true }),
+  syncRestoreMachine: (_sender: Sender, id: number) => restoreOnFirstRun(idOf(id), { force: true }),
 } satisfies Operations;

@@ -8,7 +8,7 @@ import { after, now, sleep } from '#shared/clock';
 import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { clamp } from '#shared/values';
-import { isNotFound } from './errors';
+import { BLOBS_PER_FETCH, fetchBatch } from './batch-fetch';
 import {
   companiesWithDueFiles,
   type DueFile,
@@ -24,7 +24,6 @@ import { isTransient, NOT_KEPT, once, type VaultContext, vaultCtx } from './stat
 import { fileCounts, progress } from './state/progress';
 import { networkTransport, type VaultTransport } from './transport';
 
-const FILES_PER_REQUEST = 40;
 const PULL_FETCH_MS = 20 * SECOND_MS;
 const TURN = { limit: 100_000, maxMs: MINUTE_MS };
 const BUSY_WAIT_MS = 30 * SECOND_MS;
@@ -49,7 +48,6 @@ const downloader = perRun(() => ({
   isOn: false,
   isRunning: false,
   hasWakeUp: false,
-  batchUsable: true,
   focused: '',
   lastServed: '',
   filesPerPass: 150,
@@ -87,23 +85,14 @@ async function fetchOneByOne(drain: Drain, files: DueFile[]): Promise<void> {
   }
 }
 
-async function fetchTogether(drain: Drain, files: DueFile[]): Promise<void> {
-  const { got, missing } = await drain.transport.getMany(files.map(({ sha256 }) => sha256));
-  for (const file of files) {
-    const bytes = got.get(file.sha256);
-    if (bytes) deliver(drain, file, bytes);
-    else if (missing.has(file.sha256)) postpone(drain, file, NOT_KEPT);
-  }
-}
-
 async function fetchFiles(drain: Drain, files: DueFile[]): Promise<void> {
-  if (!downloader().batchUsable) return fetchOneByOne(drain, files);
-  try {
-    await fetchTogether(drain, files);
-  } catch (error) {
-    if (!isNotFound(error)) throw error;
-    downloader().batchUsable = false;
-    await fetchOneByOne(drain, files);
+  const shas = files.map(({ sha256 }) => sha256);
+  const batch = await fetchBatch(drain.transport, shas);
+  if (!batch) return fetchOneByOne(drain, files);
+  for (const file of files) {
+    const bytes = batch.got.get(file.sha256);
+    if (bytes) deliver(drain, file, bytes);
+    else if (batch.missing.has(file.sha256)) postpone(drain, file, NOT_KEPT);
   }
 }
 
@@ -121,7 +110,7 @@ async function drainFiles(
 
   while (settled() < limit && now() < deadline && !result.busy) {
     const before = settled();
-    const files = dueFiles(uid, Math.min(FILES_PER_REQUEST, limit - before));
+    const files = dueFiles(uid, Math.min(BLOBS_PER_FETCH, limit - before));
     if (files.length === 0) break;
     try {
       await fetchFiles({ uid, transport, result }, files);

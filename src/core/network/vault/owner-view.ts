@@ -3,8 +3,9 @@
  * bank or, while none does, one that has the company's own bank data.
  */
 
-import { sha256Hex } from '#core/app/hash';
 import { perRun } from '#core/app/lifecycle';
+import { PackedList } from '#core/app/packed-list';
+import { inTurns } from '#core/app/steps';
 import { buildLanternwickSnapshot } from '#core/archive/owner-view/snapshot';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { ownershipRefused } from '#core/bank/ownership/standing';
@@ -14,9 +15,10 @@ import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { now, nowIso } from '#shared/clock';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
-import { isRecord, type JsonRecord, list, record, text } from '#shared/values';
+import { isRecord, type JsonRecord, record, text } from '#shared/values';
 import { deviceId } from '../installation';
-import { canonical, compress, type PartRecord } from './parts';
+import { compress, sha256OfPieces } from './packing';
+import { canonical, type PartRecord } from './parts';
 import type { VaultContext } from './state';
 import { inList } from './tables';
 import type { Latest } from './transport';
@@ -24,6 +26,8 @@ import type { Latest } from './transport';
 export const VIEW_AREA = 'view';
 const VIEW_PART = 'view/lanternwick/company/current';
 const VIEW_MIN_GAP_MS = 10 * MINUTE_MS;
+/** A list or record with more members than this is one of many small things, each of which is written whole. */
+const FEW_MEMBERS = 100;
 const KEPT_QUIET_MS = 6 * HOUR_MS;
 
 /** For each company: when its view was last built here, and when the service last kept another device's instead. */
@@ -89,23 +93,73 @@ function forVault(snapshot: JsonRecord): JsonRecord {
   return { ...view, banks: view.banks.map((bank) => (isRecord(bank) ? withoutSigning(bank) : bank)) };
 }
 
+function isList(value: unknown): value is unknown[] | PackedList<object> {
+  return Array.isArray(value) || value instanceof PackedList;
+}
+
 function emptyView({ transactions, balances }: JsonRecord): boolean {
   const { accounts, cards } = record(balances);
-  return [transactions, accounts, cards].every((entries) => list(entries).length === 0);
+  return [transactions, accounts, cards].every((entries) => !isList(entries) || entries.length === 0);
+}
+
+/** How a snapshot is written as JSON. */
+interface Spelling {
+  namesOf(value: JsonRecord): string[];
+  whole(value: unknown): string;
+}
+
+const AS_IT_IS: Spelling = {
+  namesOf: (value) => Object.keys(value),
+  whole: (value) => JSON.stringify(value) ?? 'null',
+};
+
+const CANONICAL_WITHOUT_TIME: Spelling = {
+  namesOf: (value) =>
+    Object.keys(value)
+      .filter((name) => name !== 'generatedAt')
+      .sort(),
+  whole: (value) => canonical(value, 'generatedAt'),
+};
+
+/** The JSON in small pieces: a large company's is hundreds of megabytes long. */
+function* piecesOf(value: unknown, spelling: Spelling): Generator<string> {
+  const inner = (member: unknown, count: number) =>
+    count > FEW_MEMBERS ? [spelling.whole(member)] : piecesOf(member, spelling);
+  if (isList(value)) {
+    yield '[';
+    let written = 0;
+    for (const item of value) {
+      if (written++ > 0) yield ',';
+      yield* inner(item, value.length);
+    }
+    yield ']';
+  } else if (isRecord(value)) {
+    const names = spelling.namesOf(value);
+    yield '{';
+    let written = 0;
+    for (const name of names) {
+      if (value[name] === undefined) continue;
+      yield `${written++ > 0 ? ',' : ''}${JSON.stringify(name)}:`;
+      yield* inner(value[name], names.length);
+    }
+    yield '}';
+  } else {
+    yield spelling.whole(value);
+  }
 }
 
 /** The same for two snapshots that differ only in when they were built. */
-function viewContentHash(json: string): string {
-  return sha256Hex(canonical(JSON.parse(json, (name, value) => (name === 'generatedAt' ? undefined : value))));
+function viewContentHash(view: JsonRecord): Promise<string> {
+  return inTurns(sha256OfPieces(piecesOf(view, CANONICAL_WITHOUT_TIME)));
 }
 
 /** Null for an empty snapshot when there is a published view, which it must not replace. */
-export function packView(snapshot: object, { manifest }: Latest): PartRecord | null {
+export async function packView(snapshot: object, { manifest }: Latest): Promise<PartRecord | null> {
   const view = forVault(record(snapshot));
   if (manifest?.parts.some(({ area }) => area === VIEW_AREA) && emptyView(view)) return null;
-  const json = JSON.stringify(view);
   const address = { area: VIEW_AREA, table: 'lanternwick', bank: null, name: VIEW_PART };
-  return { ...address, rows: 1, content_sha256: viewContentHash(json), ...compress(json) };
+  const packed = await inTurns(compress(piecesOf(view, AS_IT_IS)));
+  return { ...address, rows: 1, content_sha256: await viewContentHash(view), ...packed };
 }
 
 /** The part to add to a push, when it is this device's to write and due. */

@@ -1,8 +1,11 @@
 /** A part holds rows of one table as canonical JSON, compressed. Its bytes depend on nothing but its rows. */
-import { gunzipSync, gzipSync } from 'node:zlib';
+
+import { gunzipSync } from 'node:zlib';
 import { sha256Hex } from '#core/app/hash';
+import { atOnce, type Steps } from '#core/app/steps';
 import { isRecord, type JsonRecord, parseJson, record, recordOrNull, text, textOrNull } from '#shared/values';
 import type { ManifestPart } from './manifest';
+import { compress, sha256OfPieces } from './packing';
 import type { TableSpec } from './tables/specs';
 
 const PART_SCHEMA = 'tolvik-vault-part/v1';
@@ -36,12 +39,18 @@ export function isEmpty(value: unknown): boolean {
   return value === null || value === undefined || value === '';
 }
 
-/** Members in code-unit order, absent ones dropped. Not the log's canonical JSON, which orders and escapes otherwise. */
-export function canonical(value: unknown): string {
-  if (Array.isArray(value)) return `[${Array.from(value, canonical).join(',')}]`;
+/**
+ * Members in code-unit order, absent ones dropped. Not the log's canonical JSON, which orders and escapes otherwise.
+ * Members of the name `without` are left out at any depth.
+ */
+export function canonical(value: unknown, without?: string): string {
+  if (Array.isArray(value)) return `[${Array.from(value, (item) => canonical(item, without)).join(',')}]`;
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
-  const names = Object.keys(value).filter((name) => value[name] !== undefined);
-  const members = names.sort().map((name) => `${JSON.stringify(name)}:${canonical(value[name])}`);
+  const members: string[] = [];
+  for (const name of Object.keys(value).sort()) {
+    const member = value[name];
+    if (member !== undefined && name !== without) members.push(`${JSON.stringify(name)}:${canonical(member, without)}`);
+  }
   return `{${members.join(',')}}`;
 }
 
@@ -66,14 +75,26 @@ export function parsePartName(name: string): PartAddress | null {
   return area && table && bank ? { area, table, bank: bank === WHOLE_COMPANY ? null : bank } : null;
 }
 
-export function compress(json: string): Pick<PartRecord, 'body' | 'sha256' | 'bytes'> {
-  const body = gzipSync(json, { level: 9 });
-  return { body, sha256: sha256Hex(body), bytes: body.length };
+/** The canonical JSON of a part. Its members are written here in their canonical order. */
+function* partText({ area, table, bank }: PartAddress, entries: Iterable<string>): Generator<string> {
+  yield `{"area":${canonical(area)},"bank":${canonical(bank)},"rows":[`;
+  let comma = '';
+  for (const entry of entries) {
+    yield comma + entry;
+    comma = ',';
+  }
+  yield `],"schema":${canonical(PART_SCHEMA)},"table":${canonical(table)}}`;
 }
 
-export function encodePart(name: string, { area, table, bank, rows }: PartBody): PartRecord {
-  const json = canonical({ schema: PART_SCHEMA, area, table, bank, rows });
-  return { area, table, bank, name, rows: rows.length, content_sha256: sha256Hex(json), ...compress(json) };
+/** `entries` are the canonical JSON of each `RowEntry`. */
+export function* packPart(name: string, address: PartAddress, entries: readonly string[]): Steps<PartRecord> {
+  const content_sha256 = yield* sha256OfPieces(partText(address, entries));
+  return { ...address, name, rows: entries.length, content_sha256, ...(yield* compress(partText(address, entries))) };
+}
+
+export function encodePart(name: string, { rows, ...address }: PartBody): PartRecord {
+  const entries = rows.map((entry) => canonical(entry));
+  return atOnce(packPart(name, address, entries));
 }
 
 function readEntry(stored: unknown): RowEntry {

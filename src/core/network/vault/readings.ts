@@ -1,11 +1,12 @@
 /** With the log on, documents come through it and only their readings through the vault. Either may arrive first. */
+import { atOnce } from '#core/app/steps';
 import { transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import { isSha } from '../outbox/hooks/documents';
 import { betterReading, readingScore } from './apply/conflicts';
 import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
 import { findLocal, type LocalRow, rowsWhere, takeVaultUid, writeRow } from './apply/rows';
-import { selectRows } from './build/select';
+import { rowsOfClients } from './build/select';
 import { ensureVaultUids } from './maps';
 import { keyOf, type RowEntry, rowHash } from './parts';
 import {
@@ -140,8 +141,8 @@ export function readingsToSend(ctx: VaultContext): Set<string> {
   ensureVaultUids(ctx);
   const spec = readableDocuments(ctx);
   if (!spec) return new Set();
-  const shadows = shadowsOf(ctx.uid, READING_SHADOW);
-  const hasNews = selectRows(spec, ctx).some((row) => {
+  const shadows = atOnce(shadowsOf(ctx.uid, READING_SHADOW));
+  const hasNews = rowsOfClients(spec, ctx).some((row) => {
     const agreed = shadows.get(keyOf(spec, row));
     return agreed ? agreed.hash !== readingHash(row) : row.source !== 'network' || everRead(row);
   });

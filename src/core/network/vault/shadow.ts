@@ -2,11 +2,14 @@
  * What makes a merge three-way. `vault_shadow` holds each row's hash as last agreed between this device and the vault.
  * `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
  */
-import { sql, transaction } from '#core/store/db';
+import { eachInSteps, inTurns, type Steps } from '#core/app/steps';
+import { sql, writeInSteps } from '#core/store/db';
 import { type JsonRecord, parseJson, record, recordOrNull } from '#shared/values';
 
 /** The shadow hash of a deleted row. */
 export const DEL = 'DEL';
+
+const ROWS_PER_STEP = 2000;
 
 export interface ShadowEntry {
   tbl: string;
@@ -43,9 +46,11 @@ export function shadowOf(companyUid: string, table: string, key: string): Shadow
   return stored ? readShadow(stored) : null;
 }
 
-export function shadowsOf(companyUid: string, table: string): Map<string, Shadow> {
-  const rows = sql<StoredShadow>(SHADOW_SQL).all(companyUid, table);
-  return new Map(rows.map((stored) => [stored.rkey, readShadow(stored)]));
+export function* shadowsOf(companyUid: string, table: string): Steps<Map<string, Shadow>> {
+  const shadows = new Map<string, Shadow>();
+  const rows = sql<StoredShadow>(SHADOW_SQL).iterate(companyUid, table);
+  yield* eachInSteps(rows, ROWS_PER_STEP, (stored) => shadows.set(stored.rkey, readShadow(stored)));
+  return shadows;
 }
 
 /** The keys of the rows that the vault holds, as far as this device knows. */
@@ -71,15 +76,17 @@ export function saveShadow(companyUid: string, { tbl, rkey, hash, bank }: Shadow
   );
 }
 
-/** After a push. The extras of earlier merges stay. */
-export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): void {
-  const upsert = sql(`
+/** After a push. The extras of earlier merges stay. Each entry is true by itself, so a long list may be cut short. */
+export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
+  const upsert = `
     INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank) VALUES (?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank
-  `);
-  transaction(() => {
-    for (const { tbl, rkey, hash, bank } of entries) upsert.run(companyUid, tbl, rkey, hash, bank);
-  });
+  `;
+  return inTurns(
+    writeInSteps(entries, ROWS_PER_STEP, ({ tbl, rkey, hash, bank }) =>
+      sql(upsert).run(companyUid, tbl, rkey, hash, bank),
+    ),
+  );
 }
 
 export function foreignRows(companyUid: string, table: string): ForeignRow[] {

@@ -49,11 +49,26 @@ function addPayroll(managed_client_id: number, document_id: number): void {
   insertRow('payroll_pay_items', tip);
 }
 
-function contents(mcId: number): string[] {
-  return buildVersion(requireCtx(mcId)).parts.map((part) => `${part.name} ${part.content_sha256}`);
+async function contents(mcId: number): Promise<string[]> {
+  return (await buildVersion(requireCtx(mcId))).parts.map((part) => `${part.name} ${part.content_sha256}`);
 }
 
 describe('an empty device', () => {
+  test.each([
+    { batchFetch: true, singly: 0 },
+    { batchFetch: false, singly: 3 },
+  ])('asks for the parts together where the service can: %o', async ({ batchFetch, singly }) => {
+    const { core, mcId, vault, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Chandlery');
+    addOutgoing(mcId, 'executed');
+    await push();
+    on('B');
+    vault.settings.batchFetch = batchFetch;
+    expect(await pull()).toMatchObject({ ran: true, applied: 3 });
+    expect(beneficiaries()).toEqual(['Chandlery']);
+    expect(core.sandbox.requests('/vault/blobs').filter(({ method }) => method === 'GET')).toHaveLength(singly);
+  });
+
   test('restores a company to the same rows and byte-identical files, and has nothing to send back', async () => {
     const { core, mcId, on, push, pull } = await startVaultDevices();
     const scan = Buffer.from(Array.from({ length: 600 }, (_, index) => index % 256));
@@ -72,11 +87,11 @@ describe('an empty device', () => {
     // The documents were published after that version, which changed their rows.
     expect(core.sandbox.network.hostedFiles.files.size).toBe(2);
     await push();
-    const onA = contents(mcId);
+    const onA = await contents(mcId);
 
     on('B');
     expect(await pull()).toMatchObject({ filesFetched: 3, filesFailed: 0, report: { foreign: 0 } });
-    expect(contents(mcId)).toEqual(onA);
+    expect(await contents(mcId)).toEqual(onA);
     const restored = documentRow(Number(column('SELECT document_id FROM payroll_payslips')[0]));
     expect(restored).toMatchObject({ invoice_number: 'A-1', linked_transfer_id: 'w1' });
     expect(readFileSync(restored?.file_path ?? '')).toEqual(scan);

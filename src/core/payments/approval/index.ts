@@ -62,6 +62,7 @@ export interface ApprovalItem {
     currency: string;
     beneficiaryName: string | null;
     beneficiaryIban: string | null;
+    toAccount: string | null;
     fromAccount: string;
     reference: string | null;
     bankName: string | null;
@@ -136,6 +137,7 @@ function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDec
       currency: row.currency,
       beneficiaryName: row.beneficiary_name,
       beneficiaryIban: row.beneficiary_iban,
+      toAccount: row.to_account,
       fromAccount: row.from_account,
       reference: row.reference,
       bankName: payingBankName(mcId),

@@ -25,7 +25,7 @@ import { AURELIA } from '#testing/sync-log';
 import { companyPeople } from './client/people';
 import { refreshSummary } from './client/summary';
 import { bringPaidBills, periodOf } from './filing';
-import { payFromMac } from './pay';
+import { type PayInput, payFromMac } from './pay';
 
 const FROM_BANK = { method: 'bank', fromAccount: EUR_ACCOUNT.number };
 
@@ -90,9 +90,10 @@ describe('adding files', () => {
 });
 
 describe('paying', () => {
-  test('the payment that the bank executes marks its bill paid', async () => {
+  test('the payment that the bank executes marks its bill paid, also where the bank demands the invoice', async () => {
     const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
     const { holder } = await connectBank(core);
+    holder.state.documentsMandatoryFrom = 0;
     const bill = await approvedBill(core);
     const paid = await core.clock.run(core.bridge.billPay(core.mcId, bill.id, FROM_BANK));
     if (!paid.ok || !paid.payment) throw new Error(JSON.stringify(paid));
@@ -106,6 +107,25 @@ describe('paying', () => {
     expect(holder.state.transfers).toMatchObject([{ authorised: true, amount: 1180 }]);
     expect(bill.state).toBe('paid');
     expect(await core.bridge.toPaySummary([core.mcId])).toMatchObject([{ counts: { open: 0, paid_this_month: 1 } }]);
+  });
+
+  test('a bill whose payment was cancelled after the bank had paid it is not paid again', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+    await connectBank(core);
+    const bill = await approvedBill(core);
+    const press = (input: PayInput) => core.clock.run(core.bridge.billPay(core.mcId, bill.id, input));
+    const ordered = await press(FROM_BANK);
+    if (!ordered.ok || !ordered.payment) throw new Error(JSON.stringify(ordered));
+    core.sandbox.dropNext('PATCH /authorize');
+    await pay(core, core, core.mcId, ordered.payment, ordered.payment.idempotencyKey);
+    await core.bridge.paymentCancel(core.mcId, ordered.payment.id);
+    await core.clock.advance(MINUTE_MS);
+    expect(bill.state).toBe('approved');
+
+    await core.clock.run(core.bridge.bankSyncHistory(core.mcId));
+    await core.clock.advance(MINUTE_MS);
+    expect(await press(FROM_BANK)).toMatchObject({ ok: false, error: expect.stringContaining('The bank paid this') });
+    expect(await press({ method: 'outside' })).toMatchObject({ ok: true, state: 'paid' });
   });
 
   test('a lost answer and a second press leave one payment', async () => {

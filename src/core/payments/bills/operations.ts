@@ -4,7 +4,7 @@ import { host } from '#core/app/host';
 import { primaryOf } from '#core/store/companies';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';
-import { isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
+import { idOf, isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
 import { actOnBill, type BillsQuery, getBill, listBills, mailAddress } from './client';
 import { askablePeople } from './client/people';
 import { refreshSummary, type SummaryRow, summaryRows } from './client/summary';
@@ -14,7 +14,7 @@ import { tryFilingBillDocument } from './filing/documents';
 import { type PayInput, payFromMac } from './pay';
 
 function company(id: unknown): number {
-  return primaryOf(Number(id));
+  return primaryOf(idOf(id));
 }
 
 function payInputOf({ method, fromAccount, bankMc, when, proofPath }: JsonRecord): PayInput {
@@ -48,13 +48,13 @@ export const billOperations = {
   billsList: (_sender: Sender, id: number, query?: BillsQuery) => listBills(company(id), query ?? {}),
   billGet: (_sender: Sender, id: number, bill: string) => getBill(company(id), text(bill)),
   billAddFiles: (_sender: Sender, id: number, paths: string[], options?: AddOptions) =>
-    addFiles(Number(id), texts(paths), { channel: text(options?.channel), note: text(options?.note) }),
+    addFiles(idOf(id), texts(paths), { channel: text(options?.channel), note: text(options?.note) }),
   billAct: (_sender: Sender, id: number, bill: string, action: BillAction, body?: JsonRecord) =>
     actOnBill(company(id), text(bill), text(action), record(body)),
   billPay: (_sender: Sender, id: number, bill: string, input?: PayInput) =>
-    payFromMac(Number(id), text(bill), payInputOf(record(input))),
+    payFromMac(idOf(id), text(bill), payInputOf(record(input))),
   billDocument: (_sender: Sender, id: number, bill: string, sha256: string) =>
-    billDocument(Number(id), text(bill), text(sha256)),
+    billDocument(idOf(id), text(bill), text(sha256)),
   billsMailAddress: (_sender: Sender, id: number, rotate?: boolean) => mailAddress(company(id), rotate === true),
   billPeople: (_sender: Sender, id: number) => askablePeople(company(id)),
   billPickFiles: (sender: Sender, title?: string) => pickFiles(sender, text(title) || 'Add a bill'),

@@ -70,7 +70,8 @@ export async function searchNetworkInvoices(mcId: number, query: Partial<Invoice
   const uid = uidOf(mcId);
   if (!uid) throw new Error(`This company has no Tolvik UID yet — invoices on ${SERVICE_NAME} are found by it`);
   const { status, invoices } = await lookUp(mcId, uid, [item]).catch((error) => {
-    throw new Error(isCredentialGap(error) ? `Sign in to ${SERVICE_NAME} to find its invoices` : errorText(error, 160));
+    if (isCredentialGap(error)) throw new Error(`Sign in to ${SERVICE_NAME} to find its invoices`);
+    throw new Error(`${SERVICE_NAME} did not answer (${errorText(error, 160)})`);
   });
   if (status !== 200) throw new Error(`${SERVICE_NAME} did not answer (HTTP ${status})`);
   return resolvedToInvoices(invoices).slice(0, clamp(numberOr(query.limit, USUAL_LIMIT), 1, HIGHEST_LIMIT));

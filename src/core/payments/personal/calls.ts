@@ -1,7 +1,6 @@
 /** What a person can do with a personal account. It lives on the network service, so nothing here enters the log. */
-import { writeFile } from 'node:fs/promises';
 import { background } from '#core/app/background';
-import { safeFileName } from '#core/app/files';
+import { safeFileName, saveChosenFile } from '#core/app/files';
 import { host } from '#core/app/host';
 import { log } from '#core/app/log';
 import { refreshCompanies } from '#core/identity/companies';
@@ -141,7 +140,7 @@ export async function exportSave(uid: string): Answered<{ path: string | null }>
     defaultPath: safeFileName(download.name ?? '', `tolvik-personal-export-${utcDay()}.json`),
     filters: [{ name: 'JSON', extensions: ['json'] }],
   });
-  if (path) await writeFile(path, download.bytes);
+  if (path) await saveChosenFile(path, download.bytes);
   return { ok: true, status: download.status, data: { path: path || null } };
 }
 

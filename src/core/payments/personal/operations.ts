@@ -2,14 +2,14 @@ import type { Operations, Sender } from '#bridge/operations';
 import { log } from '#core/app/log';
 import { errorText } from '#shared/errors';
 import type { PersonalFailure } from '#shared/personal-account';
-import { isKeyOf, list, text, textOrNull } from '#shared/values';
+import { idOf, isKeyOf, list, text, textOrNull } from '#shared/values';
 import * as calls from './calls';
 import { accountUidOf, personalState } from './state';
 
 /** Lets a call about one account take the id of any of its banks. */
 function onAccount<Rest extends unknown[], Result>(run: (uid: string, ...rest: Rest) => Promise<Result>) {
   return async (id: unknown, ...rest: Rest): Promise<Result | PersonalFailure> => {
-    const uid = accountUidOf(Number(id));
+    const uid = accountUidOf(idOf(id));
     return uid ? run(uid, ...rest) : calls.failure('This account has no Tolvik UID yet.');
   };
 }

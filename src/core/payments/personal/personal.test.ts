@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { vatRunOf } from '#core/company/overview/needs';
+import { canAct } from '#core/identity/access';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS } from '#shared/days';
 import { temporaryFolder } from '#testing/folder';
@@ -16,6 +17,7 @@ test('an account is opened, exported, deleted and restored', async () => {
   const opened = await personalCall('open', 'EUR');
   const id = Number(Object.keys((await personalState()).byMc)[0]);
   expect(opened).toMatchObject({ data: { created: true, managedClientId: id, personal: { isOwner: true } } });
+  expect([canAct(id, 'bank.hold'), canAct(id, 'payments.execute')]).toEqual([true, true]);
 
   expect(await personalCall('exportSave', id)).toMatchObject({ ok: false, code: 2855 });
   await personalCall('exportNow', id);

@@ -11,6 +11,7 @@ import { billDetailOf } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { isBillId } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
+import { readableFileName } from '#shared/file-names';
 import { minorAsDecimal } from '#shared/payment-requests/new-request';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, record, text, textOrNull } from '#shared/values';
@@ -66,7 +67,7 @@ async function fromBill(mcId: number, bill: unknown): Promise<Attached> {
 
 async function fromPath(mcId: number, path: string, storedName?: string | null): Promise<Attached> {
   const file = fileForBill(path);
-  const name = storedName || file.name;
+  const name = readableFileName(storedName || file.name);
   if ('error' in file) return failed(`${name}: ${file.error.charAt(0).toLowerCase()}${file.error.slice(1)}`);
   try {
     return { ok: true, doc: await putInVault(mcId, { ...file, name }) };
@@ -109,7 +110,7 @@ function billLabel({ payeeName, invoiceNumber, amount, currency }: BillRow): str
 
 function documentLabel({ invoice_number, file_name, vendor_name, total, currency }: DocumentRow): string {
   return joinPresent([
-    invoice_number ? `Invoice ${invoice_number}` : file_name || 'A document',
+    invoice_number ? `Invoice ${invoice_number}` : readableFileName(file_name || 'A document'),
     vendor_name,
     total !== null && currency && `${currency} ${total.toFixed(2)}`,
   ]);

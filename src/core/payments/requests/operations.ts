@@ -5,14 +5,14 @@ import { companyNameOf, listEntities, primaryOf } from '#core/store/companies';
 import { uniqueBy } from '#shared/collections';
 import type { PayreqInput } from '#shared/payment-requests/new-request';
 import { PAYREQ_CODES } from '#shared/payment-requests/words';
-import { text, textOrNull } from '#shared/values';
+import { idOf, text, textOrNull } from '#shared/values';
 import { failed } from '../bills/client/transport';
 import { cancelPayreq, companyQr, createPayreq, getPayreq, listPayreqs, type PayreqsQuery, setQrLimit } from '.';
 import { payreqAttachables, payreqDocument } from './attachments';
 import { payreqsOn } from './send';
 
 function company(id: unknown): number {
-  return primaryOf(Number(id));
+  return primaryOf(idOf(id));
 }
 
 async function create(mcId: number, input: Partial<PayreqInput>) {

@@ -1,9 +1,12 @@
 /** A receipt as the crew's phone app, Mossbinder, sends it. Its older name, Varnholt, lives on in the wire format. */
+
 import type { ParsedDocument } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
+import { lastFourDigits } from '#core/ledger/wallet-identity';
 import {
   isPresent,
   type JsonRecord,
+  lowerOrNull,
   oneOf,
   parseJson,
   record,
@@ -48,10 +51,6 @@ export interface ReceiptEvent {
   payload?: unknown;
 }
 
-function lowerOrNull(value: unknown): string | null {
-  return trimmedOrNull(value)?.toLowerCase() ?? null;
-}
-
 /** Commas are thousands separators. */
 function num(value: unknown): number | null {
   if (text(value) === '') return null;
@@ -68,8 +67,7 @@ export function isoDate(value: unknown): string | null {
 }
 
 export function last4(value: unknown): string | null {
-  const digits = text(value).replace(/\D/g, '');
-  return digits.length >= 4 ? digits.slice(-4) : null;
+  return lastFourDigits(value) || null;
 }
 
 /** `fallback` is the event that carried the payload. */

@@ -5,13 +5,13 @@ import { type DocumentLinkDto, listActiveLinksByTransfer } from '#core/documents
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLinkRow } from '#core/documents/transaction-links';
 import { cashVatSummary, vatSummary } from '#core/documents/vat-summary';
-import type { VatReport } from '#core/documents/vat-summary/compute';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
 import { entityMcIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { lookupVatCountry } from '#core/vat/law/countries';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
@@ -21,7 +21,7 @@ import { txnKey } from '#shared/txn-key';
 import { text } from '#shared/values';
 import { logoB64 } from '../logo';
 import type { StatementData, StatementDoc, StatementRequest, StatementTransaction } from '../records';
-import { buildVatReturn, type VatReturnWorksheet } from '../vat-return';
+import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
 import { hostedAddress, isCompany, txnRef } from '../vocabulary';
 
 /** Any other role comes after these. */
@@ -116,7 +116,7 @@ function loadCompliance(request: StatementRequest): Map<string, ComplianceStatus
   return isCompany(request) ? companyCompliance(mcId) : new Map(Object.entries(complianceStatusByTransfer(mcId)));
 }
 
-function loadVat(request: StatementRequest): VatReport | null {
+function loadVat(request: StatementRequest): StatementData['vat'] {
   const { managedClientId, from, to, cashBook } = request;
   if (!from || !to) return null;
   if (cashBook) {
@@ -131,10 +131,13 @@ function loadVat(request: StatementRequest): VatReport | null {
   return vatSummary(managedClientId, from, to, Object.fromEntries(directions));
 }
 
-function worksheetOf(request: StatementRequest, vat: VatReport | null): VatReturnWorksheet | null {
+function worksheetOf(request: StatementRequest, vat: StatementData['vat']): VatReturnWorksheet | null {
   if (request.docType !== 'vat_return' || !vat) return null;
-  const { output, input } = vat.summary;
-  return buildVatReturn(vat.summary, text(request.vatReturnCountry), (output.buckets[0] ?? input.buckets[0])?.currency);
+  const state = text(request.vatReturnCountry);
+  const currencies = bucketCurrencies(vat.summary);
+  // A return is made in the state's own currency, whichever the period's first sale was in.
+  const currency = currencies.find((code) => code === lookupVatCountry(state)?.currency) ?? currencies[0] ?? 'EUR';
+  return buildVatReturn(vat.summary, state, currency, vat.selfAssessed?.[currency]);
 }
 
 async function signingOf({

@@ -1,6 +1,7 @@
 /** Writes one statement or official document, where the person says or where the caller does. */
 import { host } from '#core/app/host';
 import { buildStatementArtifacts } from '../artifact';
+import { readRequest } from '../read-request';
 import type { StatementRequest } from '../records';
 import { gatherExportData } from './gather';
 import { CANCELLED, type Outcome, outcomeOf } from './outcome';
@@ -27,8 +28,9 @@ export interface SavedDocument {
 
 export type ExportResult = Outcome<Pick<SavedDocument, 'savedTo' | 'notCertified'> & { rowsExported: number }>;
 
-export function exportHistory(request: StatementRequest): Promise<ExportResult> {
+export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
   return outcomeOf(EXPORT_FAILED, async (): Promise<ExportResult> => {
+    const request = readRequest(sent);
     const built = await buildDocument(request);
     const savedTo = await askWhereToSave(built.request, host().app.path('downloads'));
     if (!savedTo) return CANCELLED;

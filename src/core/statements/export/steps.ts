@@ -1,6 +1,6 @@
 /** The steps that every way of exporting is made of: build, ask where, write, and only then record. */
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { saveChosenFile } from '#core/app/files';
 import { host } from '#core/app/host';
 import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
@@ -58,7 +58,7 @@ export function askWhereToSave(request: StatementRequest, folder: string): Promi
 
 export function writeArtifact(path: string, artifact: StatementArtifact): Promise<void> {
   if (artifact.kind === 'pdf-html') return printPdf(path, artifact);
-  return writeFile(path, artifact.kind === 'csv' ? artifact.text : artifact.bytes);
+  return saveChosenFile(path, artifact.kind === 'csv' ? artifact.text : artifact.bytes);
 }
 
 export function isSigned({ artifact }: BuiltDocument): boolean {

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { saveChosenFile } from '#core/app/files';
 import { host } from '#core/app/host';
 import type { PrintJob } from '#host/host';
 import type { PageArtifact } from '../records';
@@ -17,5 +17,5 @@ export function printJobOf({ html, footerHtml }: Printable): PrintJob {
 
 /** Replaces any file at the path, but only once the page has been printed. */
 export async function printPdf(filePath: string, artifact: Printable): Promise<void> {
-  await writeFile(filePath, await host().printToPdf(printJobOf(artifact)));
+  await saveChosenFile(filePath, await host().printToPdf(printJobOf(artifact)));
 }

@@ -99,7 +99,9 @@ test('a credit note lowers the month’s VAT as it lowers the headline', async (
   expect(wordsOf(toMarkup(renderVatHeadline(summary)))).toContain('EUR −80.00 Output 0.00 − Input 80.00');
   expect(wordsOf(toMarkup(renderVatByMonth(rows)))).toContain('Mar 2025 0.00 0.00 400.00 80.00 −80.00');
   expect(wordsOf(toMarkup(renderVatCountryTables(summary, rows)))).toContain('Input 20.00% EUR 400.00 80.00 2');
-  expect(wordsOf(toMarkup(renderVatNotices(summary)))).toContain('1 invoice in this period is not yet linked');
+  const notices = wordsOf(toMarkup(renderVatNotices(summary, { EUR: 1560.6 })));
+  expect(notices).toContain('1 invoice in this period is not yet linked');
+  expect(notices).toContain('VAT of 1,560.60 EUR is self-assessed');
 });
 
 test('reclaimable VAT in two currencies is never added up', async () => {

@@ -49,6 +49,10 @@ function ratesOf(sheet: VatReturnWorksheet): Html {
     ({ rate, taxable, vat }) =>
       html`<tr><td>${rate}%</td>${numCell(amountIn(sheet, taxable))}${numCell(amountIn(sheet, vat))}</tr>`,
   );
+  if (sheet.selfAssessed !== 0) {
+    const owed = numCell(amountIn(sheet, sheet.selfAssessed));
+    rates.push(html`<tr><td colspan="2">Self-assessed under reverse charge</td>${owed}</tr>`);
+  }
   const rows = rates.length > 0 ? rates : wideRow('empty', 3, 'No output VAT in the period.');
   return section('Output VAT by rate', null, [
     table({ heads: ['Rate'], figures: ['Net', 'VAT'], rows }),

@@ -167,7 +167,7 @@ export function renderVatCountryTables({ byCountry }: VatSummary, rows: readonly
   return section('VAT by country', BY_COUNTRY_NOTE, block('sum-grid', tables));
 }
 
-export function renderVatNotices(summary: VatSummary): Html | null {
+export function renderVatNotices(summary: VatSummary, selfAssessed: Record<string, number> = {}): Html | null {
   const { unlinked, needsDate } = summary;
   const waiting = claimsOf(summary).filter(({ pending }) => pending !== 0);
   const open = unlinked.invoiceCount;
@@ -179,6 +179,10 @@ export function renderVatNotices(summary: VatSummary): Html | null {
     ...waiting.map(
       ({ code, pending }) =>
         `Reclaimable input VAT of ${joinPresent([signed(pending), code], ' ')} awaits fiscal-invoice confirmation and is not yet counted in the totals above.`,
+    ),
+    ...Object.entries(selfAssessed).map(
+      ([code, owed]) =>
+        `VAT of ${signed(owed)} ${code} is self-assessed on purchases under reverse charge and is owed on top of the output VAT above. No invoice shows it; the part that may be deducted is counted as reclaimable.`,
     ),
   ];
   const lines = notices.filter(Boolean).map((notice) => html`<div>• ${notice}</div>`);

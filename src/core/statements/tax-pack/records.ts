@@ -20,7 +20,10 @@ export interface TaxPackVatSide {
 /** A jurisdiction's VAT in one currency. */
 export interface VatPosition {
   currency: string;
+  /** With what is self-assessed. */
   output: number;
+  /** Owed on purchases under reverse charge, whose deduction is in `claimable`. */
+  selfAssessed?: number;
   input: number;
   claimable: number;
   claimablePending: number;

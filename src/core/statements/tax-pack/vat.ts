@@ -1,4 +1,5 @@
 /** One jurisdiction's VAT: its figures, and the worksheet of its return. */
+import { selfAssessedOn } from '#core/documents/vat-summary';
 import {
   type CountryVatGroup,
   computeVatSummary,
@@ -47,9 +48,11 @@ export function vatOf(groups: readonly CountryVatGroup[], documents: readonly Pl
   const purchases = documents.map(({ row }) => row).filter((row) => row.bucket === 'input');
   const claimed = purchases.filter((row) => row.vatClaimable || row.vatClaimableEligible);
   const currencies = unique([...output.byRate, ...input.byRate].map((bucket) => bucket.currency));
+  const owed = selfAssessedOn(purchases);
   const positions = unique([...currencies, ...claimed.map(currencyOfClaim)]).map((currency) => ({
     currency,
-    output: taxIn(output.byRate, currency),
+    output: round2(taxIn(output.byRate, currency) + (owed[currency] ?? 0)),
+    selfAssessed: owed[currency],
     input: taxIn(input.byRate, currency),
     ...claimsOf(claimed.filter((row) => currencyOfClaim(row) === currency)),
   }));
@@ -66,8 +69,9 @@ export function returnOf(
   const keyed = documents.map(({ row, paymentKey }) => ({ ...row, linkedTransferId: paymentKey }));
   // Each document stays on the side that the register shows, even when it was paid after the period.
   const directions = Object.fromEntries(keyed.map((row) => [row.linkedTransferId, DIRECTION_OF_SIDE[row.bucket]]));
-  const { summary } = computeVatSummary(keyed, from, to, directions, home);
+  const { summary, rows } = computeVatSummary(keyed, from, to, directions, home);
   const currencies = bucketCurrencies(summary);
   if (currencies.length > 1) return null;
-  return buildVatReturn(summary, country, currencies[0] ?? lookupVatCountry(country)?.currency);
+  const currency = currencies[0] ?? lookupVatCountry(country)?.currency ?? 'EUR';
+  return buildVatReturn(summary, country, currency, selfAssessedOn(rows)[currency]);
 }

@@ -3,7 +3,7 @@
  * change (a new grant, a removed bank), so nothing here is cached and callers ask again rather than keep it.
  */
 import { companyName } from '#shared/company-groups';
-import { companyUidOf, type ManagedClient, normalizeCompanyUid } from '#shared/managed-client';
+import { COMPANY_FIELDS, companyUidOf, type ManagedClient, normalizeCompanyUid } from '#shared/managed-client';
 import { placeholders, sql } from '../db';
 import { get, list, type ManagedClientPatch, update } from '../managed-clients';
 
@@ -16,9 +16,6 @@ export interface CompanyEntity {
 }
 
 export type LiteClient = Pick<ManagedClient, 'id' | 'tolvik_uid' | 'connection_uid' | 'label'>;
-
-/** The facts that every bank of a company shares. */
-const COMPANY_FIELDS = ['legal_name', 'registration_number', 'vat_number', 'vat_country'] as const;
 
 /** Every managed client by id, without the cost of full records. */
 export function lite(): LiteClient[] {

@@ -6,6 +6,7 @@ import { migrateDocumentIdentity } from './documents';
 import { migrateLaterColumns } from './later-columns';
 import { migrateQzids } from './program-ids';
 import { migrateProv } from './provisioning';
+import { createScanIndexes } from './scan-indexes';
 import { migrateSyncLog } from './sync-log';
 import { migrateVault } from './vault';
 import { migrateVesselTables } from './vessel';
@@ -27,4 +28,5 @@ export function migrate(connection: Connection): void {
   migrateSyncLog(connection);
   migrateBudgetV2(connection);
   migrateProv(connection);
+  createScanIndexes(connection);
 }

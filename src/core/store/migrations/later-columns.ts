@@ -93,13 +93,15 @@ const PAYMENT_COLUMNS: Columns = {
 };
 
 const TRANSACTION_INDEXES = `
-  CREATE INDEX IF NOT EXISTS idx_bank_txns_compliance ON bank_transactions (managed_client_id, compliance_status);
+  CREATE INDEX IF NOT EXISTS idx_bank_txns_compliance
+    ON bank_transactions (managed_client_id, compliance_status, date, amount, transfer_id)
+    WHERE compliance_status IS NOT NULL;
   CREATE INDEX IF NOT EXISTS idx_bank_txns_direction
     ON bank_transactions (managed_client_id, direction, date DESC, time DESC);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_category
     ON bank_transactions (managed_client_id, category, date DESC, time DESC);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_wallet
-    ON bank_transactions (managed_client_id, wallet_kind, date DESC, time DESC);
+    ON bank_transactions (managed_client_id, wallet_kind, date DESC, time DESC, wallet_label);
 `;
 
 const DOCUMENT_INDEXES = `
@@ -142,7 +144,8 @@ function addDocumentColumns(connection: Connection): void {
 function addCounterpartyColumn(connection: Connection): void {
   addColumns(connection, 'bank_transactions', { counterparty_uid: 'TEXT' });
   connection.exec(`
-    CREATE INDEX IF NOT EXISTS idx_bank_txns_counterparty ON bank_transactions (managed_client_id, counterparty_uid);
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_counterparty
+      ON bank_transactions (managed_client_id, counterparty_uid, date DESC, time DESC);
   `);
 }
 

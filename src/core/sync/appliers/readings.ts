@@ -4,6 +4,7 @@ import { type AiResultRow, getResult, putResult } from '#core/ai/results';
 import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
 import { background, backgroundAfter } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
+import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { writeReading } from '#core/documents/ingest/write-reading';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
@@ -11,6 +12,7 @@ import { setCached } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import { localTransfer } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql } from '#core/store/db';
+import { runVatPass } from '#core/vat/passes';
 import { isCategory } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
@@ -28,12 +30,14 @@ import {
   textOrNull,
 } from '#shared/values';
 import { type EntryState, KEPT } from '../apply/result';
+import { CompanyJobs } from '../consumers/steps';
 import type { CompanyContext } from '../engine/context';
 import { docRowsOf } from './documents/rows';
 
 const BAD_BODY = `${KEPT}bad ai.read body`;
 const NO_RESULT = 'kept: an answer without its result (over 48 KB) — not counted as read here';
 const CATEGORIES_DELAY_MS = 3 * SECOND_MS;
+const VAT_PASS_DELAY_MS = SECOND_MS;
 
 interface Reading {
   ctx: CompanyContext;
@@ -44,6 +48,7 @@ interface Reading {
 }
 
 const toCategorize = perRun(() => new Set<number>());
+const vatPasses = perRun(() => new CompanyJobs('[sync] VAT pass', runVatPass));
 
 /** However many merchants arrive meanwhile, each company is categorised once. */
 function scheduleCategories(primaryId: number): void {
@@ -67,13 +72,17 @@ function named(subject: string, prefix: string): string {
   return subject.startsWith(prefix) ? subject.slice(prefix.length) : '';
 }
 
+/** No entry brings the fiscal verdict, so a document that was judged unread has to be judged again here. */
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
-  for (const document of documentsOf(reading)) writeReading(document.id, parsed, reading.version, document.parsed_json);
+  for (const document of documentsOf(reading)) {
+    writeReading(document.id, parsed, reading.version, document.parsed_json);
+    vatPasses().request(document.managed_client_id, VAT_PASS_DELAY_MS);
+  }
 }
 
-/** A document is read before it is shared, so its reading is usually here before there is a row to write it to. */
+/** Most documents are read before they are shared, so the reading is here before there is a row to write it to. */
 export function adoptEarlierReading(ctx: CompanyContext, sha: string, invoiceId: number): void {
   const stored = getResult(ctx.companyUid, 'read.doc', docSubject(sha));
   const out = stored?.state === 'ok' ? parseJson(stored.out) : null;
@@ -89,6 +98,7 @@ function writeDocumentCheck(reading: Reading): void {
       ai_discrepancies: JSON.stringify(list(discrepancies)),
       ai_checked_at: databaseNow(),
     });
+    scheduleComplianceRecompute(reading.primaryId);
   }
 }
 
@@ -107,6 +117,7 @@ function writeLinkCheck({ ctx, primaryId, out }: Reading): void {
        SET verify_status = ?, verify_confidence = ?, verify_notes = ?, verified_at = CURRENT_TIMESTAMP
        WHERE invoice_id = ? AND managed_client_id = ? AND transfer_id = ?`,
     ).run(status, numberOr(confidence, 0), isPresent(notes) ? JSON.stringify(notes) : null, id, mcId, transferId);
+    scheduleComplianceRecompute(primaryId);
   }
 }
 

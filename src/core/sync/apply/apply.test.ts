@@ -48,6 +48,8 @@ test('what this device wrote is recorded but not applied', async () => {
   const own = entry('rec.category', 'qz:rec:c', { category: 'Fuel' }, { rev: 4 });
   expect(applyEntry(ctx, own, GENESIS_HASH, hooks).note).toBe('this device wrote it');
   expect(loggedObject(COMPANY_UID, 'qz:rec:c')).toMatchObject({ rev: 4, state: own.body });
+  applyEntry(ctx, entry('rec.category', 'qz:rec:c', { category: 'Older' }, { rev: 3 }), GENESIS_HASH, hooks);
+  expect(priorState(COMPANY_UID, 'qz:rec:c')).toEqual({ category: 'Fuel' });
   expect(receive('rec.note', NOTE, { ...note('x'), origin_device: deviceId() }).result.applied).toBe('skipped');
 });
 

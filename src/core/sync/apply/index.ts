@@ -1,5 +1,7 @@
 /** The one door through which an entry of a company's log reaches this Mac's tables. */
+
 import { log } from '#core/app/log';
+import { eachInSteps, inTurns } from '#core/app/steps';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import { entryIdValid, entrySigValid, type LogEntry } from '#core/network/entry';
 import { withoutHooks } from '#core/network/outbox/hooks';
@@ -30,15 +32,34 @@ export interface ApplyHooks {
 
 type Judgement = Pick<ApplyResult, 'applied' | 'note'>;
 
+const CHECKS_PER_STEP = 100;
 const UNKNOWN_TYPE = 'unknown type (2180)';
 
 /** A delete has no body, so these appliers need the earlier one to know what it removes. */
 const TYPES_READ_AGAIN = new Set(['account', 'card', 'rec.category']);
 
-function flawOf(entry: LogEntry, hooks: ApplyHooks): string | null {
+/** What the check of an entry found, and with which key: an earlier entry of its page may bring another. */
+const checked = new WeakMap<LogEntry, { publicKey: string | null; flaw: string | null }>();
+
+function findFlaw(entry: LogEntry, publicKey: string | null): string | null {
   if (!entryIdValid(entry)) return 'id does not match the canonical form (2170)';
-  const publicKey = hooks.publicKeyOf(entry.device);
   return publicKey && !entrySigValid(entry, publicKey) ? 'signature does not verify (2171)' : null;
+}
+
+function flawOf(entry: LogEntry, hooks: ApplyHooks): string | null {
+  const publicKey = hooks.publicKeyOf(entry.device);
+  const earlier = checked.get(entry);
+  return earlier?.publicKey === publicKey ? earlier.flaw : findFlaw(entry, publicKey);
+}
+
+/** A page is applied in one transaction, and most of that time would go on its signatures. They can be checked before. */
+export function checkAhead(entries: readonly LogEntry[], hooks: ApplyHooks): Promise<void> {
+  return inTurns(
+    eachInSteps(entries, CHECKS_PER_STEP, (entry) => {
+      const publicKey = hooks.publicKeyOf(entry.device);
+      checked.set(entry, { publicKey, flaw: findFlaw(entry, publicKey) });
+    }),
+  );
 }
 
 /** Null for the entry of another device. */
@@ -72,7 +93,7 @@ function takeCategory(ctx: CompanyContext, entry: LogEntry, state: EntryState): 
   }
 }
 
-function runApplier(ctx: CompanyContext, entry: LogEntry, state: EntryState): Judgement {
+export function runApplier(ctx: CompanyContext, entry: LogEntry, state: EntryState): Judgement {
   const applier = targetFor(entry.type);
   try {
     const note = applier && withoutHooks(() => transaction(() => applier(ctx, entry, state)));
@@ -92,11 +113,13 @@ function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, ho
   const keepBody = keepsState(entry.type, rules, state);
 
   if (!verdict.apply) {
-    if (!own && leaseHere) takeCategory(ctx, entry, state);
+    const isPassedOver = !own && leaseHere;
+    if (isPassedOver) takeCategory(ctx, entry, state);
     // A refused step must not become the state that the next one is judged against.
     const refusedStep = !own && rules.conflict === 'state-machine';
-    const advances = own || !current || entry.rev >= current.rev;
-    if (advances) noteReadObject(ctx.companyUid, entry, keepBody && !refusedStep);
+    // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
+    const advances = (own && rules.conflict !== 'lww') || !current || entry.rev >= current.rev;
+    if (advances) noteReadObject(ctx.companyUid, entry, isPassedOver || (keepBody && !refusedStep));
     return { applied: 'skipped', note: verdict.note };
   }
 

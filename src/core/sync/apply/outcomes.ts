@@ -15,6 +15,13 @@ export function recordOutcome(companyUid: string, entry: LogEntry, hash: string,
   ).run(companyUid, seq, evt, object, type, op, rev, actor, device, at, hash, applied, note);
 }
 
+export function recordAppliedLater(companyUid: string, { seq }: LogEntry, note: string | null): void {
+  sql(
+    `UPDATE sync_entries SET applied = 'applied', note = ?, applied_at = CURRENT_TIMESTAMP
+     WHERE company_uid = ? AND seq = ?`,
+  ).run(note, companyUid, seq);
+}
+
 export function hashAt(companyUid: string, seq: number): string | null {
   const query = 'SELECT hash FROM sync_entries WHERE company_uid = ? AND seq = ?';
   return sql<string>(query).pluck().get(companyUid, seq) ?? null;

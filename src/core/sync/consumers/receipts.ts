@@ -9,6 +9,7 @@ import {
   receiptQueueError,
   requeueReceiptsFromLog,
 } from '#core/documents/phone-receipts/queue';
+import { canAct } from '#core/identity/access';
 import { onFeaturesChanged } from '#core/identity/features';
 import type { LogEntry } from '#core/network/entry';
 import { type ReceiptEvent, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
@@ -51,6 +52,8 @@ const about = (mcId: number, what: string) => `[receipts] mc=${mcId}: ${what}`;
 
 async function work(mcId: number): Promise<void> {
   if (!state().deps?.online() || !isActive(mcId)) return;
+  // Filed without the ledger, a receipt would reach the others unmatched, and they would take it as done.
+  if (!canAct(mcId, 'txn.read')) return;
   try {
     await processExternalReceipts(mcId);
   } catch (error) {

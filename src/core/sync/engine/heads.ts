@@ -2,16 +2,17 @@
 import { background } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
+import { personModeFor } from '#core/identity/access';
 import { rememberRegistry } from '#core/network/registry';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
-import { companiesMoved } from '../consumers/activity/me-refresh';
+import { companiesMoved, meNow } from '../consumers/activity/me-refresh';
 import { rememberAbsent } from '../launch/absent';
 import { pullInBackground } from '../pull';
 import { broadcastSyncLog } from '../status';
 import type { CompanyHead, HeadsReply } from '../transport';
-import { shortUid, shortUids } from './context';
+import { ctxOf, shortUid, shortUids } from './context';
 import { cursorOf, isBroken, isSound, saveCursor } from './cursors';
 import { deps, mayCallService } from './deps';
 import { fail, inBackoff, pauseNamed, ranThrough, statusAndCode, unexpectedStatus } from './failures';
@@ -91,6 +92,12 @@ function noteHeads(heads: Record<string, CompanyHead>, reason: string): boolean 
   return moved.length > 0;
 }
 
+/** Whether this Mac believes that the signed-in person still has access to the company. */
+function isThoughtOpen(uid: string): boolean {
+  const { primaryId } = ctxOf(uid);
+  return primaryId !== null && personModeFor(primaryId);
+}
+
 async function askHeads(reason: string): Promise<boolean> {
   const engine = memory();
   const reply = await deps().transport.heads(engine.etag);
@@ -105,6 +112,9 @@ async function askHeads(reason: string): Promise<boolean> {
     return isAnyBehind();
   }
   rememberRegistry(reply);
+  // Someone who was removed can no longer read the entry that says so: the company only leaves their heads.
+  const hasLeft = (uid: string) => !(uid in reply.companies) && isThoughtOpen(uid);
+  if (deps().companies().some(hasLeft)) meNow('a company left the heads');
   engine.lastHeads = reply.companies;
   background('[sync] reading the registry', () => fetchRegistryOnce(reason));
   const moved = noteHeads(reply.companies, reason);

@@ -1,4 +1,4 @@
-/** Reads the service's type registry and signing device, at most once a launch. */
+/** Reads the service's type registry and signing device: once a launch, and again when it refuses ours. */
 import { perRun } from '#core/app/lifecycle';
 import { log } from '#core/app/log';
 import { registryBehind, rememberRegistry, rememberServerDevice, serverDevice } from '#core/network/registry';

@@ -73,6 +73,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
   const publication = ownerViewPublication(mcId);
   const personOnMac = personOnThisMac();
   const hasAccess = personOnMac ? signedInAccount(mcId) : legacyKeysAllowed() && network.configured;
+  const lastOkAt = maxIso(push.lastOkAt, network.lastFlushAt, logInStepAt(companyUidOf(client)));
 
   const facts: TruthFacts = {
     now: now(),
@@ -89,7 +90,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     waiting: network.pending + waitingChanges(mcId),
     dirty: push.dirty,
     shareError: shareWords(push),
-    teamSharedAt: maxIso(push.lastOkAt, network.lastFlushAt, vault?.pushedAt, logInStepAt(companyUidOf(client))),
+    teamSharedAt: maxIso(lastOkAt, vault?.pushedAt),
     ownerViewCurrent: isOwnerViewCurrent(publication, vault, heldElsewhere),
   };
   const truth = decideTruth(facts);
@@ -108,7 +109,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
       needsPassphrase: network.needsPassphrase,
       online: network.online,
       running: push.running,
-      lastOkAt: maxIso(push.lastOkAt, network.lastFlushAt),
+      lastOkAt,
       nextAt: push.nextAt,
       waiting: facts.waiting,
       lastError: push.lastError ?? network.lastError,

@@ -95,6 +95,7 @@ test('a Mac that has only read the log is in step with its team, until the log i
     return (await bridge.syncOverview()).accounts[0]?.teamCurrent;
   }
   expect(await teamCurrent()).toBe(true);
+  expect((await bridge.syncOverview()).accounts[0]?.network.lastOkAt).not.toBeNull();
   sandbox.network.syncLog.denied.add(AURELIA);
   expect(await teamCurrent()).toBe(false);
 });

@@ -1,6 +1,7 @@
 /** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
 import { emit } from '#bridge/events';
 import { log } from '#core/app/log';
+import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { type ChainWalk, walkChain } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
 import { transaction } from '#core/store/db';
@@ -48,6 +49,8 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
   if (BANK_ROW_TYPES.some((type) => types.has(type))) {
     for (const mcId of mcIds) emit('bankSyncState', mcId);
   }
+  // Whether a payment is documented does not travel in the log: each device works it out.
+  if (types.has('txn')) scheduleComplianceRecompute(primaryId);
   if (types.has('doc')) {
     emit('docChecked', primaryId);
     emit('reconcileChanged', primaryId);

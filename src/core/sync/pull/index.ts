@@ -6,10 +6,11 @@ import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
 import { rewindPending, settleRewind } from '#core/network/reread';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
+import { checkAhead } from '../apply';
 import { companiesMoved } from '../consumers/activity/me-refresh';
 import { shortUid, shortUids } from '../engine/context';
 import { cursorOf, isBroken, isSound } from '../engine/cursors';
-import { deps, mayCallService } from '../engine/deps';
+import { applyHooks, deps, mayCallService } from '../engine/deps';
 import { fail, pauseNamed, ranThrough, unexpectedStatus } from '../engine/failures';
 import { memory } from '../engine/memory';
 import { broadcastSyncLog } from '../status';
@@ -54,6 +55,10 @@ async function readPages(companies: readonly string[], reason: string): Promise<
     if (reply.status !== 200) throw unexpectedStatus('changes', reply);
     engine.answeredAt = now();
     engine.needsSignIn = false;
+    await checkAhead(
+      Object.values(reply.companies).flatMap(({ entries }) => entries),
+      applyHooks(),
+    );
     const wantsMore = takePage(request, reply, tallies);
     broadcastSyncLog();
     if (!wantsMore) break;

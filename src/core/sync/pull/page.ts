@@ -1,8 +1,11 @@
 /** One page of changes: what is asked for, and what is done with each company's part of the answer. */
 import { log } from '#core/app/log';
+import { entryHash, GENESIS_HASH } from '#core/network/chain';
+import type { LogEntry } from '#core/network/entry';
 import { rewindPending, rewindReadDone, rewindSnapshot } from '#core/network/reread';
 import { nowIso } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
+import { hashAt } from '../apply/outcomes';
 import { shortUid } from '../engine/context';
 import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '../engine/cursors';
 import { deps } from '../engine/deps';
@@ -86,6 +89,15 @@ function endRead(before: Cursor, reached: number, tallies: Tallies): void {
   if (rewindReadDone(uid)) log.info('[sync] re-read: every company read again — done, not asked again for this id');
 }
 
+/** An earlier answer that came again. It says nothing against the log, and must not stop the company for good. */
+function isRepeated({ company_uid: uid, seq: reached }: Cursor, entries: readonly LogEntry[]): boolean {
+  const wasRead = (entry: LogEntry) =>
+    entry.seq !== null &&
+    entry.seq <= reached &&
+    hashAt(uid, entry.seq) === entryHash(entry.prev ?? GENESIS_HASH, entry);
+  return entries.length > 0 && entries.every(wasRead);
+}
+
 /** Answers whether the company has more to read. */
 function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, tallies: Tallies): boolean {
   const uid = cursor.company_uid;
@@ -95,6 +107,7 @@ function takeChanges(cursor: Cursor, changes: CompanyChanges, reached: number, t
     tallyOf(tallies, cursor).notes.add(paused === null ? `denied ${denied}` : `paused ${paused}`);
     return false;
   }
+  if (isRepeated(cursor, changes.entries)) return false;
   if (changes.entries.length > 0) applyEntries(cursor, changes, tallyOf(tallies, cursor));
   else saveCursor(uid, { paused, denied, last_changes_at: nowIso(), last_error: null });
 

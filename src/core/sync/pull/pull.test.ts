@@ -42,6 +42,22 @@ describe('a log that does not verify', () => {
   });
 });
 
+test('an answer that comes again is no break in the log, and the next pull goes on', async () => {
+  const { bridge, sandbox } = await start();
+  writeVessels(sandbox, AURELIA, 2);
+  sandbox.intercept('GET /changes', async ({ proceed }) => {
+    const answer = await proceed();
+    const again = answer.clone();
+    sandbox.intercept('GET /changes', async () => again);
+    return answer;
+  });
+  await bridge.syncLogNow(null);
+  writeVessels(sandbox, AURELIA, 1);
+  expect(await bridge.syncLogNow(null)).toMatchObject({ brokenCompanies: 0 });
+  await bridge.syncLogNow(null);
+  expect(recorded(AURELIA)).toEqual([1, 2, 3]);
+});
+
 test('a backlog longer than one pull is read to its head although the heads no longer change', async () => {
   const { bridge, sandbox } = await start();
   await bridge.syncLogNow(null);

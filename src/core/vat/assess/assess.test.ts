@@ -68,6 +68,7 @@ test('a supplier rule settles an unclear line, and the payment’s label follows
   await bridge.vatSupplierRuleSet(mcId, { name: vendor.name, vat: vendor.vatId }, 'berth');
   expect((await bridge.vatProfileSave(mcId, MALTESE_CHARTER)).supplierRules).toMatchObject([{ nature: 'berth' }]);
   expect(await bridge.vatLineAnswers(mcId, '', '')).toMatchObject({ p1: { label: 'Refund · HR €250', tone: 'rose' } });
+  expect(await bridge.vatLineAnswers(mcId, '2026-01-01')).toEqual(await bridge.vatLineAnswers(mcId));
   expect(await bridge.vatSupplierRuleSet(mcId, { name: '  ' }, 'berth')).toEqual({
     ok: false,
     error: 'Which supplier?',

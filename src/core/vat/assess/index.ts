@@ -1,8 +1,9 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
+import { atOnce, type Steps } from '#core/app/steps';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
-import { indexBy, unique } from '#shared/collections';
+import { sql, transaction, writeInSteps } from '#core/store/db';
+import { chunk, indexBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
 import { determineVat } from '../determine';
@@ -38,6 +39,7 @@ const CLAIM_STATUS: Partial<Record<VatStatus, LegacyClaim['status']>> = {
 };
 
 const HISTORY_SHOWN = 20;
+const DOCUMENTS_PER_STEP = 20;
 
 export function legacyOf({ status, totals, direction, lines, summary }: VatDetermination): LegacyClaim {
   const flags = [`vat:${status}`];
@@ -85,32 +87,44 @@ function keep(answer: VatDetermination): VatStatus {
 }
 
 /** The stored answers that still stand while their inputs do. The fingerprint covers every version but the knowledge base's. */
-function standingAnswers(mcId: number) {
+function standingAnswers(mcId: number, invoiceIds: number[]) {
   const scope = scopeSql(mcId);
   const rows = sql<{ invoice_id: number; status: VatStatus; inputs_hash: string }>(`
-    SELECT invoice_id, status, inputs_hash FROM vat_determinations WHERE ${scope.sql} AND instr(body, ?)
-  `).all(...scope.args, `"kbVersion":"${VAT_KB_VERSION}"`);
+    SELECT invoice_id, status, inputs_hash FROM vat_determinations
+    WHERE invoice_id IN (SELECT value FROM json_each(?)) AND +${scope.sql} AND instr(body, ?)
+  `).all(JSON.stringify(invoiceIds), ...scope.args, `"kbVersion":"${VAT_KB_VERSION}"`);
   return indexBy(rows, (row) => row.invoice_id);
 }
 
 /** The engine is pure, so only a document whose inputs have changed is determined again. */
-export function assessCompany(mcId: number): Assessment {
+function assessDocuments(mcId: number, invoiceIds: number[], result: Assessment): void {
   const context = assessmentContext(mcId);
-  const rows = assessedRows(mcId);
-  const standing = standingAnswers(mcId);
-  const result: Assessment = { documents: rows.length, changed: 0, byStatus: {} };
-  transaction(() => {
-    for (const row of rows) {
-      const input = inputFor(row, context);
-      const hash = inputsHash(input);
-      const stored = standing.get(row.id);
-      const stands = stored?.inputs_hash === hash;
-      const status = stands ? stored.status : keep(determineVat(input, hash));
-      if (!stands) result.changed++;
-      result.byStatus[status] = (result.byStatus[status] ?? 0) + 1;
-    }
-  });
+  const standing = standingAnswers(mcId, invoiceIds);
+  for (const row of assessedRows(invoiceIds)) {
+    const input = inputFor(row, context);
+    const hash = inputsHash(input);
+    const stored = standing.get(row.id);
+    const stands = stored?.inputs_hash === hash;
+    const status = stands ? stored.status : keep(determineVat(input, hash));
+    result.documents++;
+    if (!stands) result.changed++;
+    result.byStatus[status] = (result.byStatus[status] ?? 0) + 1;
+  }
+}
+
+/** Each step reads its inputs afresh, so none writes an answer that was overtaken during a pause. */
+export function* assessInSteps(mcId: number): Steps<Assessment> {
+  const scope = scopeSql(mcId);
+  const invoiceIds = sql<number>(`SELECT id FROM parsed_invoices WHERE ${scope.sql} ORDER BY id`)
+    .pluck()
+    .all(...scope.args);
+  const result: Assessment = { documents: 0, changed: 0, byStatus: {} };
+  yield* writeInSteps(chunk(invoiceIds, DOCUMENTS_PER_STEP), 1, (ids) => assessDocuments(mcId, ids, result));
   return result;
+}
+
+export function assessCompany(mcId: number): Assessment {
+  return transaction(() => atOnce(assessInSteps(mcId)));
 }
 
 export function determinationOf(invoiceId: number): DeterminationWithHistory | null {

@@ -1,6 +1,5 @@
 /** Gathers from the store all that the engine needs to know of a document. */
 import type { DocumentRow } from '#core/documents/rows';
-import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { isOneOf, oneOf, parseJson, recordOrNull, records, text } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
@@ -58,9 +57,9 @@ export function assessedRow(invoiceId: number): AssessedRow | undefined {
   return sql<AssessedRow>(`${ASSESSED_ROWS} WHERE d.id = ?`).get(invoiceId);
 }
 
-export function assessedRows(mcId: number): AssessedRow[] {
-  const scope = scopeSql(mcId, 'd.managed_client_id');
-  return sql<AssessedRow>(`${ASSESSED_ROWS} WHERE ${scope.sql}`).all(...scope.args);
+export function assessedRows(invoiceIds: readonly number[]): AssessedRow[] {
+  const query = `${ASSESSED_ROWS} WHERE d.id IN (SELECT value FROM json_each(?))`;
+  return sql<AssessedRow>(query).all(JSON.stringify(invoiceIds));
 }
 
 export function assessmentContext(mcId: number): AssessmentContext {

@@ -1,15 +1,15 @@
 /** The VAT types of a company's bank rows. Only what a person sets is stored. */
 import { markDirtyLazy } from '#core/app/changed';
-import { inThisRun } from '#core/app/lifecycle';
+import { eachInSteps, type Steps } from '#core/app/steps';
 import { FISCAL_TYPES } from '#core/documents/rows';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
-import { nextTurn } from '#shared/async';
 import { indexBy } from '#shared/collections';
 import { namespacedId } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';
+import { clip } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isKeyOf, isOneOf, oneOf, parseJson, record, textOrNull } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, knownParties } from '../company-identity';
@@ -42,7 +42,7 @@ interface TypedRow
 
 const SHORTEST_IBAN = 10;
 const SHORTEST_NAME = 5;
-const ROWS_PER_SLICE = 1000;
+const ROWS_PER_STEP = 700;
 
 const TYPED_ROWS = `
   SELECT managed_client_id, transfer_id, date, amount, currency, direction, category, category_source, compliance_status,
@@ -56,13 +56,6 @@ function rowsOfPeriod(mcId: number, from: string, to: string): TypedRow[] {
     from,
     to,
   );
-}
-
-/** The plus keeps the query off the index of dates, through which every slice would sort the whole period. */
-function sliceAfter(transferId: string, mcId: number, from: string, to: string): TypedRow[] {
-  return sql<TypedRow>(`
-    ${TYPED_ROWS} WHERE managed_client_id = ? AND transfer_id > ? AND +date BETWEEN ? AND ? ORDER BY transfer_id LIMIT ?
-  `).all(mcId, transferId, from, to, ROWS_PER_SLICE);
 }
 
 function txnFactsOf(data: string): TxnFacts {
@@ -80,11 +73,13 @@ function txnFactsOf(data: string): TxnFacts {
   };
 }
 
-function vatDocumentFinder(mcId: number): (key: string) => LinkedVatDocument[] {
+function vatDocumentFinder(mcId: number, since?: string): (key: string) => LinkedVatDocument[] {
   const parties = knownParties(mcId);
   const linked = linkedDocuments<{ type: string | null; vendor: string | null }>(
     mcId,
     `d.document_type AS type, CASE WHEN json_valid(d.parsed_json) THEN d.parsed_json -> '$.vendor' END AS vendor`,
+    '',
+    since,
   );
   return (key) =>
     (linked.get(key) ?? []).flatMap(({ type, vendor: stored }) => {
@@ -147,10 +142,14 @@ function overrideOf({
 }
 
 /** Gathers once what the company's rows of a period are read against. */
-function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) => TxnVatClassification {
+function classifierOf(
+  mcId: number,
+  from: string,
+  to: string,
+  documentsOf = vatDocumentFinder(primaryOf(mcId)),
+): (row: TypedRow) => TxnVatClassification {
   const primary = primaryOf(mcId);
   const banks = indexBy(companyBanks(primary), ({ id }) => id);
-  const documentsOf = vatDocumentFinder(primary);
   const payroll = payrollMarks(primary);
   const pairs = pairedRows(primary, from, to);
   const isEmployee = employeeTest(primary);
@@ -184,22 +183,20 @@ export function classifyCompanyTxns(mcId: number, from: string, to: string): Txn
   return rowsOfPeriod(mcId, from, to).map(classifierOf(mcId, from, to));
 }
 
-/** One bank's rows of a period, a slice at a time. The event loop turns in between, for a ledger can be long. */
-export async function* classifyBankTxns(
+/** Hands over one bank's rows of a period, each as it is classified. */
+export function* classifyBankTxns(
   mcId: number,
   from: string,
   to: string,
-): AsyncGenerator<TxnVatClassification[]> {
-  const classify = classifierOf(mcId, from, to);
-  let lastId = '';
-  for (;;) {
-    const rows = sliceAfter(lastId, mcId, from, to);
-    yield rows.map(classify);
-    const last = rows[ROWS_PER_SLICE - 1];
-    if (!last) return;
-    lastId = last.transfer_id;
-    await inThisRun(nextTurn());
-  }
+  take: (row: TxnVatClassification) => void,
+): Steps {
+  const classify = classifierOf(mcId, from, to, vatDocumentFinder(primaryOf(mcId), from));
+  const rows = sql<TypedRow>(`${TYPED_ROWS} WHERE managed_client_id = ? AND date BETWEEN ? AND ?`).iterate(
+    mcId,
+    from,
+    to,
+  );
+  yield* eachInSteps(rows, ROWS_PER_STEP, (row) => take(classify(row)));
 }
 
 /** Sets a person's type for a row of this bank; without a type it clears it. */
@@ -213,7 +210,7 @@ export function setTxnType(
   if (!type) {
     sql('DELETE FROM vat_txn_overrides WHERE managed_client_id = ? AND transfer_id = ?').run(mcId, transferId);
   } else {
-    if (!isKeyOf(type, TYPE_RULES)) throw new Error(`Unknown VAT type: ${type}`);
+    if (!isKeyOf(type, TYPE_RULES)) throw new Error(`Unknown VAT type: ${clip(type, 60)}`);
     sql(`
       INSERT OR REPLACE INTO vat_txn_overrides (managed_client_id, transfer_id, type, reason, set_by, updated_at)
       VALUES (?, ?, ?, ?, ?, CURRENT_TIMESTAMP)

@@ -1,6 +1,6 @@
 import { emit } from '#bridge/events';
 import { backgroundAfter } from '#core/app/background';
-import { recomputeCompliance } from '#core/documents/compliance';
+import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
 import { companyOf } from '../company-identity';
@@ -37,6 +37,6 @@ export async function ensureFiscalCheck(managedClientId: number): Promise<{ chec
 
   // On a later turn, so that a caller who assesses next is the one who learns what changed.
   backgroundAfter(0, '[vat] claimable VAT', () => recomputeClaimable(managedClientId));
-  backgroundAfter(0, '[vat] compliance', () => recomputeCompliance(managedClientId));
+  backgroundAfter(0, '[vat] compliance', () => recomputeComplianceInTurns(managedClientId));
   return { checked: total, remaining: remainingToCheck(managedClientId) };
 }

@@ -1,6 +1,8 @@
 /** A frozen run as files for the accountant: the whole run as JSON, and six tables. */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensureDir, inChosenFolder } from '#core/app/files';
+import { asPlainCell } from '#shared/csv';
 import { hasDayShape } from '#shared/days';
 import type { TxnVatClassification } from '../bank-rows/record';
 import type { DeterminationLine } from '../determinations';
@@ -24,7 +26,7 @@ const joinIds = (ids: number[] = []) => ids.join(' ');
 const joinTexts = (texts: string[]) => texts.join(' | ');
 
 function csvCell(cell: Cell): string {
-  const written = String(cell ?? '');
+  const written = asPlainCell(cell);
   return /[",;\r\n]/.test(written) ? `"${written.replaceAll('"', '""')}"` : written;
 }
 
@@ -173,10 +175,10 @@ export function vatRunFiles(runId: string): VatRunFile[] | null {
 export function exportVatRun(runId: string, folder: string): string[] {
   const files = vatRunFiles(runId);
   if (!files) throw new Error('No such VAT run');
-  mkdirSync(folder, { recursive: true });
+  inChosenFolder(() => ensureDir(folder));
   return files.map(({ name, text }) => {
     const path = join(folder, name);
-    writeFileSync(path, text);
+    inChosenFolder(() => writeFileSync(path, text));
     return path;
   });
 }

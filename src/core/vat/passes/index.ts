@@ -1,14 +1,16 @@
 /** The passes that keep a company's fiscal checks and VAT answers up to date. None of them fails its caller. */
+
 import { emit } from '#bridge/events';
 import { announceFirstPass } from '#core/ai/recheck/first-pass';
 import { attempt } from '#core/app/background';
 import { perRun } from '#core/app/lifecycle';
+import { inTurns } from '#core/app/steps';
 import { parseAttachments } from '#core/documents/bank-attachments/read';
 import { runDocCheck } from '#core/reconcile/document-check';
 import { sql } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
-import { assessCompany } from '../assess';
+import { assessInSteps } from '../assess';
 import { ensureFiscalCheck } from '../fiscal-validity/pass';
 import { runViesPass } from '../vies';
 
@@ -27,12 +29,16 @@ export interface BatchResult {
   done: boolean;
 }
 
-const running = perRun(() => ({ passes: new Set<number>(), batches: new Set<number>() }));
+const running = perRun(() => ({
+  passes: new Set<number>(),
+  askedAgain: new Set<number>(),
+  batches: new Set<number>(),
+}));
 
 const attachmentsParsed = (mcId: number) => jsonSetting<boolean>(`attachments_parsed:${mcId}`);
 
-export function recomputeClaimable(managedClientId: number): { updated: number } {
-  return { updated: assessCompany(managedClientId).changed };
+export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {
+  return { updated: (await inTurns(assessInSteps(managedClientId))).changed };
 }
 
 /** The fiscal check outside a batch. It reports progress, which the status line shows until it hears of the end. */
@@ -43,12 +49,18 @@ export function runFiscalCheck(managedClientId: number): Promise<void> {
   });
 }
 
+/** A call while a pass runs answers at once. The pass then goes round again, for it may be past what has changed. */
 export async function runVatPass(managedClientId: number): Promise<void> {
-  const { passes } = running();
-  if (passes.has(managedClientId)) return;
+  const { passes, askedAgain } = running();
+  if (passes.has(managedClientId)) {
+    askedAgain.add(managedClientId);
+    return;
+  }
   passes.add(managedClientId);
-  await runFiscalCheck(managedClientId);
-  await attempt('[vat] assessment', () => recomputeClaimable(managedClientId));
+  do {
+    await runFiscalCheck(managedClientId);
+    await attempt('[vat] assessment', () => recomputeClaimable(managedClientId));
+  } while (askedAgain.delete(managedClientId));
   passes.delete(managedClientId);
 }
 
@@ -74,7 +86,7 @@ async function runSteps(
   await attempt('[vat] fiscal check', async () => {
     result.checkRemaining = (await ensureFiscalCheck(id)).remaining;
   });
-  result.updated = recomputeClaimable(id).updated;
+  result.updated = (await recomputeClaimable(id)).updated;
 }
 
 /** One round of everything that feeds the VAT answers. While one runs, a second answers zeros at once. */

@@ -1,4 +1,7 @@
 /** A short label for each bank row that says how its VAT stands. */
+
+import { promptly, type Steps } from '#core/app/steps';
+import { fromSnapshot } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -7,7 +10,7 @@ import { moneyWord } from '../amounts';
 import { classifyBankTxns } from '../bank-rows';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
-import { linkedDocuments } from '../linked-documents';
+import { EARLIEST_DAY, linkedDocuments } from '../linked-documents';
 
 export interface VatLineAnswer {
   label: string;
@@ -99,25 +102,36 @@ function rowAnswer(
   return answer('VAT · no document', 'line', evidenceNeeded ? `Needs ${evidenceNeeded}` : 'No VAT document linked yet');
 }
 
-/** By transfer id, for the rows of this one bank. */
-export async function vatLineAnswers(
-  mcId: number,
-  from = '0000-01-01',
-  to = '9999-12-31',
-): Promise<Record<string, VatLineAnswer>> {
-  const stored = linkedDocuments<{ body: string }>(mcId, 'v.body', 'JOIN vat_determinations v ON v.invoice_id = d.id');
+/** Reading more than these is a step of its own. */
+const MANY_DOCUMENTS = 1000;
+
+function* lineAnswers(mcId: number, from: string, to: string): Steps<Record<string, VatLineAnswer>> {
+  const stored = linkedDocuments<{ body: string }>(
+    mcId,
+    'v.body',
+    'JOIN vat_determinations v ON v.invoice_id = d.id',
+    from,
+  );
   const documentsOf = (transferId: string) =>
     (stored.get(txnKey(mcId, transferId)) ?? []).flatMap(({ body }) => parseDetermination(body) ?? []);
 
   // Most rows have one of a few answers, and the bridge sends a shared record only once.
   const distinct = new Map<string, VatLineAnswer>();
   const answers = new Map<string, VatLineAnswer>();
-  for await (const rows of classifyBankTxns(mcId, from, to)) {
-    for (const row of rows) {
-      const found = rowAnswer(row, documentsOf(row.transferId));
-      const shared = getOrCreate(distinct, `${found.label}\n${found.title}`, () => found);
-      answers.set(row.transferId, shared);
-    }
-  }
+  if (stored.size > MANY_DOCUMENTS) yield;
+  yield* classifyBankTxns(mcId, from, to, (row) => {
+    const found = rowAnswer(row, documentsOf(row.transferId));
+    const shared = getOrCreate(distinct, `${found.label}\n${found.title}`, () => found);
+    answers.set(row.transferId, shared);
+  });
   return Object.fromEntries(answers);
+}
+
+/** By transfer id, for the rows of this one bank. */
+export function vatLineAnswers(
+  mcId: number,
+  from = EARLIEST_DAY,
+  to = '9999-12-31',
+): Promise<Record<string, VatLineAnswer>> {
+  return promptly(fromSnapshot(lineAnswers(mcId, from, to)));
 }

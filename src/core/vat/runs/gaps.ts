@@ -117,14 +117,15 @@ function countStaleReadings(mcId: number, from: string, to: string): number {
   return stale.pluck().get(...scope.args, from, to, READER_VERSION) ?? 0;
 }
 
-function countUncheckedNumbers(documents: RunDocument[]): number {
+/** The other parties' EU numbers that have no fresh answer from VIES. */
+export function uncheckedNumbers(documents: RunDocument[]): Set<string> {
   const numbers = documents.flatMap(({ direction, supplierVat, customerVat }) => {
     const { normalized, country, valid } = checkTaxId(
       { purchase: supplierVat, sale: customerVat, none: null }[direction],
     );
     return normalized && EU.has(country ?? '') && valid !== false ? [normalized] : [];
   });
-  return new Set(numbers).difference(freshlyCheckedNumbers()).size;
+  return new Set(numbers).difference(freshlyCheckedNumbers());
 }
 
 /** What should be brought up to date before a run is relied on. */
@@ -137,7 +138,7 @@ export function preconditions(primary: number, documents: RunDocument[], from: s
       'read by an earlier reader — read them again (VAT report → Read the rest) for the most precise answer.',
     ),
     ...counted(
-      countUncheckedNumbers(datedWithin(documents, { from, to })),
+      uncheckedNumbers(datedWithin(documents, { from, to })).size,
       'EU VAT number of the period has',
       'EU VAT numbers of the period have',
       'not been checked with VIES in the last 90 days — run the check (it gives each a consultation number).',

@@ -11,9 +11,10 @@ import { parseDetermination } from '../determinations';
 import { profileConfirmed } from '../law/activities';
 import { runFiscalCheck } from '../passes';
 import { getVatProfile } from '../profile';
-import { runViesPass } from '../vies';
+import { requesterFor, runViesPass, viesCheck } from '../vies';
+import { storeVies } from '../vies/answers';
 import { buildRun, type RunInput } from './build';
-import { preconditions } from './gaps';
+import { preconditions, uncheckedNumbers } from './gaps';
 import { datedWithin, type RunDocument, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
@@ -50,6 +51,18 @@ export function glanceVatRun(mcId: number, from: string, to: string): VatRunSumm
   return buildRun(storedInput(primaryOf(mcId), from, to));
 }
 
+/** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */
+async function checkCustomers(primary: number, from: string, to: string): Promise<void> {
+  const sales = datedWithin(loadDeterminations(primary), { from, to }).filter(({ direction }) => direction === 'sale');
+  const requester = requesterFor(primary);
+  for (const vatId of [...uncheckedNumbers(sales)].slice(0, VIES_NUMBERS_PER_RUN)) {
+    const answer = await viesCheck(vatId, null, requester);
+    if (answer) storeVies({ ...answer, vatId });
+  }
+  // How a sale is taxed depends on the answer.
+  assessCompany(primary);
+}
+
 /** Brings the inputs up to date and builds the run. An update that fails leaves it to be built from what is there. */
 export async function prepareVatRun(
   mcId: number,
@@ -63,6 +76,7 @@ export async function prepareVatRun(
   await bringPaidBillsFor(primary);
   for (const id of scopeIds(primary)) await runFiscalCheck(id);
   assessCompany(primary);
+  if (askVies) await attempt('[vat] VIES for customers', () => checkCustomers(primary, from, to));
 
   const input = storedInput(primary, from, to);
   return {

@@ -3,8 +3,9 @@ import { range } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
-import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM } from '#testing/fixtures/vat';
+import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { ensureFiscalCheck } from '../fiscal-validity/pass';
+import { prepareVatRun } from '../runs';
 import { runViesPass } from '.';
 
 test('a pass asks forty numbers, and asks none again for ninety days', async () => {
@@ -41,4 +42,18 @@ test('a check is proven only when the company names itself, and an outage stores
     error: 'VIES did not answer — try again later.',
   });
   expect(column('SELECT vat_id FROM vies_log')).toEqual(['EL801234561', 'EL801234561']);
+});
+
+test('a run that asks VIES asks about its customers too', async () => {
+  const { bridge } = await startCore();
+  const mcId = addBank();
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  addReadInvoice(mcId, { vendor: CHARTER_COMPANY, buyer: LAW_FIRM, rate: 18 });
+  const viesGaps = async (askVies: boolean) => {
+    const { summary } = await prepareVatRun(mcId, '2026-04-01', '2026-06-30', { askVies });
+    return summary.gaps.filter((gap) => gap.includes('VIES'));
+  };
+  expect(await viesGaps(false)).toHaveLength(1);
+  expect(await viesGaps(true)).toEqual([]);
+  expect(column('SELECT vat_id FROM vies_log')).toContain(LAW_FIRM.vatId);
 });

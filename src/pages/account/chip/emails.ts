@@ -13,7 +13,14 @@ function sendCode(email: string) {
   return orRefusal(bridge.peopleCall('addMyEmail', email), 'Could not send the code');
 }
 
-/** `repaint` redraws the opener once the address is confirmed. */
+/** The core learns the person's addresses together with their companies. */
+async function showAddresses(repaint: () => void): Promise<void> {
+  await orNull(bridge.companiesRefresh());
+  await reloadIdentity();
+  repaint();
+}
+
+/** `repaint` redraws the opener once the address is added, and again once it is confirmed. */
 export function addEmailFlow(repaint: () => void): void {
   const input = emailField('email');
   const error = errorLine();
@@ -29,8 +36,9 @@ export function addEmailFlow(repaint: () => void): void {
     const answer = await sendCode(email);
     if (!answer.ok) return error.show(answer.error);
     opened.close();
-    await reloadIdentity();
     confirmEmailFlow(email, true, repaint);
+    // The address now waits for its code, also if that sheet is left.
+    await showAddresses(repaint);
   }
 }
 
@@ -59,8 +67,6 @@ export function confirmEmailFlow(email: string, justSent: boolean, repaint: () =
     if (!answer.ok) return error.show(answer.error);
     opened.close();
     toast('Email confirmed — it signs you in too');
-    await orNull(bridge.companiesRefresh());
-    await reloadIdentity();
-    repaint();
+    await showAddresses(repaint);
   }
 }

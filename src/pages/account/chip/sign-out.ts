@@ -59,8 +59,17 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
   );
 
   async function askThenSignOut(): Promise<void> {
+    if (opened.isBusy()) return;
     if (removeData && !(await confirmSheet(REMOVAL_QUESTION))) return;
+    // Handing the bank back takes a while, and from here on nothing can be called off.
+    setBusy(true);
     await runAction(confirm, () => signOut({ removeData }), 'Signing out…');
+    setBusy(false);
+  }
+
+  function setBusy(busy: boolean): void {
+    opened.setBusy(busy);
+    cancel.disabled = busy;
   }
 
   async function signOut(options: { removeData: boolean }): Promise<void> {

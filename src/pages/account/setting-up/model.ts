@@ -153,7 +153,7 @@ export function adminBlock(
     kind: 'listed',
     count: `${companies(count)} listed — each downloads when you open it`,
     names,
-    more: count > names.length ? `and ${formatCount(count - names.length)} more` : null,
+    more: names.length > 0 && count > names.length ? `and ${formatCount(count - names.length)} more` : null,
     note: status.godmodeReady
       ? 'God mode needs your authenticator app, and asks again after 12 hours. Every company you open is written to that company’s access register as “Tolvik support”.'
       : 'Sign in with your authenticator code to open these companies — god mode asks again after 12 hours.',

@@ -36,7 +36,7 @@ const SIGNING_IN = 'Signing in…';
 export function buildLegacy(sheet: SignInSheet): void {
   const email = emailField('username', sheet.options.email);
   const password = passwordField('current-password');
-  const form = { step: step(), error: errorBox(sheet), password };
+  const form = { step: step(), error: errorBox(sheet), email, password };
   const { startPassword } = passwordSignIn(sheet, form);
   const submit = () => {
     form.error.show(null);
@@ -69,6 +69,7 @@ function passkeyBlock(sheet: SignInSheet, from: FirstStep): HTMLElement {
     icon: KeyRound,
     busyLabel: 'Waiting for your passkey…',
     onClick: () => press(),
+    attributes: { class: 'tca-wide' },
   });
   const why = note();
   const block = stack({ gap: 4 }, orDivider('or'), control, why);
@@ -80,7 +81,7 @@ function passkeyBlock(sheet: SignInSheet, from: FirstStep): HTMLElement {
 /** The e-mail first, with every other way in that the network service offers. */
 export function buildV2(sheet: SignInSheet, ways: SignInOptions): void {
   const email = emailField('username', sheet.options.email);
-  const first = { step: step(), error: errorBox(sheet) };
+  const first = { step: step(), error: errorBox(sheet), email };
   const toEmail = () => {
     sheet.show(first.step);
     selectAll(email);

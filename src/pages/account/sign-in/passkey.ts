@@ -15,6 +15,7 @@ const IN_BROWSER = `${SERVICE_NAME} opened in your browser. Sign in there with y
 export interface FirstStep {
   step: HTMLElement;
   error: ErrorBox;
+  email: HTMLInputElement;
 }
 
 interface PasskeyWay {
@@ -32,7 +33,8 @@ export function settle(sheet: SignInSheet, from: FirstStep, answer: SignedIn | {
     return;
   }
   from.error.show(refusalWords(answer));
-  sheet.show(from.step);
+  // Coming back from the browser's step, the button that was pressed has lost the focus.
+  sheet.show(from.step, from.step.isConnected ? undefined : from.email);
 }
 
 /** Shows a form's passkey entry where it applies, and answers what pressing it does. */

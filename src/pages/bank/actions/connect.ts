@@ -22,6 +22,7 @@ import {
   banksInView,
   clearSelection,
   hasSeveralBanks,
+  inScopeId,
   isSignedIn,
   notLiveBanks,
   revealedCards,
@@ -65,10 +66,9 @@ function connectTarget(): number | null {
 /** Resolves after the first refresh of the connected bank, or when its sheet closes without a connection. */
 export async function onConnect(id = connectTarget()): Promise<void> {
   if (id === null) return toast('Select a managed client first');
-  const isCurrent = watchCompany();
   setConnecting(true);
   try {
-    if (!(await openSignIn(id)) || !isCurrent()) return;
+    if (!(await openSignIn(id)) || !inScopeId(id)) return;
     notLiveBanks.delete(id);
     showSession(id, true);
     toast('Bank connected — loading data…');

@@ -4,6 +4,7 @@ import { toast, toastError } from '#pages/kit/toast';
 import { openSyncModal } from '#pages/shell/companies';
 import { companyLabelOf } from '#pages/shell/panel-host/roster';
 import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { isPartOn } from '#pages/shell/tabs/switches';
 import { storedHolder, storedLedger } from '#pages/shell/workspace/stored';
 import { refreshComplianceMaps } from '../chips/documentation';
 import { controls } from '../frame/markup';
@@ -39,9 +40,11 @@ export function openReconciliation(): Promise<void> {
 }
 
 export function openPayments(): Promise<void> {
-  return openModule('payments', async (_company, bank) =>
-    (await import('#pages/payments/panel')).openPaymentsPanel(bank),
-  );
+  const asSheet = async (bank: number) => (await import('#pages/payments/panel')).openPaymentsPanel(bank);
+  const { currentManagedId: shown, scope } = bankState;
+  // To Pay takes the Payments tab's place but lists only bills, so a payment in doubt could be finished nowhere.
+  if (shown !== null && isPartOn('toPay', scope.company ?? shown)) return asSheet(shown);
+  return openModule('payments', (_company, bank) => asSheet(bank));
 }
 
 export function openAssistant(): Promise<void> {

@@ -1,6 +1,9 @@
 /** What each row of the ledger shows of its documents, notes and VAT, and the count of it in the Account drawer. */
+
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
+import { paintTxns } from '#pages/ledger/list';
+import { storeFilter } from '#pages/ledger/list/filters';
 import { getOrCreate } from '#shared/collections';
 import { controls, showText } from '../frame/markup';
 import {
@@ -13,10 +16,19 @@ import {
   rowHeadRepaint,
   vatAnswerMap,
 } from '../state';
+import { beginRead, uncoveredBanks } from './read-span';
 import { documentationWords } from './words';
 
 /** A pass over the documents reports a change many times a second. */
 const mapReads = new Map<number, () => Promise<void>>();
+
+/** Call it when other rows have been loaded. */
+export async function coverLoadedRows(): Promise<void> {
+  const uncovered = uncoveredBanks();
+  await Promise.all(uncovered.map(refreshComplianceMap));
+  // Until now the filter has left out the rows whose status was not known.
+  if (uncovered.length > 0 && storeFilter()?.compliance) paintTxns();
+}
 
 export function refreshComplianceMap(mcId: number): Promise<void> {
   return getOrCreate(mapReads, mcId, () => coalesced(() => readMaps(mcId)))();
@@ -27,11 +39,12 @@ export async function refreshComplianceMaps(): Promise<void> {
 }
 
 async function readMaps(mcId: number): Promise<void> {
+  const since = beginRead(mcId);
   const [statuses, labels, notes, vatAnswers] = await Promise.all([
-    bridge.complianceSummaries(mcId).catch(() => null),
-    bridge.complianceDocLabels(mcId).catch(() => ({})),
+    bridge.complianceSummaries(mcId, since).catch(() => null),
+    bridge.complianceDocLabels(mcId, since).catch(() => ({})),
     bridge.notesCounts(mcId).catch(() => ({})),
-    bridge.vatLineAnswers(mcId).catch(() => ({})),
+    bridge.vatLineAnswers(mcId, since).catch(() => ({})),
   ]);
   if (!statuses || !inScopeId(mcId)) return;
   repaintChangedRows(() => {

@@ -10,7 +10,7 @@ import { type Content, classes, el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { moreButton } from '#pages/kit/menu';
 import { type BankChip, bankChips } from '#pages/shell/routes/bank-chips';
-import { SUPPORT_EMAIL } from '#shared/addresses';
+import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import type { Balances } from '#shared/balances';
 import { isPortalKind } from '#shared/bank-kinds';
 import { addBank } from '../actions';
@@ -94,7 +94,7 @@ function chipsOf(source: ChipsSource, overview: BankEntityOverview): Content {
       el(
         'span',
         { class: 'k-muted', title: 'The oldest of the banks’ copies — the totals are only as fresh as that' },
-        withAsOf('From Tolvik Network', overview.asOf),
+        withAsOf(`From ${SERVICE_NAME}`, overview.asOf),
       ),
   ];
 }
@@ -121,12 +121,12 @@ function bankChip(source: ChipsSource, overview: BankEntityOverview, bank: BankC
     words.offersCode &&
       button('Sign in with a code', {
         size: 'small',
-        title: 'Your login is saved on Tolvik Network — only the bank’s one-time code is asked',
+        title: `Your login is saved on ${SERVICE_NAME} — only the bank’s one-time code is asked`,
         onClick: () => source.signIn(mcId),
       }),
     viewOnly &&
       !readOnly &&
-      chip(withAsOf('View only', ledgerAt), 'neutral', { title: withAsOf('From Tolvik Network', ledgerAt) }),
+      chip(withAsOf('View only', ledgerAt), 'neutral', { title: withAsOf(`From ${SERVICE_NAME}`, ledgerAt) }),
     ownershipTag && chip(ownershipTag.text, ownershipTag.tone, { title: `Write to ${supportEmail}` }),
     !readOnly && moreButton(`${bank.bankName} — actions`, () => chipMenu({ source, overview, bank })),
   );

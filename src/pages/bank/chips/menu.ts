@@ -1,4 +1,5 @@
 /** What can be done with one bank from its chip. */
+
 import type { BankConnectionSummary, BankEntityOverview } from '#core/ledger/bank-entity';
 import { bridge } from '#pages/kit/bridge';
 import type { MenuEntry } from '#pages/kit/menu';
@@ -7,6 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import { openEditManagedClient } from '#pages/shell/companies';
 import { type ChipAction, chipActions } from '#pages/shell/routes/bank-chips';
+import { SERVICE_NAME } from '#shared/addresses';
 import { bankRights } from '../rights';
 import { rosterRow } from './company';
 import type { ChipsSource } from './index';
@@ -49,7 +51,7 @@ export function chipMenu(target: Target): MenuEntry[] {
     action === actions.find(isDangerous) && 'separator',
     { label: ACTION_WORDS[action], danger: isDangerous(action), onSelect: () => RUN[action](target) },
   ]);
-  const nothing = entries.length === 0 && { heading: 'From Tolvik Network — nothing to do here' };
+  const nothing = entries.length === 0 && { heading: `From ${SERVICE_NAME} — nothing to do here` };
   return [{ heading: target.bank.bankName }, nothing, ...entries];
 }
 
@@ -81,11 +83,11 @@ async function part({ source }: Target, { run, done, failed, ...question }: Part
 function forgetLogin(target: Target): Promise<void> {
   const { mcId, bankName } = target.bank;
   return part(target, {
-    title: 'Forget your bank login on Tolvik Network?',
+    title: `Forget your bank login on ${SERVICE_NAME}?`,
     message: `Tolvik deletes the login you saved for ${bankName}; no device can use it any more, and ${bankName} will ask for your username and password again. You can save it again the next time you sign in.`,
     confirmLabel: 'Forget it',
     run: () => bridge.bankLoginRemove(mcId),
-    done: 'Your bank login is no longer kept on Tolvik Network',
+    done: `Your bank login is no longer kept on ${SERVICE_NAME}`,
     failed: 'Could not remove it — try again',
   });
 }
@@ -94,7 +96,7 @@ function disconnect(target: Target): Promise<void> {
   const { mcId, bankName } = target.bank;
   return part(target, {
     title: `Disconnect ${bankName}?`,
-    message: `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on Tolvik Network and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`,
+    message: `This Mac signs out of ${bankName} and forgets its bank sign-in. Its ledger stays on ${SERVICE_NAME} and keeps counting in ${target.overview.companyName}’s totals as of its last sync. You can sign in to it again at any time.`,
     confirmLabel: 'Disconnect',
     run: () => bridge.bankDisconnectConnection(mcId),
     done: `${bankName} disconnected on this Mac`,

@@ -42,7 +42,7 @@ test.each<[Partial<BankConnectionSummary>, boolean, object]>([
     {
       state: '',
       title:
-        'Revolut · Disconnected · view only · from Tolvik Network · connected on another Mac — click to show only this bank',
+        'Revolut · Disconnected · view only · from Tolvik Online · connected on another Mac — click to show only this bank',
     },
   ],
 ])('the chip of a late bank with %o', (change, mayHold, words) => {

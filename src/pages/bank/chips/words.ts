@@ -1,7 +1,9 @@
 /** What a bank's chip says, and the documentation count. */
+
 import type { ComplianceSummary } from '#core/documents/compliance/reports';
 import type { BankConnectionSummary } from '#core/ledger/bank-entity';
 import type { BankChip, BankConnection, ChipAction } from '#pages/shell/routes/bank-chips';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
@@ -62,7 +64,7 @@ export function chipWords(chip: BankChip, { ledgerAt, wasLate, readOnly, support
   const title = joinPresent([
     chip.name,
     dotLabel,
-    chip.viewOnly && withAsOf(readOnly ? 'view only' : 'view only · from Tolvik Network', ledgerAt),
+    chip.viewOnly && withAsOf(readOnly ? 'view only' : `view only · from ${SERVICE_NAME}`, ledgerAt),
     chip.elsewhere && 'connected on another Mac',
     chip.ownershipTag && `${chip.ownershipTag.text} — write to ${supportEmail}`,
   ]);

@@ -1,4 +1,5 @@
 /** The person's iPhone may ask for this Mac's access to an API bank. Its asks stand above the bank chips. */
+
 import { Smartphone } from 'lucide';
 import type { BankAccessAsk } from '#core/bank/access/watcher';
 import { orNull, orRefusal, refusalWords } from '#pages/account/answers';
@@ -8,11 +9,13 @@ import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { toast } from '#pages/kit/toast';
 import { getRoute, onRoute } from '#pages/shell/routes';
+import { SERVICE_NAME } from '#shared/addresses';
 import './connect.css';
 
 const SLOT_ID = 'bank-access-asks';
 
-let isWatching = false;
+/** Null until the core has been told: before a reload, this window may have been watching. */
+let isWatching: boolean | null = null;
 let shown: readonly BankAccessAsk[] = [];
 /** The grants whose sending is under way. */
 const sending = new Set<string>();
@@ -62,7 +65,7 @@ function askRow(ask: BankAccessAsk): HTMLElement {
     icon: Smartphone,
     title: askWords(ask),
     text: canSend
-      ? `Send this Mac’s ${bank} access to it with Touch ID. It is sealed for that iPhone only — Tolvik Network can’t read it.`
+      ? `Send this Mac’s ${bank} access to it with Touch ID. It is sealed for that iPhone only — ${SERVICE_NAME} can’t read it.`
       : why || `This Mac can’t send ${bank} access.`,
     actions: [
       button('Not now', { onClick: () => decline(ask) }),

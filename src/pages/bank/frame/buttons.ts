@@ -1,5 +1,7 @@
 import { bridge } from '#pages/kit/bridge';
-import { isViewOnlyPerson } from '../rights';
+import { getModule } from '#pages/shell/modules';
+import { isPartOn } from '#pages/shell/tabs/switches';
+import { bankRights } from '../rights';
 import { paintFresh, refreshUpdatedLabel } from '../session-pill';
 import { bankState, isSignedInInView, signedIn, watchCompany } from '../state';
 import { controls } from './markup';
@@ -19,10 +21,15 @@ export function updateButtons(loggedIn = isSignedInInView()): void {
 
   for (const control of [fresh, statement, manage, taxes, payroll, budget, sync]) control.hidden = !isOpen;
   for (const control of [refresh, pay, sort, exportHistory, invoices, ask, vat, payments]) control.hidden = !isLive;
+  // A shortcut is offered only where this build has its module.
+  for (const [module, control] of Object.entries({ ask, payroll, budget })) control.hidden ||= !getModule(module);
+  // With To Pay in the Payments tab's place, this is an approver's only way to a payment that waits for them.
+  if (isOpen && isPartOn('toPay', bankState.scope.company)) payments.hidden = false;
   parts.connect.hidden = isInWorkspace() || !isOpen || loggedIn;
   // The drawer lies outside the panel, whose styles take the like away from a person who may only look.
-  parts.signIn.hidden = !isOpen || loggedIn || isViewOnlyPerson();
-  parts.logout.hidden = !isLive || isViewOnlyPerson();
+  const { mayHold } = bankRights();
+  parts.signIn.hidden = !isOpen || loggedIn || !mayHold;
+  parts.logout.hidden = !isLive || !mayHold;
   fresh.classList.toggle('live', loggedIn);
   pay.classList.toggle('is-off', !bankState.paymentsEnabled);
   pay.title = bankState.paymentsEnabled ? 'Make a payment (⌘P)' : 'Payments are off — click to see how to enable them';

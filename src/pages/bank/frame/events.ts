@@ -24,6 +24,7 @@ import {
 } from '../state';
 import { refreshArchiveLine, refreshTolvikLine } from '../wallets/drawer';
 import { readPaymentsSetting } from './buttons';
+import { catchUpWithMirror } from './mirror';
 import { filterBank, reloadScope, showForClient } from './show';
 
 const QUIET_NOTICES: readonly BudgetNotice['code'][] = ['RESUMED', 'BACKGROUND_WAIT', 'IDLE'];
@@ -37,6 +38,8 @@ function inScope<Rest extends unknown[]>(listener: (id: number, ...rest: Rest) =
 
 export function followEvents(): void {
   bridge.onBankNotLive(inScope(markNotLive));
+  bridge.onBankSyncState(inScope(catchUpWithMirror));
+  bridge.onCompanyRefreshChanged(({ running }) => running || catchUpWithMirror());
   bridge.onBankBudget(showBudgetNotice);
   bridge.onBankCategorized(inScope(() => hasSelection() || mergeCategoriesIntoView()));
   bridge.onComplianceChanged(inScope(refreshComplianceMap));
@@ -52,8 +55,8 @@ export function followEvents(): void {
   onPageEvent('quendrill:payment-executed', followPayment);
   onPageEvent('quendrill:settings-changed', readPaymentsSetting);
   onPageEvent('tc:roster-changed', reloadScope);
-  // Another screen has asked the banks, and the freshness pill must not vouch for the rows from before.
-  onPageEvent('quendrill:ledger-changed', reloadScope);
+  onPageEvent('quendrill:ledger-changed', ({ managedClientId }) => inScope(catchUpWithMirror)(managedClientId));
+  onPageEvent('quendrill:bank-live', catchUpWithMirror);
 
   initSyncLogFeed();
   onSyncLog(() => void refreshNetworkPill());

@@ -10,7 +10,7 @@ import * as actions from '../actions';
 import { onConnect, onLogout } from '../actions/connect';
 import { setBankChipsSource } from '../chips';
 import { pressedRefresh, refreshBank } from '../loading/refresh';
-import { isViewOnlyEdition } from '../rights';
+import { bankRights } from '../rights';
 import { manualKeepAlive, startBankSessionPoll, startSessionIndicator } from '../session-pill';
 import { bankState, litBank, notLiveBanks } from '../state';
 import { openBankDrawer, runArchiveVerify, runFetchDocs } from '../wallets/drawer';
@@ -61,7 +61,7 @@ function wireHead(): void {
 }
 
 async function pressFreshness(): Promise<void> {
-  if (bankState.bankBusy || isViewOnlyEdition()) return;
+  if (bankState.bankBusy || !bankRights().mayHold) return;
   await (bankState.lastLoggedIn ? pressedRefresh() : onConnect());
 }
 

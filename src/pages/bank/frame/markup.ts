@@ -1,4 +1,5 @@
 /** The fixed controls of the Bank tab: its head, its chips row and the Account drawer. They live as long as the page. */
+import { SERVICE_NAME } from '#shared/addresses';
 import './frame.css';
 import {
   ArrowUpDown,
@@ -89,7 +90,7 @@ function drawerControls() {
     archiveLine: plainButton(
       'bank-archive-line',
       'bank-line',
-      'Every document is sealed on Tolvik Network under its QR link — click to verify hashes and links now',
+      `Every document is sealed on ${SERVICE_NAME} under its QR link — click to verify hashes and links now`,
     ),
     tolvikLine: plainButton(
       'bank-tolvik-line',
@@ -106,7 +107,7 @@ function drawerControls() {
     taxes: action('bank-taxes', 'Taxes…', Landmark),
     payroll: action('bank-payroll', 'Payroll…', Users),
     budget: action('bank-budget', 'Budget…', ChartPie),
-    sync: action('bank-tolvik-sync', 'Sync with Tolvik Network', RefreshCw),
+    sync: action('bank-tolvik-sync', `Sync with ${SERVICE_NAME}`, RefreshCw),
     sort: action('bank-sort', 'Sort wallet…', ArrowUpDown),
     addBank: action('bank-add-bank', 'Add a bank…', Plus, 'Add a bank to this company'),
     logout: action('bank-logout', 'Disconnect', LogOut),

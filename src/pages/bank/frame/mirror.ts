@@ -1,12 +1,22 @@
 /** This computer's copy of the banks, which the tab shows before any bank is asked. */
 import { bridge } from '#pages/kit/bridge';
+import { coalesced } from '#pages/kit/lifetime';
 import { paintTxns } from '#pages/ledger/list';
+import { paintBankChips } from '../chips';
 import { refreshComplianceMaps } from '../chips/documentation';
-import { fetchPage, readDocuments, takeDocuments, takeFirstPage, watchLedger } from '../loading';
+import {
+  fetchPage,
+  ledgerFailure,
+  readDocuments,
+  rereadShownRows,
+  takeDocuments,
+  takeFirstPage,
+  watchLedger,
+} from '../loading';
 import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
 import { bankState, capsByBank, layoutsByBank, setBankWallet, watchCompany } from '../state';
 import { isBodyPainted, paint } from '../wallets/strip/body';
-import { loadWalletStats } from '../wallets/strip/stats';
+import { loadWalletStats, renewWalletStats } from '../wallets/strip/stats';
 
 async function storedWallet(id: number) {
   const [accounts, cards, layout, caps] = await Promise.all([
@@ -23,9 +33,12 @@ export async function paintFromMirror(): Promise<boolean> {
   const isCurrent = watchCompany();
   const wallets = await Promise.all(bankState.scope.ids.map(storedWallet));
   const isNewestRead = watchLedger();
-  const page = await fetchPage(1).catch(() => null);
+  const { page, failure } = await fetchPage(1).then(
+    (read) => ({ page: read, failure: null }),
+    (error) => ({ page: { transfers: [], total: 0 }, failure: ledgerFailure(error) }),
+  );
   const hasWallet = wallets.some(({ accounts, cards }) => accounts.length + cards.length > 0);
-  if (!isCurrent() || (!hasWallet && !page?.total)) return false;
+  if (!isCurrent() || (!hasWallet && page.total === 0)) return false;
   const { cachedAccounts, cachedCards, loadedTxns } = bankState;
   if (isBodyPainted() && cachedAccounts.length + cachedCards.length + loadedTxns.length > 0) return true;
 
@@ -34,9 +47,41 @@ export async function paintFromMirror(): Promise<boolean> {
     if (layout) layoutsByBank.set(id, layout);
     if (caps) capsByBank.set(id, caps);
   }
-  if (isNewestRead()) takeFirstPage(page ?? { transfers: [], total: 0 });
+  if (isNewestRead()) {
+    takeFirstPage(page);
+    bankState.lastTxnError = failure;
+  }
   paint();
   void refreshUpdatedLabel();
+  return true;
+}
+
+let catchingUp: (() => Promise<void>) | undefined;
+
+/**
+ * Shows what another device or another screen has stored since, in place: the selection and open rows stay.
+ * Without it the freshness pill, which reads the store, would vouch for the figures from before.
+ */
+export function catchUpWithMirror(): Promise<void> {
+  catchingUp ??= coalesced(async () => {
+    if (bankState.scope.company === null || bankState.bankBusy) return;
+    const isCurrent = watchCompany();
+    const isShown = isBodyPainted() ? await renewFromMirror() : await paintFromMirror();
+    if (isShown && isCurrent()) await Promise.all([readLocalExtras(), paintBankChips(), renewWalletStats()]);
+  });
+  return catchingUp();
+}
+
+async function renewFromMirror(): Promise<boolean> {
+  const isCurrent = watchCompany();
+  const wallets = await Promise.all(bankState.scope.ids.map(storedWallet));
+  if (!isCurrent()) return false;
+  for (const { id, accounts, cards } of wallets) {
+    if (accounts.length + cards.length > 0) setBankWallet(id, accounts, cards);
+  }
+  // Nobody asked for this read, so its failure leaves the rows as they are.
+  await rereadShownRows().catch(() => undefined);
+  if (isCurrent()) paint();
   return true;
 }
 

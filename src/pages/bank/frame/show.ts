@@ -19,6 +19,7 @@ import { paintBankChips, updateBankChips } from '../chips';
 import { updateComplianceHeader } from '../chips/documentation';
 import { whileOpening } from '../chips/focus';
 import { reloadLedger, storedTotal } from '../loading';
+import { showBusy } from '../loading/busy';
 import { refreshBank } from '../loading/refresh';
 import { renderOverview } from '../overview';
 import { isViewOnlyEdition } from '../rights';
@@ -94,6 +95,7 @@ function resetPanel(scope: BankScope): void {
   if (isOtherCompany) {
     Object.assign(bankState, { companyLabel: '', currentClientMeta: null });
     closeAccountDrawer();
+    showBusy('');
   }
   for (const element of [totals, status, complianceLine]) showText(element, '');
   for (const element of [stale, updated, ledgerAge, addBank]) element.hidden = true;

@@ -25,15 +25,20 @@ export function showBankActivity(label: string): void {
 
 export function setBankBusy(run: number, busy: boolean, words = askingWords(1, bankNameOf())): void {
   if (run !== bankState.refreshSeq) return;
+  showBusy(busy ? words : '');
+  const company = bankState.companyLabel && ` for ${bankState.companyLabel}`;
+  if (busy) showBankActivity(`${words.replace(/…$/, '')}${company} — you can keep working`);
+  else endActivity('bank');
+}
+
+/** Marks the tab as busy, or with empty words as idle. The activity centre's task is not touched. */
+export function showBusy(words: string): void {
+  const busy = words !== '';
   bankState.bankBusy = busy;
-  bankState.busyWords = busy ? words : '';
+  bankState.busyWords = words;
   for (const control of [controls().refresh, controls().fresh]) control.classList.toggle('is-busy', busy);
   document.getElementById('bank-progress')?.toggleAttribute('hidden', !busy);
   const count = document.getElementById('bank-count');
   if (count) fillCountLine(count);
   paintFresh();
-
-  const company = bankState.companyLabel && ` for ${bankState.companyLabel}`;
-  if (busy) showBankActivity(`${words.replace(/…$/, '')}${company} — you can keep working`);
-  else endActivity('bank');
 }

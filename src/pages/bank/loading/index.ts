@@ -1,4 +1,5 @@
 /** Reading the stored ledger, a page at a time, for the company, bank, tile and filter on screen. */
+
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { toastError } from '#pages/kit/toast';
@@ -9,6 +10,7 @@ import { ledgerRead } from '#pages/shell/routes/ledger-rows';
 import type { StoredTransaction, TransactionFilter, TransactionPage } from '#shared/bank-records';
 import { countBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
+import { coverLoadedRows } from '../chips/documentation';
 import { bankState, findCard, rowKey, watchCompany } from '../state';
 import { setTxnLoading } from '../wallets/strip/body';
 import { last4Of } from '../wallets/tiles/model';
@@ -18,7 +20,7 @@ const MAX_PAGES = 5000;
 
 type Page = TransactionPage<StoredTransaction>;
 type Rows = Pick<Page, 'transfers' | 'total'>;
-type Documents = Awaited<ReturnType<typeof bridge.invoiceList>>;
+type Documents = Awaited<ReturnType<typeof bridge.invoiceBriefs>>;
 
 function tileFilter(): TransactionFilter | null {
   const { selectedAccountNumber, selectedCardId, selectedBankMc } = bankState;
@@ -58,8 +60,33 @@ export function beginFirstPage(): () => boolean {
 }
 
 export function takeFirstPage({ transfers, total }: Rows, pages = 1): void {
-  Object.assign(bankState, { loadedTxns: transfers, totalAvailable: total, pagesLoaded: pages, lastTxnError: null });
+  const loadedTxns = keepingRecords(transfers);
+  Object.assign(bankState, { loadedTxns, totalAvailable: total, pagesLoaded: pages, lastTxnError: null });
+  void coverLoadedRows();
   setTxnLoading(false);
+}
+
+/** The list keeps a row, with its open drawer and a half-written note, for as long as its record is the same object. */
+function keepingRecords(read: readonly StoredTransaction[]): StoredTransaction[] {
+  const held = new Map(bankState.loadedTxns.filter(({ id }) => id !== null).map((row) => [rowKey(row), row]));
+  return read.map((row) => {
+    const earlier = held.get(rowKey(row));
+    return earlier && earlier.bankMc === row.bankMc ? Object.assign(earlier, row) : row;
+  });
+}
+
+/** Reads every row that is shown again in one request, so that the list keeps its length. */
+export async function rereadShownRows(): Promise<void> {
+  const isNewest = watchLedger();
+  const pages = Math.max(bankState.pagesLoaded, 1);
+  const rows = await fetchPage(1, null, pages * PAGE_SIZE);
+  if (!isNewest()) return;
+  takeFirstPage(rows, pages);
+  paintTxns();
+}
+
+export function ledgerFailure(error: unknown): string {
+  return ipcErrorText(error, 'Failed to load transactions');
 }
 
 export async function reloadLedger(): Promise<void> {
@@ -70,7 +97,7 @@ export async function reloadLedger(): Promise<void> {
     const page = await fetchPage(1);
     if (isNewest()) takeFirstPage(page);
   } catch (error) {
-    if (isNewest()) bankState.lastTxnError = ipcErrorText(error, 'Failed to load transactions');
+    if (isNewest()) bankState.lastTxnError = ledgerFailure(error);
   }
   if (!isNewest()) return;
   setTxnLoading(false);
@@ -91,6 +118,7 @@ export async function loadMore(): Promise<void> {
     bankState.loadedTxns = [...loadedTxns, ...added];
     bankState.pagesLoaded += 1;
     bankState.totalAvailable = transfers.length > 0 ? total : bankState.loadedTxns.length;
+    void coverLoadedRows();
     appendTxns(added);
   } catch (error) {
     toastError(error, 'Failed to load more');
@@ -111,7 +139,7 @@ export async function fetchAllForScope(bank: number | null): Promise<Rows> {
 }
 
 export function readDocuments(company: number): Promise<Documents> {
-  return bridge.invoiceList(company).catch(() => []);
+  return bridge.invoiceBriefs(company).catch(() => []);
 }
 
 /** Keeps, for each transaction, how many of the company's documents are linked to it and their VAT. */

@@ -3,7 +3,6 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { failedState, loadingState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
-import { paintTxns } from '#pages/ledger/list';
 import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/shell/routes/refresh-all';
 import { bankPhrase } from '#shared/bank-kinds';
 import type { WalletCard } from '#shared/bank-records';
@@ -37,12 +36,11 @@ import { askingWords, beginRefresh, setBankBusy, showBankActivity } from './busy
 import {
   beginFirstPage,
   fetchPage,
-  PAGE_SIZE,
   readDocuments,
+  rereadShownRows,
   storedTotal,
   takeDocuments,
   takeFirstPage,
-  watchLedger,
 } from './index';
 
 interface RefreshOptions {
@@ -50,6 +48,8 @@ interface RefreshOptions {
   live?: boolean;
   /** Asks it for the history as well. */
   forceFresh?: boolean;
+  /** Resolves only once that history is in the ledger, or has failed. */
+  awaitHistory?: boolean;
   /** One step of a refresh of all banks: it shows nothing of its own, and a failure goes to the caller. */
   quiet?: boolean;
 }
@@ -91,8 +91,9 @@ export async function refreshBank(id: number, options: RefreshOptions = {}): Pro
   }
   setBankBusy(run, isSignedIn(id), askingWords(1, bankNameOf(id)));
   try {
-    if (await readBank(refresh)) syncHistory(refresh).then(end, end);
-    else end();
+    if (!(await readBank(refresh))) return end();
+    const history = syncHistory(refresh).then(end, end);
+    if (options.awaitHistory) await history;
   } catch (error) {
     if (refresh.isCurrent()) showFailure(id, hadData, ipcErrorText(error, 'Bank API call failed'));
     end();
@@ -124,6 +125,7 @@ async function readBank(refresh: Refresh): Promise<boolean> {
     showWaiting(refresh, `Asking ${phraseOf(id)} for the history…`);
     const asked = bridge.bankSyncHistory(id).then(() => fetchPage(1));
     page = await asked.catch(() => page);
+    bankState.walletStatsKey = '';
   }
   if (!isCurrent()) return false;
 
@@ -139,8 +141,10 @@ async function readBank(refresh: Refresh): Promise<boolean> {
 async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): Promise<void> {
   const shown = walletOf([id]);
   const keeps = (items: unknown[]) => !live && !forceFresh && items.length > 0;
+  // With nothing to fall back on, a bank that fails must not look like one without accounts.
+  const strict = quiet || (isSignedIn(id) && shown.accounts.length + bankState.loadedTxns.length === 0);
   const askAccounts = () =>
-    quiet ? bridge.bankAccounts(id, { strict: true }) : bridge.bankAccounts(id).catch(() => shown.accounts);
+    strict ? bridge.bankAccounts(id, { strict }) : bridge.bankAccounts(id).catch(() => shown.accounts);
   const accounts = keeps(shown.accounts) ? shown.accounts : await askAccounts();
   if (!isCurrent()) return;
 
@@ -162,18 +166,11 @@ async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): 
   await refreshComplianceMap(id);
 }
 
-/** Then reads every row that is shown again in one request, so that the list keeps its length. */
 async function syncHistory({ id, isCurrent }: Refresh): Promise<void> {
   await bridge.bankSyncHistory(id);
   if (!isCurrent()) return;
   void renewWalletStats();
-  if (hasSelection()) return;
-  const isNewest = watchLedger();
-  const pages = Math.max(bankState.pagesLoaded, 1);
-  const rows = await fetchPage(1, null, pages * PAGE_SIZE);
-  if (!isNewest()) return;
-  takeFirstPage(rows, pages);
-  paintTxns();
+  if (!hasSelection()) await rereadShownRows();
 }
 
 function showFailure(id: number, hadData: boolean, message: string): void {

@@ -1,17 +1,19 @@
 /** Every company on this computer at a glance, from the local archive alone. */
 import './overview.css';
 import type { OverviewRow, OverviewSummary } from '#core/company/overview/summary';
-import { amountText } from '#pages/kit/amount';
+import { amountText, headlineAmount } from '#pages/kit/amount';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
-import { card, figureStrip } from '#pages/kit/card';
+import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Child, classes, el, fill } from '#pages/kit/el';
 import { fmtMoney } from '#pages/kit/format';
-import { grid, page, pageHeader, row, section, stack } from '#pages/kit/layout';
+import { page, section, stack } from '#pages/kit/layout';
+import { coalesced, debounced, until } from '#pages/kit/lifetime';
+import { list, listRow } from '#pages/kit/list';
 import { skeletonRows } from '#pages/kit/progress';
 import { emptyState, failedState } from '#pages/kit/states';
-import { muted, truncated } from '#pages/kit/text';
+import { muted } from '#pages/kit/text';
 import { openInShell } from '#pages/shell/routes/open-in-shell';
 import { setSelectedManagedClient } from '#pages/shell/selection';
 import { sumBalances } from '#shared/balances';
@@ -19,35 +21,62 @@ import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { bySize, totalsText } from '../totals';
 
+const SETTLE_MS = 400;
+
 export async function renderOverview(host: HTMLElement): Promise<void> {
   fill(host, skeletonRows());
   const summary = await bridge.overviewSummary().catch(() => null);
   fill(host, summary ? overview(summary) : failedState('Could not load the overview.'));
 }
 
+/** Keeps a drawn overview true while ledgers arrive, as they do after a sign-in on a new computer. */
+export function followOverview(host: HTMLElement, signal: AbortSignal): void {
+  let drawn = '';
+  const redraw = coalesced(async () => {
+    const summary = await bridge.overviewSummary().catch(() => null);
+    const facts = JSON.stringify(summary);
+    if (!summary || facts === drawn) return;
+    drawn = facts;
+    fill(host, overview(summary));
+  });
+  const soon = debounced(signal, SETTLE_MS, redraw);
+  until(
+    signal,
+    bridge.onRecordsChanged(() => soon()),
+    bridge.onRestoreProgress(() => soon()),
+    bridge.onNetworkSyncChanged(() => soon()),
+    bridge.onComplianceChanged(() => soon()),
+  );
+}
+
 function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
   const undocumented = sumBy(clients, (company) => company.undocumented);
-  const totals = bySize(totalsByCurrency).map(([currency, amount]) => ({
-    label: '',
-    value: fmtMoney(amount, currency),
-    note: `${currency} · across all accounts`,
-  }));
+  const totals = bySize(totalsByCurrency).map(([currency, amount]) =>
+    stack(
+      { gap: 0 },
+      headlineAmount(fmtMoney(amount, currency), { large: true }),
+      muted(`${currency} · across all accounts`),
+    ),
+  );
+  const position =
+    totals.length > 0 ? totals : emptyState({ compact: true, text: 'Connect an account to see balances.' });
   return page(
     {},
-    pageHeader({
-      title: 'Overview',
-      subtitle: `${plural(clients.length, 'account')} · balances and this month, from your local archive`,
-    }),
     section(
-      { title: 'Total position' },
-      totals.length > 0
-        ? figureStrip(totals)
-        : card({}, emptyState({ compact: true, text: 'Connect an account to see balances.' })),
+      {
+        title: 'Overview',
+        subtitle: `${plural(clients.length, 'account')} · balances and this month, from your local archive`,
+      },
+      el(
+        'div',
+        { class: 'overview-sums' },
+        card({ title: 'Total position' }, el('div', { class: 'overview-totals' }, position)),
+        flows(clients),
+      ),
     ),
-    flows(clients),
     section(
       { title: undocumented > 0 ? `Accounts · ${undocumented} transactions need documents` : 'Accounts' },
-      grid({ min: 280 }, clients.map(companyCard)),
+      card({ flush: true }, list(clients.map(companyRow))),
     ),
   );
 }
@@ -66,7 +95,7 @@ function flows(clients: readonly OverviewRow[]): Child {
     );
   return (
     currencies.length > 0 &&
-    section({ title: 'In / out this month' }, el('div', { class: 'k-card' }, currencies.map(flow)))
+    card({ title: 'In / out this month' }, el('div', { class: 'overview-flows' }, currencies.map(flow)))
   );
 }
 
@@ -74,30 +103,26 @@ function open(screen: 'overview' | 'bank', id: number): void {
   if (!openInShell(screen, id)) setSelectedManagedClient(id);
 }
 
-function companyCard(company: OverviewRow): HTMLElement {
+function companyRow(company: OverviewRow): HTMLElement {
   const { id, label, accountCount, cardCount, undocumented, overdrawn, banks = [] } = company;
   const balances = bySize(company.balances).map(([currency, amount]) => amountText(fmtMoney(amount, currency)));
   const counts = joinPresent([plural(accountCount, 'account'), cardCount > 0 && plural(cardCount, 'card')]);
-  const element = el(
+  return el(
     'div',
-    { class: classes('k-card k-tile overview-company', overdrawn && 'overdrawn') },
-    el(
-      'button',
-      { type: 'button', class: 'overview-name' },
-      avatar(label, { size: 24, square: true }),
-      truncated(label),
-    ),
-    el('div', { class: 'overview-balances' }, balances.length > 0 ? balances : muted('Not connected')),
-    row(
-      { wrap: true },
-      (accountCount + cardCount > 0 || balances.length === 0) && muted(counts),
-      undocumented > 0 && chip(`${undocumented} undocumented`, 'warn'),
-      overdrawn && chip('overdrawn', 'bad'),
-    ),
+    { class: 'overview-company' },
+    listRow({
+      start: avatar(label, { size: 32, square: true }),
+      title: label,
+      subtitle: (accountCount + cardCount > 0 || balances.length === 0) && counts,
+      end: [
+        undocumented > 0 && chip(`${undocumented} undocumented`, 'warn'),
+        overdrawn && chip('overdrawn', 'bad'),
+        el('div', { class: 'overview-balances' }, balances.length > 0 ? balances : muted('Not connected')),
+      ],
+      onOpen: () => open('overview', id),
+    }),
     banks.length > 1 && stack({ gap: 0, class: 'overview-banks' }, banks.map(bankLine)),
   );
-  element.addEventListener('click', () => open('overview', id));
-  return element;
 }
 
 function bankLine({ id, bank, balances, overdrawn }: NonNullable<OverviewRow['banks']>[number]): HTMLElement {
@@ -107,9 +132,6 @@ function bankLine({ id, bank, balances, overdrawn }: NonNullable<OverviewRow['ba
     el('span', {}, bank),
     el('span', { class: 'k-truncate' }, totalsText(balances) || 'Not connected'),
   );
-  line.addEventListener('click', (event) => {
-    event.stopPropagation();
-    open('bank', id);
-  });
+  line.addEventListener('click', () => open('bank', id));
   return line;
 }

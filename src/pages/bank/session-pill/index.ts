@@ -1,18 +1,21 @@
 /** The indicators of the bank's session and of the data's age. Only the keep-alive sends the bank anything. */
+
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { fmtAgo } from '#pages/ledger/facts/ago';
+import { SERVICE_NAME } from '#shared/addresses';
 import { every } from '#shared/clock';
 import { minBy } from '#shared/collections';
 import { localDay, SECOND_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { onConnect } from '../actions/connect';
+import { updateBankChips } from '../chips';
 import { readSignedIn, updateButtons } from '../frame/buttons';
 import { controls, showText } from '../frame/markup';
 import { paintChipsAndKinds } from '../frame/show';
-import { isViewOnlyEdition } from '../rights';
-import { bankState, banksInView, hasSeveralBanks } from '../state';
+import { bankRights } from '../rights';
+import { bankState, banksInView, hasSeveralBanks, notLiveBanks } from '../state';
 import { bankFreshness, freshWords, isSessionAlive, momentWords, offlineWords, sessionWords } from './words';
 
 const POLL_MS = 8 * SECOND_MS;
@@ -58,14 +61,13 @@ export async function updateSessionIndicator(): Promise<void> {
 export function paintFresh(): void {
   const { fresh, freshText } = controls();
   const { freshAt, busyWords, bankNotLiveNow: notLive, lastLoggedIn: signedIn } = bankState;
-  const viewOnlyEdition = isViewOnlyEdition();
   const { text, title, isOld } = freshWords({
     freshAt,
     today: localDay(),
     busyWords,
     notLive,
     signedIn,
-    viewOnlyEdition,
+    mayHold: bankRights().mayHold,
   });
   freshText.textContent = text;
   fresh.title = title;
@@ -100,10 +102,10 @@ export async function refreshUpdatedLabel(): Promise<void> {
     for (const element of [updated, ledgerAge]) showText(element, '');
   } else if (stalest.source === 'network') {
     const asOf = momentWords(stalest.at);
-    const checked = stalest.pulledAt ? `Checked with Tolvik Network ${fmtAgo(stalest.pulledAt)}. ` : '';
+    const checked = stalest.pulledAt ? `Checked with ${SERVICE_NAME} ${fmtAgo(stalest.pulledAt)}. ` : '';
     const title = `${checked}Connect for live data.`;
-    showText(updated, `From Tolvik Network · updated ${asOf}`, title);
-    showText(ledgerAge, ` · from Tolvik Network, updated ${asOf}`, title);
+    showText(updated, `From ${SERVICE_NAME} · updated ${asOf}`, title);
+    showText(ledgerAge, ` · from ${SERVICE_NAME}, updated ${asOf}`, title);
   } else {
     const age = fmtAgo(new Date(stalest.at).toISOString());
     showText(updated, `Updated ${age}`);
@@ -118,11 +120,25 @@ export async function refreshStalePill(): Promise<void> {
   const facts = await Promise.all([bridge.bankCacheStaleness(id), bridge.bankSessionInfo(id)]).catch(() => null);
   if (id !== bankState.currentManagedId) return;
   if (!facts) return showText(stale, '');
-  const [{ lastError, hasAnyData }, session] = facts;
-  if (!/did not answer/i.test(lastError ?? '')) setBankNotLive(false);
+  const [{ hasAnyData }, session] = facts;
   stale.dataset.tone = 'warn';
-  if (isSessionAlive(session)) showText(stale, '');
+  if (isSessionAlive(session) || !bankRights().mayHold) showText(stale, '');
   else showText(stale, ...offlineWords(hasAnyData));
+  await followLateBanks();
+}
+
+/** "Not live" stands while any bank in view still owes its answer, not only the one that the tab acts on. */
+async function followLateBanks(): Promise<void> {
+  const { scope } = bankState;
+  const lastErrorOf = async (id: number) => ({ id, lastError: (await bridge.bankCacheStaleness(id)).lastError });
+  const banks = await Promise.all(banksInView().map(lastErrorOf)).catch(() => null);
+  if (!banks || scope !== bankState.scope) return;
+  const isLate = banks.some(({ lastError }) => /did not answer/i.test(lastError ?? ''));
+  if (bankState.bankNotLiveNow && !isLate) {
+    for (const { id } of banks.filter(({ lastError }) => lastError === null)) notLiveBanks.delete(id);
+    updateBankChips();
+  }
+  setBankNotLive(isLate);
 }
 
 export function setBankNotLive(on: boolean): void {
@@ -133,13 +149,19 @@ export function setBankNotLive(on: boolean): void {
   if (!on && managedClientId !== null) raisePageEvent('quendrill:bank-live', { managedClientId });
 }
 
+/** The bank that refused the last keep-alive. It may have ended a session whose cookie still looks alive. */
+let refusedBy: number | null = null;
+
 export async function manualKeepAlive(): Promise<void> {
   const id = bankState.currentManagedId;
   if (id === null) return;
-  if (!isSessionAlive(await readSession(id))) return onConnect(id);
+  const wasRefused = refusedBy === id;
+  refusedBy = null;
+  if (wasRefused || !isSessionAlive(await readSession(id))) return onConnect(id);
   controls().session.textContent = '● ⟳';
   const answered = await bridge.bankPingSession(id).catch(() => false);
   await updateSessionIndicator();
-  if (answered) toast('Session refreshed');
-  else toast('Refresh failed — click again to reconnect', { tone: 'error' });
+  if (answered) return toast('Session refreshed');
+  refusedBy = id;
+  toast('Refresh failed — click again to reconnect', { tone: 'error' });
 }

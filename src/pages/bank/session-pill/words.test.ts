@@ -30,6 +30,6 @@ test.each<[Partial<FreshFacts>, string, boolean]>([
   [{ notLive: true, busyWords: 'Asking 2 banks…' }, 'Asking 2 banks… · showing 09:05', true],
 ])('with %o the freshness pill reads "%s"', (change, text, isOld) => {
   const freshAt = new Date(2026, 8, 3, 9, 5).getTime();
-  const facts = { freshAt, today: '2026-09-03', busyWords: '', notLive: false, signedIn: true, viewOnlyEdition: false };
+  const facts = { freshAt, today: '2026-09-03', busyWords: '', notLive: false, signedIn: true, mayHold: true };
   expect(freshWords({ ...facts, ...change })).toMatchObject({ text, isOld });
 });

@@ -1,7 +1,9 @@
 /** What the indicators say of a bank's session and of the age of its data. */
+
 import type { PortalSessionInfo } from '#core/bank/records';
-import { dayParts, localDay, localTime } from '#shared/days';
-import { MONTH_WORDS } from '#shared/stamps';
+import { dayShort } from '#pages/sync/time-words';
+import { SERVICE_NAME } from '#shared/addresses';
+import { localDay, localTime } from '#shared/days';
 
 const SAFE = 'Updates run only when you act — never in the background — so your bank login is never locked out.';
 const WARN_SECONDS = 300;
@@ -78,14 +80,9 @@ export function bankFreshness(times: { answered: number; bankAt: number; network
   return { source: Number.isFinite(bankAt) ? 'bank' : 'none', at };
 }
 
-function dayAndMonth(time: number): string {
-  const { date, month } = dayParts(localDay(time));
-  return `${date} ${MONTH_WORDS[month - 1]}`;
-}
-
 /** "3 Mar, 14:05". */
 export function momentWords(time: number): string {
-  return `${dayAndMonth(time)}, ${localTime(time)}`;
+  return `${dayShort(time)}, ${localTime(time)}`;
 }
 
 export interface FreshFacts {
@@ -95,13 +92,14 @@ export interface FreshFacts {
   busyWords: string;
   notLive: boolean;
   signedIn: boolean;
-  viewOnlyEdition: boolean;
+  /** False in the view-only edition, and for a person who may only look. */
+  mayHold: boolean;
 }
 
 export function freshWords(facts: FreshFacts): { text: string; title: string; isOld: boolean } {
   const { freshAt, busyWords, notLive } = facts;
   const isToday = freshAt !== null && localDay(freshAt) === facts.today;
-  const when = freshAt === null ? null : (isToday ? localTime : dayAndMonth)(freshAt);
+  const when = freshAt === null ? null : (isToday ? localTime : dayShort)(freshAt);
   const isOld = !isToday || notLive;
   if (busyWords) {
     const text = when ? `${busyWords} · showing ${when}` : busyWords;
@@ -118,8 +116,8 @@ export function freshWords(facts: FreshFacts): { text: string; title: string; is
   return { text: when ? dated : 'No bank data yet', title: restingTitle(facts), isOld };
 }
 
-function restingTitle({ viewOnlyEdition, signedIn }: FreshFacts): string {
-  if (viewOnlyEdition) return 'The copy of the bank that Tolvik Network holds for this company';
+function restingTitle({ mayHold, signedIn }: FreshFacts): string {
+  if (!mayHold) return `The copy of the bank that ${SERVICE_NAME} holds for this company`;
   return signedIn ? 'Ask the bank again now (⌘R)' : 'Sign in to the bank to bring it up to date';
 }
 

@@ -23,8 +23,12 @@ export type EnrichAccounts = (accounts: readonly StatementAccount[]) => Promise<
 
 export async function storedBankLedger(bank: number, signal: AbortSignal): Promise<StoredTransaction[]> {
   const rows: StoredTransaction[] = [];
+  let expected: number | undefined;
   for (let page = 1; !signal.aborted; page += 1) {
     const { transfers, total } = await bridge.bankStoredTransactions(bank, { page, limit: LEDGER_PAGE_SIZE });
+    expected ??= total;
+    // Rows that came in meanwhile have shifted the pages: going on would sign some movements twice.
+    if (total !== expected) return storedBankLedger(bank, signal);
     rows.push(...transfers);
     if (transfers.length === 0 || rows.length >= total) break;
   }
@@ -32,7 +36,7 @@ export async function storedBankLedger(bank: number, signal: AbortSignal): Promi
 }
 
 export async function storedAccounts(bank: number): Promise<StatementAccount[]> {
-  const accounts = await bridge.bankStoredAccounts(bank).catch(() => []);
+  const accounts = await bridge.bankStoredAccounts(bank);
   return accounts.map(({ number, name, currency, amount, master }) => ({
     number,
     name,

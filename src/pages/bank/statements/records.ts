@@ -33,7 +33,8 @@ export type CompanyTab = 'bank' | 'documents' | 'company' | 'tax';
 export interface Desk {
   readonly facts: StatementFacts;
   readonly surface: Surface;
-  issued: readonly IssuedDocument[];
+  /** Null when the list could not be read. */
+  issued: readonly IssuedDocument[] | null;
   /** The document that was issued last from here. */
   freshHash: string | null;
   /** The bank chosen last, on which the next document starts. */

@@ -1,4 +1,5 @@
 /** Days and counts as the statement screens write them. */
+
 import {
   dayParts,
   hasDayShape,
@@ -9,6 +10,7 @@ import {
   monthOf,
   SHORT_MONTH_NAMES,
 } from '#shared/days';
+import { formatCount } from '#shared/money';
 import { parseStamp } from '#shared/stamps';
 import { pluralWord } from '#shared/text';
 import type { Period } from './periods';
@@ -50,13 +52,9 @@ export function bothDaysWords(from: string, to: string): string {
   return `${dayWords(from)} – ${dayWords(to)}`;
 }
 
-export function grouped(count: number): string {
-  return count.toLocaleString('en-GB');
-}
-
 /** "1,234 movements". */
 export function counted(count: number, one: string): string {
-  return `${grouped(count)} ${pluralWord(count, one)}`;
+  return `${formatCount(count)} ${pluralWord(count, one)}`;
 }
 
 export function movements(rows: readonly unknown[]): string {

@@ -20,12 +20,15 @@ let open: SideSheet | null = null;
 
 export function openSideSheet(key: string, heading: string, body: Content, onClose: () => void): void {
   open ??= createSheet();
-  const scrollTop = open.key === key ? open.body.scrollTop : 0;
+  const isRedraw = open.key === key;
+  const scrollTop = isRedraw ? open.body.scrollTop : 0;
   Object.assign(open, { key, onClose });
   open.element.ariaLabel = heading;
   open.heading.textContent = heading;
   fill(open.body, body);
   open.body.scrollTop = scrollTop;
+  // The whole ledger lies between a tile and this sheet in the order of the Tab key.
+  if (!isRedraw) open.element.focus({ preventScroll: true });
 }
 
 export function closeSheet(): void {
@@ -33,6 +36,7 @@ export function closeSheet(): void {
   const { element, life, onClose } = open;
   open = null;
   life.abort();
+  if (element.matches(':focus-within')) document.querySelector<HTMLElement>('.selected > .tile-press')?.focus();
   element.remove();
   onClose?.();
 }
@@ -46,7 +50,7 @@ function createSheet(): SideSheet {
   const heading = eyebrow();
   const body = el('div', { class: 'sheet-body', tabindex: 0 });
   const head = el('div', { class: 'bank-side-head' }, heading, iconButton(X, 'Close', { onClick: closeSheet }));
-  const element = el('div', { class: 'bank-side-sheet', role: 'dialog' }, head, body);
+  const element = el('div', { class: 'bank-side-sheet', role: 'dialog', tabindex: -1 }, head, body);
   const onKey = ({ key }: KeyboardEvent) => {
     if (key === 'Escape' && !isModalOpen()) closeSheet();
   };

@@ -75,7 +75,7 @@ export function spendLines({ monthlyActualCents, elapsed, budgetCents, projected
   return { xs, today, series };
 }
 
-/** Draws spend through the year and answers the chart's summary. */
+/** Draws spend through the year and answers the chart's summary. @public For the budget. */
 export function budgetYearChart(
   host: HTMLElement,
   facts: BudgetYearFacts,
@@ -113,7 +113,10 @@ export function paidLines(facts: BudgetV2YearFacts): YearLines {
   return { xs, today, series };
 }
 
-/** Draws what was paid through the year against the phased budget and answers the chart's summary. */
+/**
+ * Draws what was paid through the year against the phased budget and answers the chart's summary.
+ * @public For the budget.
+ */
 export function budgetV2YearChart(
   host: HTMLElement,
   facts: BudgetV2YearFacts,
@@ -167,7 +170,7 @@ export type BudgetPeriodOptions = {
   onPick?(index: number): void;
 };
 
-/** Draws spend per period as columns under the budget's step line. */
+/** Draws spend per period as columns under the budget's step line. @public For the budget. */
 export function budgetPeriodChart(host: HTMLElement, { actual, budget, ...chart }: BudgetPeriodOptions): void {
   columns(host, {
     ...chart,

@@ -25,7 +25,7 @@ const COLUMNS = [
   { label: 'Payments', num: true },
 ];
 
-/** What the company spent per category, beside the same length of time before. */
+/** What the company spent per category, beside the same length of time before. @public For the dashboard. */
 export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
   const { facts, compact, openLedger } = options;
   const state = stateOf(options.key);
@@ -88,7 +88,7 @@ export function compactRows(rows: CategoryRow[]): CategoryRow[] {
   return rows.length > 4 ? rows.filter((row, place) => place < 3 || row.key === OTHER_KEY) : rows;
 }
 
-/** The dashboard's spend of the quarter as the rows of a bar chart. */
+/** The dashboard's spend of the quarter as the rows of a bar chart. @public For the dashboard. */
 export function spendAsRows(rows: readonly { category: string; cents: number }[]): CategoryRow[] {
   return foldCategories(new Map(rows.map(({ category, cents }) => [category, { a: cents / 100, n: 0 }])), null);
 }

@@ -28,7 +28,7 @@ export function flowPeriod(unit: FlowUnit, today: string): { from: string; to: s
   return { from: firstDays[unit], to: today };
 }
 
-/** The company's money in and out per day, week or month. */
+/** The company's money in and out per day, week or month. @public For the dashboard. */
 export function flowChartCard(options: MoneyCardOptions): HTMLElement {
   const { facts, height = 200, openLedger } = options;
   const state = stateOf(options.key);
@@ -74,7 +74,7 @@ export function flowChartCard(options: MoneyCardOptions): HTMLElement {
   return frame.card;
 }
 
-/** The dashboard's thirteen weeks as the buckets of a flow chart. */
+/** The dashboard's thirteen weeks as the buckets of a flow chart. @public For the dashboard. */
 export function weeksAsBuckets(
   weeks: readonly { from: string; inCents: number; outCents: number }[],
   today: string,

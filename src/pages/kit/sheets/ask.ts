@@ -13,14 +13,14 @@ interface Question {
 }
 
 /** Asks yes or no. A dangerous question starts on Cancel. */
-export function confirmSheet(options: Question & { danger?: boolean }): Promise<boolean> {
-  const { title, message, confirmLabel = 'Confirm', danger } = options;
+export function confirmSheet(options: Question & { danger?: boolean; cancelLabel?: string }): Promise<boolean> {
+  const { title, message, confirmLabel = 'Confirm', cancelLabel = 'Cancel', danger } = options;
   return new Promise((resolve) => {
     const answer = (yes: boolean) => {
       sheet.close();
       resolve(yes);
     };
-    const cancel = button('Cancel', { onClick: () => answer(false) });
+    const cancel = button(cancelLabel, { onClick: () => answer(false) });
     const confirm = button(confirmLabel, { kind: danger ? 'danger' : 'primary', onClick: () => answer(true) });
     const sheet = openSheet({
       card: sheetCard({ title, note: message, footer: [cancel, confirm], width: 392 }),

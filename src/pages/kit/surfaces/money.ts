@@ -3,7 +3,10 @@ import { currencyDecimals, formatNumber } from '#shared/money';
 /** The largest amount that can be typed, in minor units. */
 const MAX_MINOR = 10 ** 13;
 
-/** An amount as a person types it ("1,234.5", "12,5", "1 000") in minor units; null unless it is above zero. */
+/**
+ * An amount as a person types it ("1,234.5", "12,5", "1 000") in minor units; null unless it is above zero.
+ * @public For cash.
+ */
 export function typedMinor(text: string, currency: string): number | null {
   const decimals = currencyDecimals(currency);
   const compact = text.replace(/[\s'’_]/g, '');
@@ -15,7 +18,7 @@ export function typedMinor(text: string, currency: string): number | null {
   return minor > 0 && minor <= MAX_MINOR ? minor : null;
 }
 
-/** Minor units in three parts that join to −€1,234.50, so that the cents can be set smaller. */
+/** Minor units in three parts that join to −€1,234.50, so that the cents can be set smaller. @public For cash. */
 export function moneyParts(minor: number, currency: string): { sign: string; whole: string; cents: string } {
   const decimals = currencyDecimals(currency);
   const scale = 10 ** decimals;

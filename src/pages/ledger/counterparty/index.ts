@@ -1,10 +1,12 @@
 /** Learns who an open drawer's counterparty is, and fetches and publishes the payment's documents, step by step. */
+
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import type { Counterparty } from '#core/ledger/counterparties/records';
 import { refreshComplianceMap } from '#pages/bank/chips/documentation';
 import { drawerDocsRefresh, isSignedIn } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { StoredTransaction } from '#shared/bank-records';
 import { plural } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
@@ -136,7 +138,7 @@ async function hostedStep(flow: Flow): Promise<Progress> {
   if (waiting.length === 0) {
     return { state: 'done', note: links.length > 1 ? `${links.length} documents · QR ready` : 'QR ready' };
   }
-  mark(flow, 'hosted', { state: 'active', note: `publishing ${waiting.length} on Tolvik Network…` });
+  mark(flow, 'hosted', { state: 'active', note: `publishing ${waiting.length} on ${SERVICE_NAME}…` });
   // A failure is kept on its document, and is read from there below.
   for (const { invoiceId } of waiting) await bridge.docPublishNow(invoiceId).catch(() => undefined);
   const left = (await activeLinks(flow)).filter(isUnpublished);

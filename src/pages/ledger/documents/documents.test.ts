@@ -77,6 +77,7 @@ describe('what a document needs', () => {
     [doubt('No buyer'), 'No buyer — check before the VAT run'],
     [doubt('x'.repeat(61)), 'its VAT needs a look — check before the VAT run'],
     [{ linkedTransferId: null }, 'not matched to a payment yet'],
+    [{ linkedTransferId: null, retired: true }, undefined],
   ])('the first rule that applies wins: %j', (changes, reason) => {
     expect(docNeed(facts(changes))?.reason).toBe(reason);
   });
@@ -118,7 +119,7 @@ describe('a payment’s chain', () => {
   test.each<[TxnCompliance, string]>([
     [payment('complete'), 'Documented'],
     [payment('missing'), 'Drop the invoice here'],
-    [payment('partial', link('proforma', { hostStatus: 'pending' })), 'Publishing on Tolvik Network…'],
+    [payment('partial', link('proforma', { hostStatus: 'pending' })), 'Publishing on Tolvik Online…'],
     [
       payment('complete', link('invoice', { hostStatus: 'failed', hostError: 'full' })),
       'Not published — full; retrying',

@@ -1,5 +1,5 @@
 /** What a document still needs from a person, and how it is named and counted in a list. */
-import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { ListedDocument } from '#core/documents/lists';
 import { localDay, SHORT_MONTH_NAMES } from '#shared/days';
 import { type RecordKind, type RecordTraits, recordKindOf } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
@@ -7,8 +7,15 @@ import { records, text } from '#shared/values';
 
 export type DocumentFacts = RecordTraits &
   Pick<
-    StoredDocument,
-    'total' | 'issueDate' | 'invoiceNumber' | 'aiDiscrepancies' | 'fiscalVerdict' | 'fiscalChecks' | 'linkedTransferId'
+    ListedDocument,
+    | 'total'
+    | 'issueDate'
+    | 'invoiceNumber'
+    | 'aiDiscrepancies'
+    | 'fiscalVerdict'
+    | 'fiscalChecks'
+    | 'linkedTransferId'
+    | 'retired'
   >;
 
 export interface DocumentNeed {
@@ -56,6 +63,7 @@ function vatDoubt({ fiscalChecks }: DocumentFacts): string {
 }
 
 export function docNeed(doc: DocumentFacts): DocumentNeed | null {
+  if (doc.retired) return null;
   if (doc.total === null) {
     const reason = doc.issueDate ? 'the amount could not be read' : 'the date and amount could not be read';
     return { kind: 'amount', chip: 'Add the amount', reason };

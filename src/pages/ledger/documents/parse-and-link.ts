@@ -12,6 +12,7 @@ import { toast, toastError } from '#pages/kit/toast';
 import type { BankMoney, StoredTransaction } from '#shared/bank-records';
 import { exceedsPayment } from './allocation';
 import { NOT_SET_UP } from './library/model';
+import { isLinkedTo, linkedBankOf } from './linked';
 import { openCandidatesPicker } from './review/picker';
 
 type FlowResult = { ok: true; invoiceId: number } | { ok: false; error: string };
@@ -58,26 +59,37 @@ export async function openInvoiceParseFlow(
 
 async function linkTo(mcId: number, transferId: string, stored: StoredDocument): Promise<FlowResult> {
   const { id: invoiceId, linkedTransferId } = stored;
-  // Two banks may number their transfers alike.
-  if (linkedTransferId === transferId && (stored.linkedTransferMc ?? stored.managedClientId) === mcId) {
-    return { ok: true, invoiceId };
-  }
+  if (isLinkedTo(stored, mcId, transferId)) return { ok: true, invoiceId };
   if (linkedTransferId) {
     const message = `This invoice is already linked to transaction ${linkedTransferId}. Re-link to this transaction instead?`;
     const agreed = await confirmSheet({ title: 'Re-link invoice', message, confirmLabel: 'Re-link' });
     if (!agreed) return { ok: false, error: CANCELLED };
   }
   const answer = await bridge.invoiceLink(invoiceId, transferId, mcId);
-  if (answer.ok) return { ok: true, invoiceId };
-  toastError(linkConflictMessage(answer));
-  return { ok: false, error: 'conflict' };
+  if (!answer.ok) {
+    toastError(linkConflictMessage(answer));
+    return { ok: false, error: 'conflict' };
+  }
+  if (linkedTransferId) await unlinkFrom(linkedBankOf(stored), linkedTransferId, invoiceId);
+  return { ok: true, invoiceId };
 }
 
-/** Reads a document and links it to this payment. `mcId` is the payment's bank. */
+/** A document that is moved must not go on documenting the payment it left. Its other links stay. */
+async function unlinkFrom(mcId: number, transferId: string, invoiceId: number): Promise<void> {
+  const links = await bridge.docLinksForTransfer(mcId, transferId);
+  const left = links.find((link) => link.invoiceId === invoiceId);
+  if (left) await bridge.docLinksRemove(left.id);
+}
+
+/**
+ * Reads a document and links it to this payment. `mcId` is the payment's bank. The flow answers before a pro-forma's
+ * succession is decided, so `onRetired` tells of that.
+ */
 export async function parseAndLinkToTransaction(
   mcId: number,
   transferId: string,
   filePath: string,
+  onRetired?: () => unknown,
 ): Promise<FlowResult> {
   if (!(await readingIsSetUp())) return { ok: false, error: 'no-api-key' };
   try {
@@ -85,7 +97,7 @@ export async function parseAndLinkToTransaction(
     const result = await linkTo(mcId, transferId, stored);
     if (!result.ok) return result;
     toast(`Linked ${stored.vendor.name || 'invoice'} to transaction`);
-    if (stored.documentType !== 'proforma') void maybeOfferProformaSuccession(mcId, stored.id, transferId);
+    if (stored.documentType !== 'proforma') void maybeOfferProformaSuccession(mcId, stored.id, transferId, onRetired);
     return result;
   } catch (error) {
     toastError(error, UNREADABLE);
@@ -121,12 +133,17 @@ async function retire(mcId: number, proforma: DocumentLinkDto, final: DocumentLi
 }
 
 /** After a final invoice or receipt was linked to a payment, offers to retire each of that payment's pro-formas. */
-export async function maybeOfferProformaSuccession(mcId: number, invoiceId: number, transferId: string): Promise<void> {
+export async function maybeOfferProformaSuccession(
+  mcId: number,
+  invoiceId: number,
+  transferId: string,
+  onRetired?: () => unknown,
+): Promise<void> {
   const links = await activeLinks(mcId, transferId);
   const final = links.find((link) => link.invoiceId === invoiceId);
   if (final?.role !== 'invoice' && final?.role !== 'receipt') return;
   for (const proforma of links.filter(({ role }) => role === 'proforma')) {
-    if (await askIfFinal(proforma)) await retire(mcId, proforma, final).catch(toastError);
+    if (await askIfFinal(proforma)) await retire(mcId, proforma, final).finally(onRetired).catch(toastError);
   }
 }
 

@@ -1,15 +1,18 @@
 /** Finds an invoice on the network by its number and links it to a payment. */
+
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { searchInput } from '#pages/kit/field';
-import { ipcErrorText } from '#pages/kit/format';
+import { dayWord, ipcErrorText } from '#pages/kit/format';
 import { debounced } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { BankMoney } from '#shared/bank-records';
+import { formatNumber } from '#shared/money';
 import { plural } from '#shared/text';
 
 type NetworkInvoice = Awaited<ReturnType<typeof bridge.linksSearchInvoices>>[number];
@@ -31,9 +34,10 @@ export function openInvoicePicker(mcId: number, transferId: string, onChanged: (
   }
 
   function lineOf(invoice: NetworkInvoice): HTMLElement {
+    const total = invoice.total === null ? '—' : formatNumber(invoice.total);
     return listRow({
       title: invoice.invoice_number,
-      subtitle: `due ${invoice.due_date ?? '—'} · ${invoice.status} · ${invoice.total ?? '—'}`,
+      subtitle: `due ${dayWord(invoice.due_date) || '—'} · ${invoice.status} · ${total}`,
       end: button('Link', { size: 'small', onClick: () => link(invoice) }),
       onOpen: () => link(invoice),
     });
@@ -56,10 +60,11 @@ export function openInvoicePicker(mcId: number, transferId: string, onChanged: (
   }
 
   const box = searchInput({ placeholder: 'Search invoice number…', onInput: (typed) => searchSoon(typed.trim()) });
+  box.classList.add('invoice-search');
   const sheet = openSheet({
     card: sheetCard({
-      title: 'Link a Tolvik Network invoice',
-      note: 'Type the invoice number. Tolvik Network shows an invoice when this payment’s amount matches it, or when it is already yours.',
+      title: `Link a ${SERVICE_NAME} invoice`,
+      note: `Type the invoice number. ${SERVICE_NAME} shows an invoice when this payment’s amount matches it, or when it is already yours.`,
       body: [box, status, results],
       footer: button('Close', { onClick: () => sheet.close() }),
     }),

@@ -1,5 +1,5 @@
 /** What the bank says of one transaction, as labelled facts in up to three panes. */
-import { fmtMoney } from '#pages/kit/format';
+import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { BankMoney, BankTransaction, StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { typeLabelOf } from '../row/words';
@@ -29,7 +29,7 @@ function transactionFacts(txn: StoredTransaction, feeKnown: boolean): Candidate[
     ['Wallet', txn.walletLabel],
     ['Type', type],
     ['Status', txn.state],
-    ['Date', joinPresent([txn.date, txn.time && `${txn.time.slice(0, 5)} bank time`])],
+    ['Date', joinPresent([txn.date && dayWord(txn.date), txn.time && `${txn.time.slice(0, 5)} bank time`])],
     ['Amount', Number.isFinite(txn.amount) && money(txn)],
     ['Fee / commission', (fee.amount !== 0 || feeKnown) && money(fee)],
     ['Fee type', txn.feeName],

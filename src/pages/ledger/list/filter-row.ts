@@ -150,6 +150,6 @@ export function paintFilters({ rows, statusOf, repaint, reload, end }: FilterRow
     ),
     datePill(inStore),
     isFiltering() && button('× Clear all', clearAll),
-    row({ gap: 3 }, end),
+    row({ gap: 1 }, end),
   );
 }

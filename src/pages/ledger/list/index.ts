@@ -25,11 +25,11 @@ import { countWords, ledgerRead } from '#pages/shell/routes/ledger-rows';
 import type { StoredTransaction } from '#shared/bank-records';
 import { bankLineName } from '#shared/company-groups';
 import { joinPresent } from '#shared/text';
+import { keepingFocus } from '../keep-focus';
 import { txnRow } from '../row';
 import { dayLabel, dayOf, daySummary, footOf, groupByDay } from './days';
 import { paintFilters } from './filter-row';
 import { applyFilters, isFiltering } from './filters';
-import { keepingFocus } from './keep-focus';
 import './list.css';
 
 const LOAD_MARGIN = '500px';
@@ -152,7 +152,7 @@ export function paintTxns(): void {
   sentinelObserver?.disconnect();
   list.classList.toggle('scoped', hasSelection());
   list.classList.toggle('with-banks', hasSeveralBanks() && litBank() === null);
-  keepingFocus(list, () => fill(list, listContent()));
+  keepingFocus(list, '.txn-filters :is(input, button)', () => fill(list, listContent()));
   flushPendingFocus();
 }
 
@@ -193,7 +193,7 @@ export async function mergeVatIntoView(): Promise<void> {
   const { company } = bankState.scope;
   if (company === null) return;
   const isCurrent = watchCompany();
-  const documents = await bridge.invoiceList(company).catch(() => null);
+  const documents = await bridge.invoiceBriefs(company).catch(() => null);
   if (!documents || !isCurrent()) return;
   takeDocuments(documents);
   await refreshComplianceMaps();

@@ -1,4 +1,5 @@
 /** The network tools over the ledger: the pill that says how the sync stands, and the inbox of what others did. */
+
 import type { NetworkStatus } from '#core/reconcile/annotation-sync';
 import type { NetworkEvent } from '#core/reconcile/events/record';
 import { refreshNoteCounts } from '#pages/bank/chips/documentation';
@@ -9,11 +10,12 @@ import { linkButton, runAction } from '#pages/kit/button';
 import { el, fill, flag } from '#pages/kit/el';
 import { disclosure } from '#pages/kit/list';
 import { closePopover, isPopoverOpen, openPopover } from '#pages/kit/popover';
-import { emptyState } from '#pages/kit/states';
+import { emptyState, failedState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
 import { openInShell } from '#pages/shell/routes/open-in-shell';
 import { currentSyncLog } from '#pages/sync/feed';
 import { lineText, syncLogWords } from '#pages/sync/status-words';
+import { SERVICE_NAME } from '#shared/addresses';
 import { agoOf, type InboxEntry, inboxEntries, isSystemEvent, isUnread, sentenceOf } from './entries';
 import { type PillWords, pillWords } from './pill-words';
 import './network-inbox.css';
@@ -99,8 +101,8 @@ function behindTheScenes(events: readonly NetworkEvent[]): HTMLElement {
 
 function emptyInbox(): HTMLElement {
   const text = lastNetStatus?.configured
-    ? 'Nothing from the network yet. Notes, documents and Mossbinder receipts added on a Lanternwick, in Mossbinder or on Tolvik Network will appear here.'
-    : 'Connect this account to Tolvik Network to receive updates here.';
+    ? `Nothing from the network yet. Notes, documents and Mossbinder receipts added on a Lanternwick, in Mossbinder or on ${SERVICE_NAME} will appear here.`
+    : `Connect this account to ${SERVICE_NAME} to receive updates here.`;
   return emptyState({ text, compact: true });
 }
 
@@ -108,8 +110,10 @@ export async function openInbox(anchor: HTMLElement): Promise<void> {
   const { company } = bankState.scope;
   if (isPopoverOpen(anchor)) closePopover();
   if (company === null) return;
-  const events = await bridge.networkEvents(company, { limit: EVENTS_SHOWN }).catch(() => []);
-  if (!anchor.isConnected) return;
+  const isCurrent = watchCompany();
+  const read = await bridge.networkEvents(company, { limit: EVENTS_SHOWN }).catch(() => null);
+  if (!anchor.isConnected || !isCurrent()) return;
+  const events = read ?? [];
   const system = events.filter(isSystemEvent);
   const markAllRead = async () => {
     await bridge.networkEventsMarkRead(company, 'all');
@@ -123,7 +127,8 @@ export async function openInbox(anchor: HTMLElement): Promise<void> {
       strong('Network activity'),
       events.some(isUnread) && linkButton('Mark all read', markAllRead),
     ),
-    events.length === 0 && emptyInbox(),
+    !read && failedState('The activity could not be read.', { onRetry: () => openInbox(anchor) }),
+    read?.length === 0 && emptyInbox(),
     ...inboxEntries(events, company).map((entry) => entryButton(company, entry)),
     system.length > 0 && behindTheScenes(system),
   ];

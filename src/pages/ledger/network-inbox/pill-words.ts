@@ -1,6 +1,8 @@
 /** How a company's sync stands, in one line, while the sync log is not in charge of it. */
+
 import type { NetworkStatus } from '#core/reconcile/annotation-sync';
 import type { Tone } from '#pages/kit/tone';
+import { SERVICE_NAME } from '#shared/addresses';
 import { localTime } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { clip, joinPresent } from '#shared/text';
@@ -33,7 +35,7 @@ function blockedWords({ configured, needsPassphrase, online, pending, push }: Ne
     return { tone: 'neutral', text: 'Network · not set up', title };
   }
   if (needsPassphrase) {
-    const title = 'Enter the sync passphrase once (Sync with Tolvik Network) — notes are signed with it';
+    const title = `Enter the sync passphrase once (Sync with ${SERVICE_NAME}) — notes are signed with it`;
     return amber('Network · needs passphrase', title);
   }
   if (!online) {
@@ -43,13 +45,13 @@ function blockedWords({ configured, needsPassphrase, online, pending, push }: Ne
   if (!push.needsUpdate) return null;
   return amber(
     'Update required — sync paused',
-    'This version is below the minimum Tolvik Network requires. Update from Settings › About; your changes stay on this Mac.',
+    `This version is below the minimum ${SERVICE_NAME} requires. Update from Settings › About; your changes stay on this Mac.`,
   );
 }
 
 function unfinishedWords({ push, lastError, pending }: NetworkStatus): PillWords | null {
   if (push.running) {
-    const title = 'Pushing banking, documents and the Lanternwick view to Tolvik Network';
+    const title = `Pushing banking, documents and the Lanternwick view to ${SERVICE_NAME}`;
     return { tone: 'busy', text: 'Network · syncing…', title };
   }
   if (push.problem) {
@@ -72,8 +74,8 @@ function unfinishedWords({ push, lastError, pending }: NetworkStatus): PillWords
 
 function syncedWords({ push, lastPollAt }: NetworkStatus): PillWords {
   const title = push.eligible
-    ? 'Everything is on Tolvik Network — banking, documents, notes, budgets and the Lanternwick view sync automatically after changes, at most every 10 minutes, and daily. Click to sync now.'
-    : 'Tolvik Network is up to date — click to check now';
+    ? `Everything is on ${SERVICE_NAME} — banking, documents, notes, budgets and the Lanternwick view sync automatically after changes, at most every 10 minutes, and daily. Click to sync now.`
+    : `${SERVICE_NAME} is up to date — click to check now`;
   return { tone: 'ok', text: joinPresent(['Network · synced', fmtAgoShort(push.lastOkAt ?? lastPollAt)], ' '), title };
 }
 

@@ -7,7 +7,6 @@ import { muted } from '#pages/kit/text';
 import type { StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { renderChainSection } from '../documents/chain';
-import { docWriteMode } from '../documents/chain/context';
 import { makeLinkChip } from '../row/cells';
 import { acceptRowDrops } from '../row/drops';
 
@@ -31,7 +30,7 @@ export async function paymentPane(
   if (!txn.id) return pane;
 
   const transferId = String(txn.id);
-  if (docWriteMode() === 'full') acceptRowDrops(pane, bank, transferId, repaint);
+  acceptRowDrops(pane, bank, transferId, repaint);
   await renderChainSection(pane, {
     managedId: bank,
     transferId,

@@ -4,6 +4,7 @@ import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { toast } from '#pages/kit/toast';
 import { region } from '#pages/shell/frame';
+import { docWriteMode } from '../documents/chain/context';
 import { openInvoiceParseFlow, parseAndLinkToTransaction } from '../documents/parse-and-link';
 
 export function isDocumentFile({ name }: File): boolean {
@@ -30,9 +31,10 @@ export function acceptRowDrops(
   transferId: string,
   onLinked: () => Promise<void>,
 ): void {
+  if (docWriteMode() === 'none') return;
   acceptDrops(row, (files) =>
     forEachPath(files.filter(isDocumentFile), async (path) => {
-      const { ok } = await parseAndLinkToTransaction(mcId, transferId, path);
+      const { ok } = await parseAndLinkToTransaction(mcId, transferId, path, onLinked);
       if (ok) await onLinked();
     }),
   );
@@ -40,6 +42,7 @@ export function acceptRowDrops(
 
 /** For a document dropped anywhere else on the tab, the person picks the payment. */
 export function initInvoiceDropZone(): void {
+  if (docWriteMode() === 'none') return;
   acceptDrops(region('panel-portal'), async (files) => {
     const { currentManagedId: mcId, loadedTxns } = bankState;
     if (mcId === null) return toast('Pick an account first');

@@ -11,6 +11,7 @@ import { skeletonRows } from '#pages/kit/progress';
 import { toast, toastError } from '#pages/kit/toast';
 import type { BankTransaction, StoredTransaction } from '#shared/bank-records';
 import { renderDetails } from '../drawer';
+import { keepingFocus } from '../keep-focus';
 import { acceptRowDrops } from './drops';
 import { type HeadActions, headCells, headFactsOf } from './head';
 import { rowMenuEntries } from './menu';
@@ -72,8 +73,10 @@ class LedgerRow {
     const written = JSON.stringify(facts);
     if (written === this.#paintedFacts) return;
     this.#paintedFacts = written;
-    for (const cell of this.#head.querySelectorAll('.txn-cell')) cell.remove();
-    this.#head.prepend(...headCells(facts, this.#actions));
+    keepingFocus(this.#head, 'button', () => {
+      for (const cell of this.#head.querySelectorAll('.txn-cell')) cell.remove();
+      this.#head.prepend(...headCells(facts, this.#actions));
+    });
     this.#markOpen();
     // What changed the head may have changed the documents under it.
     if (this.#drawer) void drawerDocsRefresh.get(this.#drawer)?.();

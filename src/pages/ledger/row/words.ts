@@ -1,11 +1,19 @@
 /** What a line of the ledger says, from its record alone. */
+
 import { ArrowDownRight, ArrowRightLeft, ArrowUpRight, CreditCard, Dot, Percent, Repeat } from 'lucide';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Icon } from '#pages/kit/icon';
 import type { Tone } from '#pages/kit/tone';
-import type { BankMoney, BankTransaction, CategoryShare, StoredTransaction } from '#shared/bank-records';
+import {
+  type BankMoney,
+  type BankTransaction,
+  type CategoryShare,
+  isSettledState,
+  type StoredTransaction,
+} from '#shared/bank-records';
 import { maskIban } from '#shared/iban';
 import { clip, joinPresent, titleCase } from '#shared/text';
+import { withTransferDetail } from '#shared/transfer-detail';
 
 /** Words with the hint that explains them or gives them in full. */
 export interface Hinted {
@@ -22,36 +30,11 @@ const CARD_TYPES = [
   'CARD_AUTHORIZATION',
   'CARD_PAYMENT',
 ];
-const SETTLED_STATES = ['completed', 'executed', 'done', 'success'];
 const SUB_LINE_LENGTH = 70;
 const SHARES_SHOWN = 3;
 
-/** The stored row is kept as it is, except for these, which only the bank's detail knows in full. */
-const DETAIL_FIELDS = [
-  'partnerName',
-  'partnerAccount',
-  'partnerAddress',
-  'partnerCountryCode',
-  'bankName',
-  'bankSwift',
-  'bankAddress',
-  'bankCountryCode',
-  'intermediaryBankName',
-  'intermediaryBankSwift',
-  'benefCity',
-  'feeName',
-  'fee',
-] as const;
-
 export function withDetail(row: StoredTransaction, detail: BankTransaction | null): StoredTransaction {
-  if (!detail) return row;
-  return {
-    ...detail,
-    ...row,
-    ...Object.fromEntries(DETAIL_FIELDS.map((field) => [field, detail[field] || row[field]])),
-    documents: detail.documents?.length ? detail.documents : row.documents,
-    time: row.time || detail.time,
-  };
+  return detail ? { ...withTransferDetail(row, detail), time: row.time || detail.time } : row;
 }
 
 /** Empty for a row that the bank gave no id. */
@@ -91,7 +74,7 @@ export function stateClass(state: string | null): Tone {
 
 /** The state in words, when it is one that needs pointing out. */
 export function unsettledState(state: string | null): string | null {
-  if (!state || SETTLED_STATES.includes(state.toLowerCase())) return null;
+  if (!state || isSettledState(state)) return null;
   return state.charAt(0) + state.slice(1).toLowerCase();
 }
 

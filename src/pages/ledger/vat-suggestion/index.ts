@@ -89,7 +89,6 @@ function proposalLines(proposal: VatProposal, decide: Decisions): Child[] {
     row(
       { wrap: true },
       button('Use for this invoice', {
-        kind: 'primary',
         size: 'small',
         onClick: () => decide.forInvoice(nature, lines),
       }),

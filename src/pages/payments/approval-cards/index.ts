@@ -10,7 +10,6 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { textArea } from '#pages/kit/field';
-import { ibanGrouped } from '#pages/kit/format';
 import { page, row, stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
@@ -23,6 +22,7 @@ import {
   type ApprovalAction,
   approvalActions,
   type Decision,
+  destinationOf,
   isOpenApproval,
   paymentLine,
   STATE,
@@ -45,6 +45,7 @@ const MARKS: Partial<Record<Decision['decision'], StepState>> = { approved: 'don
 export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElement {
   const { payment, askedBy, askedAt, askNote, decisions } = item;
   const state = STATE[item.state];
+  const { payee, account } = destinationOf(payment);
   const element = stack({ gap: 2, class: 'pay-approval' });
   const why = isOpenApproval(item) && !item.canDecide && !options.onSend && item.cannotDecideWhy;
   const buttons = actionButtons(element, item, options);
@@ -54,7 +55,7 @@ export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElem
     element,
     row(
       { justify: 'space-between', align: 'start', gap: 4 },
-      stack({ gap: 0 }, strong(payment.beneficiaryName || payment.reference || 'Payment'), muted(paymentLine(payment))),
+      stack({ gap: 0 }, strong(payee), muted(paymentLine(payment))),
       amount(payment.amount, payment.currency),
     ),
     row(
@@ -62,7 +63,7 @@ export function approvalCard(item: ApprovalItem, options: CardOptions): HTMLElem
       chip(state.text, state.tone),
       muted(joinPresent([askedBy && `asked by ${askedBy}`, when(askedAt)])),
     ),
-    payment.beneficiaryIban && muted(mono(ibanGrouped(payment.beneficiaryIban))),
+    account && muted(mono(account)),
     askNote && el('p', {}, `“${askNote}”`),
     decisions.length > 0 && story(decisions),
     actions.length > 0 && row({ wrap: true, justify: 'end', class: 'pay-approval-actions' }, actions),

@@ -1,8 +1,10 @@
 import type { ApprovalItem } from '#core/payments/approval';
 import type { Tone } from '#pages/kit/tone';
 import { dayParts, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
+import { groupIban } from '#shared/iban';
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { paysToIban, TYPE_LABELS } from '../sheet/form/model';
 
 export type Decision = ApprovalItem['decisions'][number];
 
@@ -54,6 +56,19 @@ export function when(time: string | null | undefined): string {
   if (!utc) return time ?? '';
   const moment = Date.parse(utc);
   return `${dayAndMonth(localDay(moment))} · ${localTime(moment)}`;
+}
+
+/** Where the money goes. A name and an IBAN count only on a payment that its IBAN routes. */
+export function destinationOf(
+  payment: Pick<
+    ApprovalItem['payment'],
+    'paymentType' | 'beneficiaryName' | 'beneficiaryIban' | 'toAccount' | 'reference'
+  >,
+): { payee: string; account: string | null } {
+  const { paymentType, beneficiaryName, beneficiaryIban, toAccount, reference } = payment;
+  if (!paysToIban(paymentType))
+    return { payee: TYPE_LABELS[paymentType], account: toAccount && `Account ${toAccount}` };
+  return { payee: beneficiaryName || reference || 'Payment', account: beneficiaryIban && groupIban(beneficiaryIban) };
 }
 
 export function paymentLine({ bankName, fromAccount, reference }: ApprovalItem['payment']): string {

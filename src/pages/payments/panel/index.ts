@@ -64,9 +64,13 @@ export async function renderPaymentsPanel(
   let payments: ListedPayment[] = [];
   let approvals: ApprovalItem[] = [];
   let banks = 0;
+  let painted = '';
 
   function paint(): void {
-    if (surface.signal.aborted) return;
+    const facts = JSON.stringify([payments, approvals, [...notes], banks]);
+    // Painting what has not changed would lose a note that is being written, or the proof that is being chosen.
+    if (surface.signal.aborted || facts === painted) return;
+    painted = facts;
     const buckets = payBuckets(payments, approvals);
     const namesBanks = banks > 1 || new Set(payments.map(({ managedClientId }) => managedClientId)).size > 1;
     const host: RowHost = { approvals, notes, namesBanks, reload, cancel, resume };
@@ -113,9 +117,10 @@ export async function renderPaymentsPanel(
   const newPayment = button('New payment', { kind: 'primary', icon: Plus, onClick: () => openPayment({ from }) });
   fill(surface.actions, surface.kind === 'sheet' ? count : newPayment);
   if (surface.kind === 'sheet') {
-    fill(surface.footer, el('div', {}, newPayment), button('Close', { onClick: surface.close }));
+    fill(surface.footer, button('Close', { onClick: surface.close }), newPayment);
   }
   until(surface.signal, onPageEvent('quendrill:payments-changed', reload));
+  window.addEventListener('focus', reload, { signal: surface.signal });
   banks = (await bridge.paymentSources(mcId).catch(() => [])).length;
   await reload();
 }

@@ -109,6 +109,7 @@ export function cancelConfirm(payment: PaymentStanding, money: (amount: number, 
     title: 'Cancel this payment?',
     message: `${money(payment.amount, payment.currency)} to ${payeeWords(payment)}. ${whereItIs(payment)}`,
     confirmLabel: 'Cancel payment',
+    cancelLabel: 'Keep it',
     danger: true,
   };
 }

@@ -58,7 +58,7 @@ function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | und
     { class: 'pay-row' },
     stack(
       { gap: 1 },
-      row({}, statusChip(payment), strong(truncated(beneficiaryName || toAccount || type.toUpperCase()))),
+      row({}, strong(truncated(beneficiaryName || toAccount || type.toUpperCase())), statusChip(payment)),
       muted(joinPresent([host.namesBanks && bankName, when(createdAt), reference, error])),
       isInDoubt && muted(toned('warn', MAYBE_AT_BANK)),
       note,
@@ -67,9 +67,9 @@ function plainRow(payment: ListedPayment, host: RowHost, note: HTMLElement | und
     isCancellable(payment) &&
       row(
         { justify: 'end', class: 'pay-row-actions' },
+        cancelButton(payment, host),
         isInDoubt && button('Send again…', { onClick: () => host.resume(payment, 'Send the payment again') }),
         payment.status === 'awaiting_bank' && button('Refresh', { onClick: () => askBank(payment, host) }),
-        cancelButton(payment, host),
       ),
   );
 }

@@ -1,4 +1,5 @@
 /** The company's standing QR code, and the limit up to which it pays a request with one press. */
+
 import { openSettingsModal } from '#pages/account/settings/window';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -6,7 +7,7 @@ import { card } from '#pages/kit/card';
 import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, field, fieldGrid } from '#pages/kit/field';
 import { ibanGrouped, ipcErrorText } from '#pages/kit/format';
-import { row, stack } from '#pages/kit/layout';
+import { divider, row, stack } from '#pages/kit/layout';
 import { listRow } from '#pages/kit/list';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { sheetNote } from '#pages/kit/sheets/card';
@@ -81,7 +82,7 @@ export function companyQrCard(mcId: number, alive: () => boolean): HTMLElement {
     show(
       card(
         { title: TITLE, chips: assuranceBadge(qr) },
-        stack({}, body, el('hr'), limitRow(qr.qrLimit, rights, personal)),
+        stack({}, body, divider(), limitRow(qr.qrLimit, rights, personal)),
       ),
     );
     void drawQr(code, qr.url, true);

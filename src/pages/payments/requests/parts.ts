@@ -1,5 +1,6 @@
 /** The pieces that the screens of payment requests share. */
 import './requests.css';
+import { headlineAmount } from '#pages/kit/amount';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { copyButton } from '#pages/kit/copy-button';
@@ -19,14 +20,8 @@ const STEP_STATES = { done: 'done', now: 'current', next: 'todo' } as const;
 const wantedCodes = new WeakMap<HTMLElement, string>();
 
 /** An amount as a headline figure, with its cents in smaller type. */
-export function ivyAmount(minor: string | null, currency: string | null, style?: string): HTMLElement {
-  return moneyFigure(minor && currency ? minorMoney(minor, currency) : '—', style);
-}
-
-/** The same for an amount that is already in words. */
-export function moneyFigure(money: string, style?: string): HTMLElement {
-  const [, whole = money, cents] = /^(.*)([.,]\d{2}\D*)$/.exec(money) ?? [];
-  return el('div', { class: 'pay-figure', style }, whole, cents && el('small', {}, cents));
+export function ivyAmount(minor: string | null, currency: string | null): HTMLElement {
+  return headlineAmount(minor && currency ? minorMoney(minor, currency) : '—', { large: true });
 }
 
 /** The white card that a code stands on in both themes. */

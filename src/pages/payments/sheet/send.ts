@@ -5,6 +5,7 @@
 import type { OutgoingPayment, PaymentOutcome } from '#core/payments/records';
 import { bridge } from '#pages/kit/bridge';
 import { markBusy } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
@@ -108,7 +109,9 @@ export class Sending {
         return this.#alarm(`Payment failed: ${outcome.error}`);
       case 'indeterminate':
         this.#lockForRetry(outcome.idempotencyKey, draft);
-        return this.#alarm(IN_DOUBT, 'Payment status unknown — check your bank statement');
+        this.#alarm(IN_DOUBT, 'Payment status unknown — check your bank statement');
+        // The cause may be one that only the person can remove, such as a missing document or too little money.
+        return this.#view.problems.append(el('p', {}, `Cause: ${outcome.error}`));
       case 'needs_verification':
         this.#lockForRetry(outcome.idempotencyKey, draft);
         return this.#askForCode(outcome, draft);

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import type { PaymentSource } from '#core/ledger/bank-entity';
 import { fmtMoney } from '#pages/kit/format';
+import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { parseTypedAmount, typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
-import { findAcct, pickPayBank, seedOf } from './form/model';
+import { draftOf, type FormValues, findAcct, pickPayBank, seedOf } from './form/model';
 import { directoryReading } from './lookups/words';
 
 const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
@@ -80,6 +81,46 @@ test('the review names no IBAN to which the money does not go', () => {
     to: 'Account 77',
     account: null,
     from: 'Tolvik USD ···· 0001 · US$50.00 now',
+  });
+});
+
+const FORM: FormValues = {
+  type: 'sepa',
+  from: EUR,
+  into: USD,
+  card: '',
+  frequency: 'monthly',
+  start: '',
+  end: '',
+  uid: '',
+  name: 'Zammit',
+  iban: 'de89',
+  bic: '',
+  bank: '',
+  address: '',
+  city: '',
+  zip: '',
+  recipient: '77',
+  amount: '10',
+  currency: 'eur',
+  reference: '',
+};
+
+test.each([
+  ['1.005', 'EUR', 1],
+  ['12.346', 'EUR', 12.35],
+  ['100.5', 'JPY', 101],
+])('%s %s is reviewed and sent as one and the same amount', (amount, currency, sent) => {
+  expect(draftOf({ ...FORM, amount, currency }).amount).toBe(sent);
+});
+
+test('a payee left in the hidden fields is neither recorded nor shown to the owner', () => {
+  expect(draftOf(FORM)).toMatchObject({ beneficiaryName: 'Zammit', beneficiaryIban: 'DE89', toAccount: null });
+  expect(JSON.stringify(draftOf({ ...FORM, type: 'internal' }))).not.toMatch(/Zammit|DE89/);
+  const asked = { beneficiaryName: 'Zammit', beneficiaryIban: 'DE89', toAccount: '77', reference: null };
+  expect(destinationOf({ ...asked, paymentType: 'internal' })).toEqual({
+    payee: 'Transfer within the bank',
+    account: 'Account 77',
   });
 });
 

@@ -5,6 +5,8 @@ import type { HeaderMeta } from '#pages/kit/surfaces';
 import { classifySubtitle, titleChipTone } from './head-words';
 import { region } from './index';
 
+const TITLE_PARTS = '.tc-title, .tc-title-text, .tc-eyebrow';
+
 export function setTitle(crumb: string, title: string, chipText?: string | null, subtitle?: string | null): void {
   const { word, facts = [], line = '' } = classifySubtitle(subtitle);
   fill(
@@ -56,15 +58,16 @@ function wrapperOf(element: HTMLElement, className: string): HTMLElement {
   return wrapper;
 }
 
-/** Lays the head out on two rows whenever one row would cut its words. */
+/** When one row would cut the head's words, the time of the last refresh gives way first; then it takes two rows. */
 export function initHeadFit(): void {
   const head = region('tc-head');
-  const isCut = (part: Element) => part.scrollWidth > part.clientWidth + 1;
+  const isCut = (selector: string) =>
+    [head, ...head.querySelectorAll(selector)].some((part) => part.scrollWidth > part.clientWidth + 1);
   const fit = () => {
     if (!isShown(head)) return;
-    head.classList.remove('tc-wrap');
-    const parts = [head, ...head.querySelectorAll('.tc-title, .tc-title-text, .tc-eyebrow')];
-    head.classList.toggle('tc-wrap', parts.some(isCut));
+    head.classList.remove('tc-tight', 'tc-wrap');
+    head.classList.toggle('tc-tight', isCut(`${TITLE_PARTS}, #tc-head-line`));
+    head.classList.toggle('tc-wrap', isCut(TITLE_PARTS));
   };
   // The panel is watched, not the head, whose own height changes with the wrap.
   new ResizeObserver(fit).observe(region('tc-panel'));

@@ -28,7 +28,7 @@ const pressedAt = new Map<number | null, number>();
 export function initHeadRefresh(): void {
   if (control) return;
   const line = el('span', { class: 'tc-refresh-line', 'aria-live': 'polite' });
-  const pressButton = button('Refresh', { icon: RotateCw, onClick: () => void press() });
+  const pressButton = button('Refresh', { kind: 'quiet', icon: RotateCw, onClick: () => void press() });
   control = { box: el('div', { id: 'tc-refresh', hidden: '' }, line, pressButton), line, press: pressButton };
   region('tc-actions').after(control.box);
 

@@ -59,11 +59,6 @@ export function companyIdOf(mcId: number): number {
   return primaryOfRoster(clients, mcId);
 }
 
-/** @public For the company screens. */
-export function isCompanyRow({ id, entity_primary_id: primary }: { id: number; entity_primary_id?: number | null }) {
-  return (primary ?? id) === id;
-}
-
 /** What a person or the network service said comes before what the app inferred. */
 export function entityTypeFor(mcId: number): CompanyKind | null {
   const company = companyIdOf(mcId);

@@ -11,3 +11,8 @@ export function primaryOfRoster(roster: Roster, id: number): number {
 export function banksOfRoster(roster: Roster, company: number): number[] {
   return roster.filter((entry) => (entry.entity_primary_id ?? entry.id) === company).map((entry) => entry.id);
 }
+
+/** Whether the bank record is its company's primary one. */
+export function isCompanyRow({ id, entity_primary_id: primary }: Roster[number]): boolean {
+  return (primary ?? id) === id;
+}

@@ -89,7 +89,7 @@ function transactionHit({ name, primary, multi }: CompanyGroup, transaction: Sto
 }
 
 async function documentHits({ name, primary }: CompanyGroup, needle: string): Promise<Hit[]> {
-  const documents = await bridge.invoiceList(primary.id).catch(() => []);
+  const documents = await bridge.invoiceBriefs(primary.id).catch(() => []);
   return documents
     .filter(({ vendor, invoiceNumber }) => holds(`${vendor?.name ?? ''} ${invoiceNumber ?? ''}`, needle))
     .slice(0, DOCUMENTS_SHOWN)

@@ -19,8 +19,10 @@ function setterOf(part: Part): (isOn: PartSwitch) => void {
 }
 
 export const setToPaySwitch = setterOf('toPay');
+/** @public For cash. */
 export const setCashSwitch = setterOf('cash');
 export const setBudgetV2Switch = setterOf('budgetV2');
+/** @public For provisioning. */
 export const setProvisioningSwitch = setterOf('provisioning');
 export const setInvoicesSwitch = setterOf('invoices');
 export const setSettingsSwitch = setterOf('settings');

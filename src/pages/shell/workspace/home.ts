@@ -1,7 +1,7 @@
 /** "All companies": the welcome stage, the home of the person's role, or the overview. */
 import './workspace.css';
 import { effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
-import { renderOverview } from '#pages/bank/overview';
+import { followOverview, renderOverview } from '#pages/bank/overview';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -103,6 +103,7 @@ function overview(view: Surface, back?: () => unknown): void {
   const host = el('div');
   fill(view.root, page({}, back && row({}, linkButton('‹ Back to your home', back)), adminNotice(), host));
   void renderOverview(host);
+  followOverview(host, view.signal);
 }
 
 function adminNotice(): Child {

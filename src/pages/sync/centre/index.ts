@@ -10,7 +10,7 @@ import { until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
 import { skeletonRows } from '#pages/kit/progress';
 import { repaint } from '#pages/kit/repaint';
-import { emptyState } from '#pages/kit/states';
+import { emptyState, failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
@@ -61,8 +61,15 @@ class SyncCentre {
       bridge.onSyncAllProgress(hearRun),
     );
     bridge.syncAllStatus().then(hearRun, () => null);
-    await Promise.all([this.readRoster(), loadSyncOverview()]);
+    await Promise.all([this.readRoster(), this.readOverview()]);
     await this.readRoster();
+  }
+
+  /** A failed read shows only when there is no earlier overview to show instead. */
+  private async readOverview(): Promise<void> {
+    if (await loadSyncOverview()) return;
+    const sentence = 'The state of your companies could not be read just now.';
+    repaint(this.sections, failedState(sentence, { onRetry: () => this.readOverview() }));
   }
 
   private async readRoster(): Promise<void> {

@@ -1,10 +1,11 @@
 /** The technical account of one bank record, to be read out to the maker's support. */
+
 import type { BankLeaseState } from '#core/bank/lease/records';
 import type { BankMerge, HostedDocuments, SyncAccount, VaultLine } from '#core/sync/overview/record';
 import { SERVICE_NAME } from '#shared/addresses';
+import { formatCount } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { joinPresent, plural } from '#shared/text';
-import { grouped } from '../status-words/names';
 import { ago, fmtTime, shortClock } from '../time-words';
 
 export function vaultWords({ pushedAt, mergedAt, checkedAt, lastError }: VaultLine): string {
@@ -18,8 +19,8 @@ export function vaultWords({ pushedAt, mergedAt, checkedAt, lastError }: VaultLi
 function documentsLine({ sealed, total, lost, checkedAt }: HostedDocuments, at: number): string {
   if (total === 0) return 'Documents kept: 0 — forward invoices to add them';
   return joinPresent([
-    `Documents kept: ${grouped(sealed)} of ${grouped(total)}`,
-    lost > 0 && `${grouped(lost)} missing`,
+    `Documents kept: ${formatCount(sealed)} of ${formatCount(total)}`,
+    lost > 0 && `${formatCount(lost)} missing`,
     checkedAt && `checked ${ago(checkedAt, at)}`,
   ]);
 }
@@ -30,6 +31,7 @@ function leaseWords({ status, shared, note, heldBy, safeguard }: BankLeaseState,
     const seen = heldBy?.renewedAt && `seen ${ago(heldBy.renewedAt, at)}`;
     return joinPresent([`bank held by ${heldBy?.deviceLabel || 'another computer'}`, seen], ', ');
   }
+  if (status === 'unknown') return 'bank connection not checked yet';
   if (status !== 'held') return 'bank not connected anywhere';
   return joinPresent(['bank held by this Mac', safeguard === 'network' && `confirmed by ${SERVICE_NAME}`], ', ');
 }

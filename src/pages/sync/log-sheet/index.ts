@@ -7,8 +7,10 @@ import { el } from '#pages/kit/el';
 import { section } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
 import { listRow } from '#pages/kit/list';
+import { skeletonRows } from '#pages/kit/progress';
 import { repaint } from '#pages/kit/repaint';
 import { confirmSheet } from '#pages/kit/sheets/ask';
+import { failedState } from '#pages/kit/states';
 import { muted, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
@@ -41,12 +43,26 @@ export function openSyncLogSheet(): void {
       companiesSection(status.companies, show),
     );
   }
-  void show(bridge.syncLogStatus());
+  function readFirst(): Promise<void> {
+    return bridge
+      .syncLogStatus()
+      .then(paint, (error) => repaint(sheet.body, failedState(error, { onRetry: readFirst })));
+  }
+
+  repaint(sheet.body, skeletonRows(3));
+  void readFirst();
   until(sheet.signal, bridge.onSyncLogChanged(paint));
 }
 
 function smallButton(label: string, key: string, onClick: () => Promise<void>, kind?: 'quiet'): HTMLElement {
   return button(label, { size: 'small', kind, onClick, attributes: { 'data-key': key } });
+}
+
+/** The row leaves the list at once, so the second half of a double click would let the next change go too. */
+function letGoButton({ id }: RefusedEntry, show: Show): HTMLElement {
+  const control = smallButton('Let it go', `drop:${id}`, () => show(bridge.syncLogDrop(id)), 'quiet');
+  control.addEventListener('click', (event) => event.detail > 1 && event.stopImmediatePropagation(), { capture: true });
+  return control;
 }
 
 function refusedSection(status: SyncLogStatus, show: Show): HTMLElement {
@@ -71,7 +87,7 @@ function refusedRow(entry: RefusedEntry, show: Show): HTMLElement {
     wrap: true,
     end: [
       smallButton('Send again', `retry:${entry.id}`, () => show(bridge.syncLogRetry(entry.id))),
-      smallButton('Let it go', `drop:${entry.id}`, () => show(bridge.syncLogDrop(entry.id)), 'quiet'),
+      letGoButton(entry, show),
     ],
   });
 }

@@ -1,18 +1,19 @@
 import type { SyncLogCompany, SyncLogStatus } from '#core/sync/status/record';
 import { SERVICE_NAME } from '#shared/addresses';
-import { CHANGES, counted, grouped } from '../status-words/names';
+import { formatCount } from '#shared/money';
+import { CHANGES, counted } from '../status-words/names';
 
 /** The status lists only the newest refused changes, and counts them all. */
 export function refusedHeading({ refusedTotal, refusedEntries }: SyncLogStatus) {
   const listed = refusedEntries.length;
   const total = Math.max(refusedTotal, listed);
-  const all = grouped(total);
+  const all = formatCount(total);
   return {
     total,
     title: `Kept here — ${SERVICE_NAME} did not accept · ${all}`,
     more:
       listed < total
-        ? `The newest ${grouped(listed)} of ${all} are listed — Try all again and Let all go act on all ${all}`
+        ? `The newest ${formatCount(listed)} of ${all} are listed — Try all again and Let all go act on all ${all}`
         : null,
   };
 }
@@ -33,7 +34,7 @@ export function companyLine(company: SyncLogCompany): string[] {
     company.paused !== null && 'needs your authenticator code',
     company.denied !== null && `no longer yours on ${SERVICE_NAME}`,
     refused > 0 && `${counted(refused, CHANGES)} not accepted — kept here`,
-    pending > 0 && `sharing ${grouped(pending)}`,
+    pending > 0 && `sharing ${formatCount(pending)}`,
     headSeq > seq && !isBroken && `${counted(headSeq - seq, CHANGES)} to bring`,
   ].filter((phrase) => phrase !== false);
   if (phrases.length === 0) phrases.push(seq === 0 ? 'nothing yet' : 'nothing waiting');

@@ -1,7 +1,7 @@
 /** The notes of one transaction and what happened to it on the network. */
 import './notes-card.css';
 import { bridge } from '#pages/kit/bridge';
-import { linkButton } from '#pages/kit/button';
+import { type Action, linkButton } from '#pages/kit/button';
 import { countBadge } from '#pages/kit/chip';
 import { type Content, el, fill, flag } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
@@ -100,7 +100,7 @@ class NotesCard {
 
   private paint(words: CardWords): void {
     const { notes, events, sync } = words;
-    const wasEditorFocused = document.activeElement === this.editing?.box;
+    const focused = document.activeElement;
     this.shown = words;
     this.composer.root.hidden = false;
     fill(
@@ -117,12 +117,19 @@ class NotesCard {
         : muted(`No notes on this line yet. Anything you or a Lanternwick adds appears here and on ${SERVICE_NAME}.`),
       events.length > 0 && el('ul', { class: 'notes-activity', 'aria-label': 'Activity' }, events.map(eventView)),
     );
-    if (wasEditorFocused) this.editing?.box.focus();
+    if (focused instanceof HTMLElement && this.editing?.root.contains(focused)) focused.focus();
+    else if (focused instanceof HTMLElement && !focused.isConnected) this.focusLink(focused.dataset.key);
+  }
+
+  private focusLink(key: string | undefined): void {
+    if (key) this.body.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`)?.focus({ preventScroll: true });
   }
 
   private noteView(note: NoteWords): HTMLElement {
     const editor = this.editing?.noteId === note.noteId ? this.editing.root : null;
-    const links = ['·', linkButton('edit', () => this.edit(note)), '·', linkButton('delete', () => this.remove(note))];
+    const link = (label: string, action: Action) =>
+      linkButton(label, action, { attributes: { 'data-key': `${label}:${note.noteId}` } });
+    const links = ['·', link('edit', () => this.edit(note)), '·', link('delete', () => this.remove(note))];
     const tone = note.isForeign ? 'busy' : 'accent';
     return el(
       'article',
@@ -163,15 +170,22 @@ class NotesCard {
       rows: 3,
       value: body,
       saveLabel: 'Save',
-      onCancel: () => this.setEditing(null),
+      onCancel: () => this.stopEditing(noteId),
       onSave: async (changed) => {
         await bridge.notesEdit(this.context.managedId, noteId, changed);
         await this.load();
-        if (this.editing?.noteId === noteId) this.setEditing(null);
+        this.stopEditing(noteId);
       },
     });
     this.setEditing({ ...editor, noteId });
     editor.box.focus();
+  }
+
+  private stopEditing(noteId: string): void {
+    if (this.editing?.noteId !== noteId) return;
+    const hadFocus = this.editing.root.contains(document.activeElement);
+    this.setEditing(null);
+    if (hadFocus) this.focusLink(`edit:${noteId}`);
   }
 
   private setEditing(editing: NotesCard['editing']): void {

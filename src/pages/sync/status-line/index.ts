@@ -37,6 +37,8 @@ export function initSyncSummary(): void {
   void loadSyncOverview();
   bridge.onNetworkSyncChanged(scheduleReload);
   bridge.onBankLeaseChanged(scheduleReload);
+  // What waits to be shared, and when it last was, change with the log.
+  bridge.onSyncLogChanged(scheduleReload);
   every(MINUTE_MS, loadSyncOverview);
 }
 
@@ -89,6 +91,11 @@ function initStatusLine(footer: HTMLElement): void {
     () => null,
   );
   onPageEvent('tc:roster-changed', readRoster);
+  // Companies that come with a sign-in or through the log are announced by no page.
+  onSyncOverview(({ accounts }) => {
+    const known = new Set(held.roster.map(({ id }) => id));
+    if (accounts.some(({ managedClientId }) => !known.has(managedClientId))) readRoster();
+  });
   initSyncLogFeed();
   readRoster();
   paint();

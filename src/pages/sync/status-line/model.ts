@@ -1,4 +1,5 @@
 /** From everything that the page knows about sharing to the state that the status line speaks of. */
+
 import type { SignInStatus } from '#core/identity/session';
 import type { StepUpStatus } from '#core/identity/step-up';
 import type { SyncAllState } from '#core/network/refresh/sync-all';
@@ -6,12 +7,12 @@ import type { SyncNeed, SyncOverview } from '#core/sync/overview/record';
 import type { SyncLogStatus } from '#core/sync/status/record';
 import { sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';
+import { formatCount } from '#shared/money';
 import { maxIso } from '#shared/stamps';
 import { type LeadActivity, leadWords } from '../activity';
 import { type PlainCompany, plainOverview } from '../company-words';
 import type { SetupState } from '../first-launch/arrivals';
 import { bankNamer, companyLabel, type Roster } from '../roster';
-import { grouped } from '../status-words/names';
 import {
   bottomStateFromLog,
   keepForward,
@@ -93,7 +94,11 @@ function workingOf({ syncAll, activity }: LineFacts): QuietState['working'] {
     return activity && { label: leadWords(activity), done: activity.current, total: activity.total };
   const { done, total, banks } = syncAll;
   const place = Math.min(done + 1, Math.max(1, total));
-  return { label: `${banks ? 'Updating' : 'Sharing'} ${grouped(place)} of ${grouped(total)} companies…`, done, total };
+  return {
+    label: `${banks ? 'Updating' : 'Sharing'} ${formatCount(place)} of ${formatCount(total)} companies…`,
+    done,
+    total,
+  };
 }
 
 function banksOf({ overview, roster }: LineFacts, companies: PlainCompany[]): Partial<QuietState> {

@@ -1,6 +1,6 @@
 /** Counts and names, cut to fit one line. */
 import { unique } from '#shared/collections';
-import { formatNumber } from '#shared/money';
+import { formatCount } from '#shared/money';
 import { collapseSpaces, joinWords, pluralWord } from '#shared/text';
 
 export interface Noun {
@@ -13,13 +13,9 @@ export const CHANGES: Noun = { one: 'change', many: 'changes' };
 
 const MAX_NAME = 24;
 
-export function grouped(count: number): string {
-  return formatNumber(count, 0);
-}
-
 /** "1 change", "1,200 changes". */
 export function counted(count: number, { one, many }: Noun): string {
-  return `${grouped(count)} ${pluralWord(count, one, many)}`;
+  return `${formatCount(count)} ${pluralWord(count, one, many)}`;
 }
 
 export function fitName(name: string, max = MAX_NAME): string {
@@ -35,5 +31,5 @@ export function possessive(name: string, max?: number): string {
 export function bankNames(names: readonly string[], max = 2): string {
   const distinct = unique(names);
   if (distinct.length <= max + 1) return joinWords(distinct);
-  return joinWords([...distinct.slice(0, max), `${grouped(distinct.length - max)} more`]);
+  return joinWords([...distinct.slice(0, max), `${formatCount(distinct.length - max)} more`]);
 }

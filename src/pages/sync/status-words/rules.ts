@@ -1,10 +1,12 @@
 /** What the status line can say, most pressing first. */
+
 import { SERVICE_NAME } from '#shared/addresses';
 import { unique } from '#shared/collections';
 import { localTime } from '#shared/days';
+import { formatCount } from '#shared/money';
 import { isPresent } from '#shared/values';
 import { timeWords } from '../time-words';
-import { bankNames, CHANGES, COMPANIES, counted, fitName, grouped, type Noun, possessive } from './names';
+import { bankNames, CHANGES, COMPANIES, counted, fitName, type Noun, possessive } from './names';
 import type { FailedJob, Progress, QuietState } from './state';
 
 export interface RowAction {
@@ -228,7 +230,7 @@ function bringingRow({ bringing, noun }: QuietState): Said | null {
     dot: 'busy',
     text: only
       ? `Bringing ${fitName(only)} to this Mac`
-      : `Bringing your ${noun.many} to this Mac — ${grouped(done)} of ${grouped(total)}`,
+      : `Bringing your ${noun.many} to this Mac — ${formatCount(done)} of ${formatCount(total)}`,
     progress: bar(bringing),
     action: DETAILS,
     title: `Your companies come down from ${SERVICE_NAME} — the bank is not called. Everything you open is already here.`,

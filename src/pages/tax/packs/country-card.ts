@@ -63,14 +63,13 @@ export function countryCard(
     chips: muted(country),
     subtitle: isHome ? 'Home jurisdiction' : euMember ? 'EU member state' : 'Non-EU',
     actions: button('Tax pack PDF', {
-      kind: isHome ? 'primary' : undefined,
       busyLabel: 'Rendering…',
       onClick: () => savePack(company, pack, entry),
     }),
   });
   return card(
     { footer: vatReturn && worksheetNote(vatReturn) },
-    row({ gap: 3, class: 'tax-country-head' }, flagMark(country, 24), head),
+    row({ gap: 3, class: 'tax-country-head' }, flagMark(country), head),
     statsRow(leadStats(entry), { lead: true }),
     statsRow(secondStats(entry)),
     gapsBlock(entry, filters),

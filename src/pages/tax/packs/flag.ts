@@ -13,10 +13,10 @@ function systemDrawsFlags(): boolean {
 }
 
 /** A country's flag, or a page for a document of no country. */
-export function flagMark(country: string | null, size: 16 | 24 = 16): HTMLElement {
+export function flagMark(country: string | null): HTMLElement {
   drawsFlags ??= systemDrawsFlags();
   const emoji = country ? flagOf(country) : '📄';
   const drawing = !country ? FileText : country !== 'XX' && isCountryCode(country) ? Flag : Globe;
-  const attributes = { class: 'tax-flag', style: `font-size: ${size}px`, 'aria-hidden': 'true' };
-  return el('span', attributes, drawsFlags ? emoji : icon(drawing, { size }));
+  const attributes = { class: 'tax-flag', 'aria-hidden': 'true' };
+  return el('span', attributes, drawsFlags ? emoji : icon(drawing));
 }

@@ -1,12 +1,12 @@
 import type { IssueCode, TaxPackCountry } from '#core/statements/tax-pack/records';
 import { linkButton } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { chip, choicePill } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { repaint } from '#pages/kit/repaint';
 import { table } from '#pages/kit/table';
 import { mono, muted, strong, truncated } from '#pages/kit/text';
-import { pill, subhead } from '../parts';
+import { subhead } from '../parts';
 import { type GapRow, gapKinds, gapRows } from './model';
 import { ISSUE_FIX, ISSUE_LABEL } from './words';
 
@@ -42,7 +42,7 @@ export function gapsBlock(entry: TaxPackCountry, filters: GapFilters): HTMLEleme
       paint(false);
     };
     const title = kind ? ISSUE_FIX[kind] : undefined;
-    return pill([strong(String(count)), ' ', kind ? ISSUE_LABEL[kind] : 'all'], {
+    return choicePill([strong(String(count)), ' ', kind ? ISSUE_LABEL[kind] : 'all'], {
       key: kind ?? 'all',
       pressed: kind === activeKind(),
       title,

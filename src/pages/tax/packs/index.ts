@@ -51,7 +51,7 @@ export function renderTaxesPanel(surface: Surface, { onOpenVat, ...company }: Pa
   const filters: GapFilters = new Map();
   const body = stack({ gap: 4 });
   const accountantSlot = row({});
-  const status = el('span', { class: 'k-muted k-spacer', role: 'status' });
+  const status = el('span', { class: 'k-muted', role: 'status' });
   const prepare = button('Prepare for accountant…', {
     kind: 'primary',
     onClick: () => pack && host(openPrepareForm(company, pack, accountant)),
@@ -106,8 +106,8 @@ export function renderTaxesPanel(surface: Surface, { onOpenVat, ...company }: Pa
     period = chosen;
     void load();
   });
-  fill(surface.root, stack({ gap: 4 }, toolbar(periods, spacer(), accountantSlot), body));
+  fill(surface.root, stack({ gap: 4 }, toolbar(periods, status, spacer(), accountantSlot), body));
   if (surface.kind === 'window') surface.actions.append(...buttons);
-  fill(surface.footer, status, surface.kind === 'sheet' && [...buttons, button('Close', { onClick: surface.close })]);
+  else fill(surface.footer, buttons, button('Close', { onClick: surface.close }));
   void load();
 }

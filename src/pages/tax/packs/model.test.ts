@@ -25,6 +25,7 @@ function said(stats: Stat[]): string[] {
 
 test('currencies are kept apart, in VAT and in payroll', () => {
   const positions = [
+    { currency: 'USD', output: 0, input: 0, claimable: 0, claimablePending: 0 },
     { currency: 'EUR', output: 10, input: 30, claimable: 22.5, claimablePending: 0 },
     { currency: 'GBP', output: 100, input: 0, claimable: 0, claimablePending: 0 },
   ];

@@ -33,6 +33,7 @@ export interface GapRow {
 
 type Position = Omit<VatPosition, 'currency'> & { currency: string | null };
 
+/** A currency in which no VAT arose is left out. */
 function positionsOf({ vat, payroll }: TaxPackCountry): Position[] {
   const nothing = {
     currency: vat.currencies[0] ?? payroll.currency,
@@ -41,14 +42,17 @@ function positionsOf({ vat, payroll }: TaxPackCountry): Position[] {
     claimable: 0,
     claimablePending: 0,
   };
-  return vat.positions.length > 0 ? vat.positions : [nothing];
+  const withVat = vat.positions.filter(
+    ({ output, input, claimable, claimablePending }) => output || input || claimable || claimablePending,
+  );
+  return withVat.length > 0 ? withVat : [nothing];
 }
 
 function netPosition({ output, claimable, currency }: Position): StatValue {
   const net = round2(output - claimable);
   const text = packAmount(Math.abs(net), currency);
   if (net === 0) return { text };
-  return net > 0 ? { text, tone: 'accent', hint: 'Payable' } : { text: `−${text}`, tone: 'ok', hint: 'Reclaim' };
+  return net > 0 ? { text, hint: 'Payable' } : { text: `−${text}`, tone: 'ok', hint: 'Reclaim' };
 }
 
 function shown({ isHome }: TaxPackCountry, stats: Stat[]): Stat[] {
@@ -78,10 +82,13 @@ export function secondStats(entry: TaxPackCountry): Stat[] {
   const { vat, register, missing, payroll, otherTaxes } = entry;
   const amounts = (key: 'output' | 'input') =>
     positionsOf(entry).map((position) => ({ text: packAmount(position[key], position.currency) }));
+  const owed = positionsOf(entry).flatMap(({ selfAssessed, currency }): StatValue[] =>
+    selfAssessed ? [{ text: `${packAmount(selfAssessed, currency)} self-assessed`, tone: 'neutral' }] : [],
+  );
   const none: StatValue[] = [{ text: DASH, tone: 'neutral' }];
   const gross = payroll.byCurrency.map((totals) => ({ text: packAmount(totals.gross, totals.currency) }));
   return shown(entry, [
-    { name: 'Output VAT', applies: vat.output.count > 0, values: amounts('output') },
+    { name: 'Output VAT', applies: vat.output.count > 0 || owed.length > 0, values: [...amounts('output'), ...owed] },
     { name: 'Input VAT', applies: vat.input.count > 0, values: amounts('input') },
     { name: 'Invoices', applies: register.length > 0, values: [{ text: String(register.length) }] },
     {

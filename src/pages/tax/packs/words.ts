@@ -1,5 +1,6 @@
 import type { BundleFile } from '#core/statements/accountant/bundle';
 import type { IssueCode } from '#core/statements/tax-pack/records';
+import { SERVICE_NAME } from '#shared/addresses';
 import { formatNumber } from '#shared/money';
 
 export const ISSUE_LABEL: Record<IssueCode, string> = {
@@ -28,7 +29,7 @@ export const ISSUE_FIX: Partial<Record<IssueCode, string>> = {
   fiscal_review:
     'Open the document: the checks name what does not hold (amounts, rate, tax number, exemption, to whom it is addressed).',
   not_read: 'VAT report → Read again: the document is read from its file, then checked. No VAT is claimed until then.',
-  not_hosted: 'Sync with Tolvik Network so the document gets its QR.',
+  not_hosted: `Sync with ${SERVICE_NAME} so the document gets its QR.`,
   unlinked: 'Link the invoice to its bank transaction (Reconcile).',
   missing_document: 'Drop the invoice or receipt onto the transaction.',
   partial_document: 'The linked documents don’t cover the full amount — add the missing one.',

@@ -60,15 +60,17 @@ function registrationRow(companyId: number, entry: VatRegistration, onRemove: ()
 
   return row(
     { wrap: true, class: 'tax-registration' },
-    countryInput({
-      label: 'Country',
-      value: entry.country,
-      onInput: (typed) => set({ country: typed.trim().toUpperCase() }),
-    }),
-    number,
+    row(
+      {},
+      countryInput({
+        label: 'Country',
+        value: entry.country,
+        onInput: (typed) => set({ country: typed.trim().toUpperCase() }),
+      }),
+      number,
+    ),
     select(choicesOf(REGISTRATION_KIND), { label: 'Kind', value: entry.kind, onChange: (kind) => set({ kind }) }),
-    day('from', 'validFrom'),
-    day('to', 'validTo'),
+    row({ wrap: true }, day('from', 'validFrom'), day('to', 'validTo')),
     select(choicesOf(FILING), {
       label: 'Filing',
       value: entry.filing ?? '',

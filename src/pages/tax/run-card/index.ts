@@ -7,13 +7,14 @@ import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { checkbox } from '#pages/kit/choice';
 import { type Child, type Content, fill } from '#pages/kit/el';
+import { periodWords } from '#pages/kit/format';
 import { row, stack } from '#pages/kit/layout';
 import { loadingState } from '#pages/kit/states';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { answered, freezeRun, keptRuns, saveFiles } from '../calls';
-import { titledTable } from '../parts';
+import { subhead, titledTable } from '../parts';
 import { DASH } from '../words';
 import { previewBlocks } from './preview';
 
@@ -78,8 +79,10 @@ export function vatRunCard(companyId: number, period: () => DatePreset): HTMLEle
   }
 
   function paintPreview(preview: VatRunPreview): void {
-    const { gaps, inputsHash } = preview.summary;
+    const { from, to, gaps, inputsHash } = preview.summary;
     show(
+      // The report's period may be changed afterwards, and this is the one that is kept.
+      subhead(periodWords(from, to)),
       previewBlocks(preview),
       row(
         { justify: 'end', gap: 3 },

@@ -36,13 +36,10 @@ type Documents = ReadonlyMap<number, RunDocument>;
 
 function readinessCard({ items, actions }: RunView): HTMLElement {
   const entries = items.map(({ text, tone, action }) => {
-    const content = [el('span', { class: 'k-dot', 'data-tone': tone }), text];
-    if (!action) return el('span', { class: 'tax-ready' }, content);
-    const control = el('button', { type: 'button', class: 'tax-ready', 'data-key': action }, content);
-    control.addEventListener('click', () => actions[action]());
-    return control;
+    const start = el('span', { class: 'k-dot', 'data-tone': tone });
+    return listRow({ start, title: text, wrap: true, key: action, onOpen: action && (() => void actions[action]()) });
   });
-  return card({ title: 'Before it goes' }, row({ wrap: true }, entries));
+  return card({ title: 'Before it goes', flush: true, class: 'tax-ready' }, list(entries));
 }
 
 function returnCard({ country, vatNumber, currency, lines, netDue }: ReturnDraft, view: RunView): HTMLElement {
@@ -99,7 +96,7 @@ function filings(view: RunView): HTMLElement {
           muted('Nothing goes to a VAT return in this period.'),
         );
   return summary.refunds.length > 0
-    ? withAside(returns, refundsCard(summary), { width: 360 })
+    ? withAside(returns, refundsCard(summary), { width: 300 })
     : stack({ gap: 4 }, returns);
 }
 
@@ -119,15 +116,14 @@ function toCheckCard({ preview, openId, openDocument }: RunView, documents: Docu
   const { review } = preview.summary;
   const rows = review.slice(0, TO_CHECK_SHOWN).map(({ invoiceId, reasons }) => {
     const listed = documents.get(invoiceId);
-    const line = listRow({
+    return listRow({
+      key: `document-${invoiceId}`,
       start: [statusDot('warn', 'To check'), el('span', { class: 'k-muted tax-day' }, shortDay(listed?.date ?? null))],
       title: documentName(listed),
       subtitle: reasons[0] ?? 'To decide',
       selected: invoiceId === openId,
       onOpen: () => void openDocument(invoiceId),
     });
-    line.querySelector('button')?.setAttribute('data-key', `document-${invoiceId}`);
-    return line;
   });
   const subtitle = 'Their VAT is not counted until decided';
   return card({ title: `To check · ${review.length}`, subtitle, flush: true, class: TO_CHECK_CARD }, list(rows));

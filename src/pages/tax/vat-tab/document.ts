@@ -65,12 +65,19 @@ async function copyRequest({ answer, listed, company }: OpenDocument): Promise<v
   toast('The request is copied — paste it into an email to the supplier');
 }
 
-async function setNature({ answer, onChanged }: OpenDocument, nature: KnownNature): Promise<void> {
+async function setNature(
+  { answer, onChanged }: OpenDocument,
+  nature: KnownNature,
+  list: HTMLSelectElement,
+): Promise<void> {
   const line = leadingLine(answer);
   if (!line) return;
   const patch = { lineNature: naturesWith(answer.lines, [line.index], nature), reason: 'Set in the VAT tab' };
   const saved = await answered(bridge.vatDocOverrideSet(answer.invoiceId, patch));
-  if (!saved.ok) return toastError(saved.error, 'Could not save');
+  if (!saved.ok) {
+    list.value = '';
+    return toastError(saved.error, 'Could not save');
+  }
   toast('Saved — the run is prepared again');
   await onChanged();
 }
@@ -78,10 +85,10 @@ async function setNature({ answer, onChanged }: OpenDocument, nature: KnownNatur
 function natureButton(open: OpenDocument): HTMLElement {
   return button('Set what the line is', {
     onClick(control) {
-      const natures = select(choicesOf(NATURES), {
+      const natures: HTMLSelectElement = select(choicesOf(NATURES), {
         label: 'What the line is',
         placeholder: 'Choose…',
-        onChange: (nature) => void setNature(open, nature),
+        onChange: (nature) => void setNature(open, nature, natures),
       });
       control.replaceWith(natures);
       natures.focus();

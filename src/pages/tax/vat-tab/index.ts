@@ -82,7 +82,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
       openId,
       actions,
       openDocument,
-      openReport: () => openVatReport(company),
+      openReport: () => openVatReport({ ...company, onProfileSaved: refresh }),
     });
   }
 

@@ -1,10 +1,10 @@
 import { button } from '#pages/kit/button';
+import { choicePill } from '#pages/kit/chip';
 import { textInput } from '#pages/kit/field';
 import { row, spacer } from '#pages/kit/layout';
 import { repaint } from '#pages/kit/repaint';
 import { muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
-import { pill } from '../parts';
 import { customPeriod, type TabPeriod } from './model';
 
 export function periodRow(
@@ -12,7 +12,7 @@ export function periodRow(
   current: () => TabPeriod,
   choose: (period: TabPeriod) => void,
 ) {
-  const pills = row({ wrap: true, gap: 1 });
+  const pills = row({ wrap: true });
   const note = muted();
 
   function askForDates(): void {
@@ -40,13 +40,14 @@ export function periodRow(
     repaint(
       pills,
       offered.map((period) =>
-        pill(period.label, {
+        choicePill(period.label, {
           key: period.label,
           pressed: period === chosen,
-          onClick: () => period !== current() && choose(period),
+          // The chosen one too: it is how a run is prepared again.
+          onClick: () => choose(period),
         }),
       ),
-      pill(isCustom ? chosen.label : 'Choose dates', { key: 'custom', pressed: isCustom, onClick: askForDates }),
+      choicePill(isCustom ? chosen.label : 'Choose dates', { key: 'custom', pressed: isCustom, onClick: askForDates }),
     );
   }
 

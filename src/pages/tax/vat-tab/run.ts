@@ -4,6 +4,7 @@ import type { VatRunPreview } from '#core/vat/runs/record';
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
+import { singleFlight } from '#shared/async';
 import { now } from '#shared/clock';
 import { answered, freezeRun, keptRuns, saveFiles } from '../calls';
 import { countSupplierNumbers, type TabPeriod } from './model';
@@ -51,7 +52,15 @@ export class TabRun {
     await this.prepare();
   }
 
-  async keep(): Promise<FrozenRunSummary | null> {
+  /** Saving keeps the run too, so a second press may come while the first is under way. */
+  readonly keep = singleFlight(() => this.#keep());
+
+  async save(): Promise<void> {
+    const run = await this.keep();
+    if (run) await saveFiles(run.runId);
+  }
+
+  async #keep(): Promise<FrozenRunSummary | null> {
     const { prepared, period } = this;
     if (!prepared || prepared.kept) return prepared?.kept ?? null;
     const run = await freezeRun(this.#mcId, prepared.preview.summary.inputsHash);
@@ -61,11 +70,6 @@ export class TabRun {
     this.#onChange();
     raisePageEvent('quendrill:ledger-changed', { managedClientId: this.#mcId });
     return run;
-  }
-
-  async save(): Promise<void> {
-    const run = await this.keep();
-    if (run) await saveFiles(run.runId);
   }
 
   async #prepare(period: TabPeriod, askVies: boolean): Promise<void> {

@@ -8,7 +8,7 @@ import type { ManagedClient } from '#shared/managed-client';
 import { parseTxnKey } from '#shared/txn-key';
 import { type BankView, persistedBankView } from './bank-view';
 import type { ListedDocFile } from './files';
-import { isLinkedTo, ledgerOf, type ViewDocument } from './ledger';
+import { isLinkedTo, ledgerOf, type ViewDocument, withQrCodes } from './ledger';
 
 /** What the snapshot has at its top. `invoices` still carry their links to every bank. */
 interface Root extends BankView {
@@ -60,7 +60,7 @@ async function bankBlock(bank: BankConnectionSummary, client: ManagedClient, roo
     balances,
     fundingInstructions: funding,
   };
-  const ledger = primary ? null : ledgerOf(mcId, holder || client.legal_name || client.label);
+  const ledger = primary ? null : await ledgerOf(mcId, holder || client.legal_name || client.label);
   const counts = {
     transactions: ledger?.transactions.length ?? bank.transactions,
     invoices: invoices.length,
@@ -68,7 +68,8 @@ async function bankBlock(bank: BankConnectionSummary, client: ManagedClient, roo
     docLinks: ledger?.docLinks.length ?? 0,
     documents: documentKeys.length,
   };
-  return ledger ? { ...block, ledger: 'inline', ...ledger, invoices, counts } : { ...block, ledger: 'root', counts };
+  if (!ledger) return { ...block, ledger: 'root', counts };
+  return { ...block, ledger: 'inline', ...ledger, invoices: await withQrCodes(mcId, invoices), counts };
 }
 
 function ownTransfersOf(primaryId: number): string[] {

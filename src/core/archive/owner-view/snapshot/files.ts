@@ -1,16 +1,18 @@
 /** The files that travel beside the snapshot, and the keys by which it names them. */
 import { basename } from 'node:path';
+import { inTurns, listInSteps, type Steps } from '#core/app/steps';
 import { mimeFor } from '#core/documents/files';
 import type { DocumentRow } from '#core/documents/rows';
 import { listClientLinks, type TransactionLink, type TransactionLinkRow } from '#core/documents/transaction-links';
 import { hashFile } from '#core/network/vault/file-hash';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { fromSnapshot, sql } from '#core/store/db';
 import { inSlices } from '#shared/async';
 import { docLocator } from '../format';
 
 const FILES_PER_TURN = 20;
+const ROWS_PER_STEP = 500;
 
 /** As the snapshot lists it. */
 export interface ListedDocFile {
@@ -48,13 +50,15 @@ type FileRow = Pick<
 >;
 
 /** In the order of their ids. */
-function documentRows(mcId: number): FileRow[] {
+function* documentRows(mcId: number): Steps<FileRow[]> {
   const scope = scopeSql(mcId);
-  return sql<FileRow>(`
+  const rows = sql<FileRow>(`
     SELECT id, managed_client_id, file_path, file_hash, file_name, mime_type, linked_transfer_id, linked_transfer_mc,
       capability_id, capability_url
-    FROM parsed_invoices WHERE ${scope.sql} AND file_path != '' ORDER BY id
-  `).all(...scope.args);
+    FROM parsed_invoices WHERE ${scope.sql} AND file_path != ''
+  `).iterate(...scope.args);
+  // The database would have to read every row before it gave the first.
+  return (yield* listInSteps(rows, ROWS_PER_STEP)).sort((one, other) => one.id - other.id);
 }
 
 function linkRows(mcId: number) {
@@ -77,9 +81,9 @@ function linkKey({ id, managed_client_id }: TransactionLinkRow): string {
 }
 
 /** The documents' files, and after them those of the older transfer links that no document covers. */
-function namedFiles(primaryId: number): UnreadFile[] {
+function* namedFiles(primaryId: number): Steps<UnreadFile[]> {
   const networkId = networkTransferIds(primaryId);
-  const documents = primaryFirst(primaryId, documentRows(primaryId)).map((row) => ({
+  const documents = primaryFirst(primaryId, yield* documentRows(primaryId)).map((row) => ({
     docKey: documentKey(row),
     invoiceId: row.id,
     linkId: null,
@@ -110,7 +114,8 @@ function namedFiles(primaryId: number): UnreadFile[] {
 /** One for each key: the first that can be read. */
 export async function collectLanternwickDocuments(mcId: number, uid: string): Promise<LanternwickDocFile[]> {
   const byKey = new Map<string, LanternwickDocFile>();
-  await inSlices(namedFiles(primaryOf(mcId)), FILES_PER_TURN, (files) => {
+  const named = await inTurns(fromSnapshot(namedFiles(primaryOf(mcId))));
+  await inSlices(named, FILES_PER_TURN, (files) => {
     for (const file of files) {
       const hash = !byKey.has(file.docKey) && hashFile(file.filePath);
       if (hash) byKey.set(file.docKey, { ...file, ...hash, locator: docLocator(uid, file.docKey) });
@@ -120,12 +125,12 @@ export async function collectLanternwickDocuments(mcId: number, uid: string): Pr
 }
 
 /** Of rows that share a path, the latest counts. */
-function invoiceDocKeysByPath(mcId: number): Map<string, string> {
-  return new Map(documentRows(mcId).map((row) => [row.file_path, documentKey(row)]));
+function* invoiceDocKeysByPath(mcId: number): Steps<Map<string, string>> {
+  return new Map((yield* documentRows(mcId)).map((row) => [row.file_path, documentKey(row)]));
 }
 
-export function loadLinks(mcId: number): (TransactionLink & { docKey: string | null })[] {
-  const keys = invoiceDocKeysByPath(mcId);
+export function* loadLinks(mcId: number): Steps<(TransactionLink & { docKey: string | null })[]> {
+  const keys = yield* invoiceDocKeysByPath(mcId);
   return listClientLinks(mcId).map((link) => ({
     ...link,
     docKey: link.file_path ? (keys.get(link.file_path) ?? linkKey(link)) : null,

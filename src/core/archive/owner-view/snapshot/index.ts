@@ -1,11 +1,14 @@
 /** Everything that the view-only edition shows of a company, in one record. It has no bank and no database. */
+
+import { inTurns } from '#core/app/steps';
 import { listOwnCounterparties } from '#core/documents/compliance/own-funds';
-import { listInvoices, listInvoicesCompany } from '#core/documents/lists';
+import { companyInvoicesInSteps, invoicesInSteps } from '#core/documents/lists';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
 import { listCounterparties, txnCounterpartyMap } from '#core/ledger/counterparties/store';
 import { listEvents } from '#core/reconcile/events/list';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
+import { fromSnapshot } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
 import { bankName } from '#shared/bank-kinds';
@@ -16,7 +19,7 @@ import { isUndecided, newestUploads } from '../uploads/rows';
 import { type FundingByAccount, liveBankView, type Profile, persistedBankView, profileOf } from './bank-view';
 import { companyLayout } from './company-layout';
 import { collectLanternwickDocuments, type LanternwickDocFile } from './files';
-import { invoiceFor, ledgerOf, withQrCodes } from './ledger';
+import { invoiceFor, ledgerOf, withoutRawText, withQrCodes } from './ledger';
 
 const SCHEMA = 'tolvik-lanternwick-snapshot/v2';
 const SEVERAL_BANKS_LAYOUT = 4;
@@ -50,15 +53,17 @@ export async function buildLanternwickSnapshot(
 
   const { balances, funding } = liveRefresh ? await liveBankView(mcId) : persistedBankView(mcId);
   const profile = await profileOf(mcId, liveRefresh);
-  const allInvoices = await withQrCodes(mcId, hasSeveralBanks ? listInvoicesCompany(mcId) : listInvoices(mcId));
+  const listing = hasSeveralBanks ? companyInvoicesInSteps(mcId) : invoicesInSteps(mcId);
+  const allInvoices = (await inTurns(fromSnapshot(listing))).map(withoutRawText);
   const invoices = hasSeveralBanks ? allInvoices.map((document) => invoiceFor(document, mcId)) : allInvoices;
   const documents = (docFiles ?? (await collectLanternwickDocuments(mcId, uid)))
     .filter(({ bytes }) => bytes <= MAX_DOC_BYTES)
     .map(({ filePath: _filePath, ...listed }) => listed);
-  const ledger = ledgerOf(mcId, signingHolder(client, profile, funding));
+  const ledger = await ledgerOf(mcId, signingHolder(client, profile, funding));
   const uploads = newestUploads(mcId, MAX_UPLOADS).map(({ name: _name, ...upload }) => upload);
   const root = { balances, funding, invoices: allInvoices, documents };
   const layout = hasSeveralBanks ? await companyLayout(primaryOf(mcId), uid, client, root) : null;
+  const txnCounterparty = await inTurns(fromSnapshot(txnCounterpartyMap(mcId)));
   const kind = reportedKind(client);
 
   return {
@@ -74,7 +79,7 @@ export async function buildLanternwickSnapshot(
     fundingInstructions: funding,
     vatConfig: { companyCountry: client.vat_country, kbVersion: VAT_KB_VERSION, kbAsOf: VAT_KB_AS_OF },
     transactions: ledger.transactions,
-    invoices,
+    invoices: await withQrCodes(mcId, invoices),
     links: ledger.links,
     documents,
     signing: ledger.signing,
@@ -86,7 +91,7 @@ export async function buildLanternwickSnapshot(
     notes: ledger.notes,
     networkEvents: listEvents(mcId, { limit: MAX_EVENTS }),
     counterparties: listCounterparties(mcId),
-    txnCounterparty: txnCounterpartyMap(mcId),
+    txnCounterparty,
     // TODO(vessel): the member `vessel`, left out altogether when the view is null or throws (vesselView)
     counts: {
       transactions: ledger.transactions.length,

@@ -1,32 +1,42 @@
 /** One bank's share of the snapshot. The primary bank's lies at the top, and every other's in its own block. */
+
 import { log } from '#core/app/log';
+import { PackedList } from '#core/app/packed-list';
 import { renderQrSvg } from '#core/app/qr';
+import { eachInSteps, inTurns, type Steps } from '#core/app/steps';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { listAllLinks } from '#core/documents/links/lists';
 import { getOrCreateClientSigningBundle } from '#core/identity/statement-keys/delegated-keys';
-import { countStored, getStored } from '#core/ledger/transactions';
+import { eachStored } from '#core/ledger/transactions';
 import { listAllNotes } from '#core/reconcile/notes';
-import { sql } from '#core/store/db';
+import { fromSnapshot, sql } from '#core/store/db';
 import { nextTurn } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
+import { getOrCreate } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { parseJson } from '#shared/values';
 import type { ExportRecord } from '../../statements';
 import { loadLinks } from './files';
 
 const MAX_STATEMENTS = 500;
+const ROWS_PER_STEP = 500;
 
 export type ViewDocument = Omit<StoredDocument, 'rawText'> & { qrSvg?: string };
 
-export async function withQrCodes(mcId: number, stored: StoredDocument[]): Promise<ViewDocument[]> {
-  const documents: ViewDocument[] = [];
-  for (const { rawText: _rawText, ...document } of stored) {
+export function withoutRawText({ rawText: _rawText, ...document }: StoredDocument): ViewDocument {
+  return document;
+}
+
+export async function withQrCodes(mcId: number, listed: ViewDocument[]): Promise<PackedList<ViewDocument>> {
+  const documents = new PackedList<ViewDocument>();
+  let without = 0;
+  for (const document of listed) {
     const qrSvg = document.capabilityUrl && (await renderQrSvg(document.capabilityUrl).catch(() => ''));
     documents.push(qrSvg ? { ...document, qrSvg } : document);
     // Hundreds of codes in a row would freeze the windows.
-    if (qrSvg) await nextTurn();
+    if (qrSvg || documents.length % ROWS_PER_STEP === 0) await nextTurn();
+    if (document.capabilityUrl && !qrSvg) without += 1;
   }
-  const without = documents.filter(({ capabilityUrl, qrSvg }) => capabilityUrl && !qrSvg).length;
   if (without > 0) log.warn(`[lanternwickSnapshot] ${without} invoice(s) embedded without a QR SVG (mc ${mcId})`);
   return documents;
 }
@@ -47,15 +57,26 @@ function statementArchiveOf(mcId: number) {
   `).all(mcId, MAX_STATEMENTS);
 }
 
-function txnComplianceOf(mcId: number) {
+interface ViewCompliance {
+  status: ComplianceStatus;
+  source: string;
+  detail: unknown;
+}
+
+function* txnComplianceOf(mcId: number) {
   const rows = sql<{ id: string; status: ComplianceStatus; source: string; detail: string | null }>(`
     SELECT transfer_id AS id, compliance_status AS status, coalesce(compliance_source, 'auto') AS source,
       compliance_detail AS detail
     FROM bank_transactions WHERE managed_client_id = ? AND compliance_status NOTNULL
-  `).all(mcId);
-  return Object.fromEntries(
-    rows.map(({ id, status, source, detail }) => [id, { status, source, detail: parseJson(detail) }] as const),
-  );
+  `).iterate(mcId);
+  const byTransfer: Record<string, ViewCompliance> = Object.create(null);
+  // Most rows have one of a few answers, and share its record.
+  const answers = new Map<string, ViewCompliance>();
+  yield* eachInSteps(rows, ROWS_PER_STEP, ({ id, status, source, detail }) => {
+    const read = () => ({ status, source, detail: parseJson(detail) });
+    byTransfer[id] = getOrCreate(answers, `${status} ${source} ${detail}`, read);
+  });
+  return byTransfer;
 }
 
 /** Null when this Mac cannot sign. The owner can then still read everything. */
@@ -68,14 +89,23 @@ function signingFor(mcId: number, holder: string) {
   }
 }
 
-export function ledgerOf(mcId: number, holder: string) {
+function* packInSteps<Item extends object>(items: Iterable<Item>): Steps<PackedList<Item>> {
+  const packed = new PackedList<Item>();
+  yield* eachInSteps(items, ROWS_PER_STEP, (item) => packed.push(item));
+  return packed;
+}
+
+function* storedLedger(mcId: number) {
   return {
-    transactions: getStored(mcId, { page: 1, limit: countStored(mcId) }).transfers,
-    links: loadLinks(mcId),
-    docLinks: listAllLinks(mcId),
-    txnCompliance: txnComplianceOf(mcId),
+    links: yield* loadLinks(mcId),
+    transactions: yield* packInSteps(eachStored(mcId)),
+    docLinks: yield* packInSteps(listAllLinks(mcId)),
+    txnCompliance: yield* txnComplianceOf(mcId),
     notes: listAllNotes(mcId),
-    signing: signingFor(mcId, holder),
     statementArchive: statementArchiveOf(mcId),
   };
+}
+
+export async function ledgerOf(mcId: number, holder: string) {
+  return { ...(await inTurns(fromSnapshot(storedLedger(mcId)))), signing: signingFor(mcId, holder) };
 }

@@ -31,7 +31,7 @@ test('each readable file is listed once, up to the size limit', async () => {
     [`link:${mcId}:${loose}`, null],
   ]);
   expect(snapshot.links.map(({ docKey }) => docKey)).toEqual([`link:${mcId}:${loose}`, 'pi:largest']);
-  expect(snapshot.invoices.filter(({ qrSvg }) => qrSvg).map(({ id }) => id)).toEqual([copy]);
+  expect([...snapshot.invoices].filter(({ qrSvg }) => qrSvg).map(({ id }) => id)).toEqual([copy]);
   expect(snapshot.documents[0]).not.toHaveProperty('filePath');
   expect(snapshot).not.toHaveProperty('banks');
 });
@@ -44,7 +44,7 @@ test('with several banks, a document is linked only in the block of the bank tha
   addPayment(mcId, 't1');
   linkDocument(addDocument(mcId, { file_hash: 'paid' }), addPayment(second, 't1'), { txnMc: second });
 
-  const snapshot = await buildLanternwickSnapshot(mcId, nowIso());
+  const snapshot = JSON.parse(JSON.stringify(await buildLanternwickSnapshot(mcId, nowIso())));
   expect(snapshot).toMatchObject({
     layout: 4,
     company: { primaryMcId: mcId, bankCount: 2 },

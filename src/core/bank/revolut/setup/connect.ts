@@ -1,8 +1,10 @@
 /** The guide's last step. Whatever fails, the keys and the Client ID stay, and the person presses Authorise again. */
+
 import { attempt } from '#core/app/background';
 import { log } from '#core/app/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { recordSelfSetUp } from '#core/identity/provided-keys/banks';
+import { statusWords } from '#core/network/client';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { errorCode, errorText } from '#shared/errors';
@@ -12,7 +14,6 @@ import { hasBankCode, WebbankError } from '../../errors';
 import { guardBankConnection } from '../../lease';
 import { afterBankLogin, ownershipPreflight } from '../../ownership/check';
 import { refusalLine } from '../../ownership/standing';
-import { statusWords } from '../../ownership/verdict';
 import type { ConnectorStatus } from '../../records';
 import { connectorAuthorize, connectorStatus } from '../../router';
 import { bankConnected } from '../../sign-in';

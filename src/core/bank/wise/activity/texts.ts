@@ -1,9 +1,10 @@
 /** The feed is written for people: amounts, directions and cards have to be read out of texts with markup. */
+
 import { unique } from '#shared/collections';
+import { currencyDecimals } from '#shared/money';
 import { collapseSpaces } from '#shared/text';
 import { text } from '#shared/values';
 
-const THREE_DECIMALS = ['BHD', 'IQD', 'JOD', 'KWD', 'LYD', 'OMR', 'TND'];
 const AMOUNT = /^([+\-−])? ?(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d+))? ?([A-Z]{3})$/;
 const LAST_FOUR_PATTERNS = [
   /\bending(?:\s+in)?\s*[:#]?\s*[•*·.x]*\s*(\d{4})\b/gi,
@@ -41,7 +42,7 @@ export function tagDirections(written: unknown): Direction[] {
 export function parseWiseAmount(written: unknown): WiseAmount | null {
   const cleaned = stripTags(written);
   const [, mark, whole, decimals = '0', currency] = AMOUNT.exec(cleaned) ?? [];
-  if (!whole || !currency || decimals.length > (THREE_DECIMALS.includes(currency) ? 3 : 2)) return null;
+  if (!whole || !currency || decimals.length > Math.max(2, currencyDecimals(currency))) return null;
   const sign = mark === '+' ? 1 : -1;
   return { value: Number(`${whole.replaceAll(',', '')}.${decimals}`), currency, sign: mark ? sign : 0, text: cleaned };
 }

@@ -1,4 +1,5 @@
 /** The paying side of Wise. A retry sends the same idempotency key, for which Wise answers the first transfer again. */
+import { noteBankRef } from '#core/payments/intents';
 import { errorText } from '#shared/errors';
 import { round2 } from '#shared/money';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
@@ -8,7 +9,8 @@ import { isDefiniteRejection, WebbankError } from '../../errors';
 import type { PaymentSubmitResult } from '../../records';
 import type { WiseApi } from '../api';
 import type { WiseBalances } from '../balances';
-import { type Balance, findBalance } from '../balances/balance';
+import { type Balance, findBalance, rowFieldsOf } from '../balances/balance';
+import { transferReference } from '../ledger/rows';
 import { DEAD_TRANSFER_STATUSES, statusWords, transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
 import { paymentsMode, profileId } from '../secrets';
 import { createQuote } from './quotes';
@@ -123,7 +125,15 @@ async function transferOut(api: WiseApi, order: Order, knownId?: string | null):
     throw refusal(`Wise reports the transfer as ${statusWords(status)}.`, 'PAYMENT_DECLINED');
   }
   if (status !== UNFUNDED_STATUS) return sent(id);
+  // Should the app stop while Wise pays, this is all that leads to the transfer.
+  noteBankRef(order.idempotencyKey, id);
   return paymentsMode(order.mcId) === 'bank_app' ? waiting(id) : fund(api, order, id);
+}
+
+/** A move between balances is known by its statement reference already. */
+export async function ledgerIdOf(balances: WiseBalances, mcId: number, draft: PaymentDraft, id: string) {
+  const source = debitBalance((await balances.index(mcId)).balances, draft);
+  return rowFieldsOf(source, draft.type === 'internal' ? id : transferReference({ id })).id;
 }
 
 /** With `existingTransferId` the payment has reached Wise before. */

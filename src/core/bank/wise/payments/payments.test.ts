@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { listLinksForInvoice } from '#core/documents/links/lists';
+import { getStoredOne } from '#core/ledger/transactions';
 import { paymentRow } from '#core/payments/intents';
 import { updateConnectorSecrets } from '#core/store/secret-files';
+import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { cancelWaitingPayment, getPaymentQuote, submitPayment } from '../../router';
@@ -44,6 +48,16 @@ test('a payment whose answer was lost is paid once', async () => {
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
   expect(profile.state.quotes).toHaveLength(quotes);
   expect([euros.value, profile.state.transfers.length, profile.state.recipients.length]).toEqual([8748.89, 1, 1]);
+});
+
+test('the invoice of a payment is linked to its row in the ledger', async () => {
+  const { core, id } = await connected('api');
+  const sourceInvoiceId = addDocument(core.mcId);
+  await pay(core, core, id, { ...PAYMENT, sourceInvoiceId });
+  await core.clock.advance(MINUTE_MS);
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  const linked = listLinksForInvoice(sourceInvoiceId).map(({ transferId }) => getStoredOne(id, transferId));
+  expect(linked).toMatchObject([{ partnerName: PAYMENT.beneficiaryName }]);
 });
 
 test('a retry never calls a transfer sent that was cancelled in Wise meanwhile', async () => {

@@ -8,11 +8,13 @@ import { hasFeature } from '#core/identity/features';
 import { budgetQzid, categoryQzid, recQzid } from '#core/ledger/program-ids';
 import { networkTransferId } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
+import { loggedObject } from '#core/sync/objects';
 import { syncState } from '#core/sync/state';
 import { nowIso } from '#shared/clock';
 import { logTypeOfKind } from '#shared/log-types';
 import { isRecord, parseJson } from '#shared/values';
 import { bodySha, canonicalBody } from '../../entry';
+import { mayWriteType } from '../../records/kinds';
 import { syncLogEnabled } from '../../registry';
 import { companyUidOf, type EntryInput, hashedBody, queueEntry, queueForCompany, unseenObjects } from '..';
 
@@ -120,7 +122,10 @@ export function queueCategoryChoice(mcId: number, transferId: string, category: 
   const transfer_id = networkTransferId(mcId, transferId);
   const connection_uid = managed.get(mcId)?.connection_uid ?? null;
   const state = category === null ? null : { transfer_id, connection_uid, category, category_source: 'manual' };
-  return queueEntry({ mcId, object: categoryQzid(companyUid, transfer_id), type: 'rec.category', state });
+  const object = categoryQzid(companyUid, transfer_id);
+  // An entry that still waits may have been overtaken. The person has seen what overtook it, and this replaces that.
+  const rev = (loggedObject(companyUid, object)?.rev ?? 0) + 1;
+  return queueEntry({ mcId, object, type: 'rec.category', rev, state });
 }
 
 function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string {
@@ -174,7 +179,8 @@ export function aiReadObject(companyUid: string, task: string, subject: string, 
 
 export function queueAiRead<Body extends AiResultKey>(mcId: number, body: Body): number | null {
   const companyUid = sharingCompany(mcId);
-  if (!companyUid || !hasFeature('ai_read')) return null;
+  // The crew may add a receipt but not share its reading, which would stay behind as a refused change.
+  if (!companyUid || !hasFeature('ai_read') || !mayWriteType(mcId, 'ai.read')) return null;
   const object = aiReadObject(companyUid, body.task, body.subject, body.gen);
   return queueEntry({ mcId, object, type: 'ai.read', rev: 1, state: body });
 }

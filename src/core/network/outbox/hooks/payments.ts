@@ -10,6 +10,7 @@ import {
   type AppPayStatus,
   appStatusOfBody,
   isLivePayState,
+  type MachineStep,
   machineStateOfBody,
   machineStep,
   PAY_STATES,
@@ -27,6 +28,7 @@ import { companyUidOf, queueEntry } from '..';
 import { sharingCompany } from '.';
 
 const OWN_ENTRIES_CONSIDERED = 20;
+const STARTED_ELSEWHERE = 'Another device has begun to send it.';
 
 interface PaymentKey {
   id: number;
@@ -72,6 +74,13 @@ export function loggedPayState(companyUid: string, object: string): PayState | n
   }
 }
 
+/** The log takes no step after a cancellation, so the service never learns that such a payment was made after all. */
+export function isCancelledInLog(row: PaymentKey): boolean {
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  return !!companyUid && !!recordId && loggedPayState(companyUid, payQzid(recordId)) === 'cancelled';
+}
+
 export function queuePayment(paymentId: number): number | null {
   const find = sql<JsonRecord & PaymentKey & { status: string | null }>('SELECT * FROM outgoing_payments WHERE id = ?');
   const row = find.get(paymentId);
@@ -93,29 +102,47 @@ export function queuePayment(paymentId: number): number | null {
   return queueEntry({ mcId, object, type: 'pay', state: body });
 }
 
+/**
+ * The log lets a cancellation follow "sent" and nothing follow a cancellation. But whoever cancels may not have heard
+ * that the bank has paid, and a paid payment that shows as cancelled is paid again. So on a row, "sent" wins.
+ */
+function rowStep(from: PayState | null, to: PayState | null): MachineStep {
+  if (from === 'sent' && to === 'cancelled') return { ok: false, why: 'a sent order cannot become cancelled' };
+  const isPaidAfterAll = from === 'cancelled' && (to === 'sent' || to === 'posted');
+  return machineStep(PAY_STATES, isPaidAfterAll ? null : from, to);
+}
+
+/** What the row says of itself after the move. A note of doubt ends with the doubt. */
+function errorAfter(row: { status: string; error: string | null }, to: AppPayStatus, given: unknown): string | null {
+  if (to === 'executed' || to === 'posted') return null;
+  if (to === 'failed' || to === 'cancelled') return textOrNull(given) ?? row.error;
+  // An asked payment becomes pending only on its way to the bank.
+  return row.status === 'awaiting_owner' && to === 'pending' ? STARTED_ELSEWHERE : row.error;
+}
+
 /** Moves this Mac's row of a payment to where a received `pay` entry says it stands, if it may move there. */
 export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): OrderMove {
-  const { idempotency_key: key, bank_transfer_id, bank_ref, executed_at, error } = record(body);
+  const { idempotency_key: key, bank_transfer_id, bank_ref, bank_state, executed_at, error } = record(body);
   const to = appStatusOfBody(body);
   if (typeof key !== 'string' || !key || !to) return { moved: false };
-  const find = sql<{ id: number; mcId: number; status: string }>(
-    'SELECT id, managed_client_id AS mcId, status FROM outgoing_payments WHERE idempotency_key = ?',
+  const find = sql<{ id: number; mcId: number; status: string; error: string | null }>(
+    'SELECT id, managed_client_id AS mcId, status, error FROM outgoing_payments WHERE idempotency_key = ?',
   );
   const row = find.get(key);
   if (!row || row.status === to || onlyMcIds?.includes(row.mcId) === false) return { moved: false };
 
   const from = row.status;
-  const step = machineStep(PAY_STATES, rowPayState(from), machineStateOfBody(body));
+  const step = rowStep(rowPayState(from), machineStateOfBody(body));
   if (!step.ok) return { moved: false, from, to, why: step.why };
   // A sender that lags raises `state` to the log's and keeps its own `app_status`, which is what the row would take.
-  const taken = machineStep(PAY_STATES, rowPayState(from), rowPayState(to));
+  const taken = rowStep(rowPayState(from), rowPayState(to));
   if (!taken.ok) return { moved: false, from, to, why: taken.why };
 
   sql(
     `UPDATE outgoing_payments
      SET status = @to, bank_transfer_id = coalesce(nullif(bank_transfer_id, ''), @transferId),
-         bank_ref = coalesce(bank_ref, @bankRef),
-         executed_at = coalesce(nullif(executed_at, ''), @executedAt), error = coalesce(@error, error)
+         bank_ref = coalesce(bank_ref, @bankRef), bank_state = coalesce(@bankState, bank_state),
+         executed_at = coalesce(nullif(executed_at, ''), @executedAt), error = @error
      WHERE id = @id`,
   ).run({
     id: row.id,
@@ -123,8 +150,9 @@ export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): Orde
     transferId: text(bank_transfer_id) || null,
     // Without it, cancelling here would leave the payment waiting at the bank.
     bankRef: text(bank_ref) || null,
+    bankState: text(bank_state) || null,
     executedAt: to === 'executed' || to === 'posted' ? text(executed_at) || null : null,
-    error: to === 'failed' || to === 'cancelled' ? textOrNull(error) : null,
+    error: errorAfter(row, to, error),
   });
   return { moved: true, from, to };
 }

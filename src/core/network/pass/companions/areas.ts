@@ -5,6 +5,7 @@ import { log } from '#core/app/log';
 import { updateRequired } from '#core/app/updater';
 import { isPrimary, primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
+import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
@@ -134,8 +135,9 @@ async function pullTables(primaryId: number, areas: Areas): Promise<void> {
 
 function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
   areas.dirty = true;
-  const { status } = classifyFailure(error);
-  if (status === 401 || status === 403) {
+  const { status, code } = classifyFailure(error);
+  // An answer that our clock is off has also corrected it, so that is no refusal that lasts.
+  if ((status === 401 || status === 403) && code !== ANSWER_CODES.clockSkew) {
     areas.refusedUntil = now() + AREAS_REFUSED_MS;
     log.warn(
       `${tagOf(primaryId)} ${SERVICE_NAME} refused the vault (HTTP ${status}) — ` +

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { ANSWER_CODES } from '#shared/answer-codes';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -30,6 +31,17 @@ test('a history that failed to come does not hold the log back, and is asked for
   expect(logText()).toContain('the readers’ copy is written by another Mac');
   await clock.advance(2 * MINUTE_MS);
   expect(historyState(AURELIA)).toBe('empty');
+});
+
+test('an answer that the clock is off does not pause the tables for hours', async () => {
+  const { mcId, clock, sandbox } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  sandbox.failNext(LATEST, { status: 401, body: { error: { innererror: { code: ANSWER_CODES.clockSkew } } } });
+  markDirty(mcId, 'vat');
+  await clock.advance(5 * MINUTE_MS);
+  const statuses = sandbox.requests(LATEST).map(({ status }) => status);
+  expect(statuses).toContain(401);
+  expect(statuses.at(-1)).toBe(200);
 });
 
 test('a refusal of the vault pauses its tables until the next sign-in; repeated failures show in the status', async () => {

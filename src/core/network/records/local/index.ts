@@ -9,6 +9,7 @@ import { sql, transaction } from '#core/store/db';
 import { recordWriteAbility } from '#shared/abilities';
 import { nowIso } from '#shared/clock';
 import { appFlavor } from '#shared/edition';
+import { clip } from '#shared/text';
 import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
 import { deviceLabel, isOnline } from '../../installation';
 import { recordIdFor } from '../../keys';
@@ -147,7 +148,7 @@ function commitChange(change: Change, at: string): NetworkRecord {
 }
 
 export function saveRecord(mcId: number, kind: string, input: RecordInput): NetworkRecord {
-  if (!isOneOf(kind, LOCAL_KINDS)) throw new Error(`Unknown record kind: ${kind}`);
+  if (!isOneOf(kind, LOCAL_KINDS)) throw new Error(`Unknown record kind: ${clip(kind, 60)}`);
   assertCan(mcId, recordWriteAbility(kind));
   const body = JSON.stringify(input.body ?? {});
   if (body.length > MAX_BODY_CHARS) throw new Error('Record too large');

@@ -28,16 +28,16 @@ function merge(table: string, incoming: JsonRecord[], bank = specOf(table)?.leve
   return applyParts(requireCtx(mcId), [{ name: partName(body, 'all'), body }]);
 }
 
-function built(table: string) {
-  return buildVersion(requireCtx(mcId), { tables: (name) => name === table }).parts;
+async function built(table: string) {
+  return (await buildVersion(requireCtx(mcId), { tables: (name) => name === table })).parts;
 }
 
 test.each([
   ['document_links', { transfer_id: 't1' }],
   ['vat_doc_overrides', { deductible_pct: 50 }],
-])('a row of %s waits for its document, travels on meanwhile, and is placed when it has come', (table, row) => {
+])('a row of %s waits for its document, travels on meanwhile, and is placed when it has come', async (table, row) => {
   expect(merge(table, [{ ...row, invoice_id: 'doc-1' }]).foreign).toBe(1);
-  expect(built(table)).toMatchObject([{ rows: 1 }]);
+  expect(await built(table)).toMatchObject([{ rows: 1 }]);
   merge('parsed_invoices', [{ vault_uid: 'doc-1', file_hash: 'x' }]);
   expect(column(`SELECT invoice_id FROM ${table}`)).toEqual(column('SELECT id FROM parsed_invoices'));
   expect(column('SELECT 1 FROM vault_foreign')).toEqual([]);
@@ -55,11 +55,11 @@ test('another company’s rows are out of reach, by bank and by key', () => {
   expect(column('SELECT body FROM transaction_notes')).toEqual(['Theirs']);
 });
 
-test('what has no place here travels on unchanged, and no path is taken from outside', () => {
+test('what has no place here travels on unchanged, and no path is taken from outside', async () => {
   const row = { hash: 'h1', issued_at: '2025-03-01', saved_to: '/etc/passwd', newer_column: 7 };
   merge('statement_archive', [row]);
   expect(column('SELECT saved_to FROM statement_archive')).toEqual([null]);
-  expect(built('statement_archive').flatMap(({ body }) => decodePart(body).rows)).toMatchObject([{ v: row }]);
+  expect((await built('statement_archive')).flatMap(({ body }) => decodePart(body).rows)).toMatchObject([{ v: row }]);
 
   const file_path = { sha256: 'c'.repeat(64), bytes: 1, ext: './../../x' };
   const { filesWanted } = merge('parsed_invoices', [{ vault_uid: 'doc-1', file_hash: 'x', file_path }]);
@@ -73,15 +73,17 @@ test('an employee made on two devices becomes one row under the vault’s uid', 
   expect(column('SELECT vault_uid FROM payroll_employees')).toEqual(['from-vault']);
 });
 
-test('a bucket is cut in two above 3000 rows, and a new row then changes one slice', () => {
+test('a bucket is cut in two above 3000 rows, and a new row then changes one slice', async () => {
   const probes = (ids: number[]) => ids.map((id) => ({ transfer_id: `t${id}` }));
   merge('network_txn_balance', probes(range(3000)));
-  expect(built('network_txn_balance')).toMatchObject([{ name: `ledger/network_txn_balance/${BANK}/all` }]);
+  expect(await built('network_txn_balance')).toMatchObject([{ name: `ledger/network_txn_balance/${BANK}/all` }]);
   merge('network_txn_balance', probes([3000]));
-  const before = built('network_txn_balance');
+  const before = await built('network_txn_balance');
   expect(before.map(({ name }) => name.split('/').at(-1))).toEqual(['all.0-of-2', 'all.1-of-2']);
   merge('network_txn_balance', probes([3001]));
-  expect(built('network_txn_balance').filter(({ sha256 }, index) => sha256 !== before[index]?.sha256)).toHaveLength(1);
+  expect(
+    (await built('network_txn_balance')).filter(({ sha256 }, index) => sha256 !== before[index]?.sha256),
+  ).toHaveLength(1);
 });
 
 test.each<[string, JsonRecord, JsonRecord, JsonRecord]>([

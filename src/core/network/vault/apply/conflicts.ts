@@ -6,19 +6,11 @@ import { isEmpty, rowHash } from '../parts';
 import { DOCUMENTS, specOf } from '../tables';
 import type { ConflictRule, TableSpec } from '../tables/specs';
 
-/** Not the log's order of states: here a failed payment is further along than a sent one. */
-const PAY_STAGE: Record<PayState, number> = { draft: 0, approved: 1, sent: 2, failed: 3, cancelled: 3, posted: 4 };
+/** Not the log's order of states: a sent payment may still fail at its bank, but no cancellation takes it back. */
+const PAY_STAGE: Record<PayState, number> = { draft: 0, approved: 1, cancelled: 2, sent: 3, failed: 4, posted: 5 };
 
-const PAY_LOG_FIELDS = [
-  'status',
-  'bank_transfer_id',
-  'bank_ref',
-  'bank_state',
-  'error',
-  'executed_at',
-  'approval_json',
-  'approval_request_json',
-];
+const PAY_BANK_IDS = ['bank_transfer_id', 'bank_ref'];
+const PAY_LOG_FIELDS = ['status', 'bank_state', 'error', 'executed_at', 'approval_json', 'approval_request_json'];
 
 type Rule = (local: JsonRecord, incoming: JsonRecord) => JsonRecord;
 
@@ -26,11 +18,15 @@ function payStatusRank(status: unknown): number {
   return PAY_STAGE[rowPayState(status) ?? 'draft'];
 }
 
-/** The incoming payment, except that its state never goes back. */
+/** The incoming payment, except that its state never goes back and the bank's ids of it are never forgotten. */
 export function keepPaymentProgress(local: JsonRecord, incoming: JsonRecord): JsonRecord {
-  if (payStatusRank(local.status) <= payStatusRank(incoming.status)) return incoming;
-  const progress = Object.entries(local).filter(([field]) => PAY_LOG_FIELDS.includes(field));
-  return { ...incoming, ...Object.fromEntries(progress) };
+  const isFurther = payStatusRank(local.status) > payStatusRank(incoming.status);
+  const kept = Object.entries(local).filter(([field, value]) =>
+    PAY_BANK_IDS.includes(field)
+      ? !isEmpty(value) && (isFurther || isEmpty(incoming[field]))
+      : isFurther && PAY_LOG_FIELDS.includes(field),
+  );
+  return kept.length > 0 ? { ...incoming, ...Object.fromEntries(kept) } : incoming;
 }
 
 /** Compared as text: the current reader beats any other, then the later reading wins. */

@@ -1,21 +1,17 @@
 /** Turns a company's rows into parts. A build changes nothing but missing vault uids and the cache of file hashes. */
-import { sha256 } from '#core/app/hash';
-import { range, uniqueBy } from '#shared/collections';
+
+import { sha256, sha256Hex } from '#core/app/hash';
+import { PackedList } from '#core/app/packed-list';
+import { eachInSteps, inTurns, listInSteps, type Steps } from '#core/app/steps';
+import { fromSnapshot } from '#core/store/db';
+import { getOrCreate, range } from '#shared/collections';
 import { compareText } from '#shared/text';
 import { text } from '#shared/values';
 import { localBanks } from '../banks';
 import { mimeOf } from '../files';
 import { fileKey, type ManifestFile, type SkippedFile } from '../manifest';
 import { ensureVaultUids, Maps } from '../maps';
-import {
-  encodePart,
-  type PartAddress,
-  type PartRecord,
-  parsePartName,
-  partName,
-  type RowEntry,
-  rowHash,
-} from '../parts';
+import { canonical, type PartAddress, type PartRecord, packPart, parsePartName, partName } from '../parts';
 import { readingShadow } from '../readings';
 import { DEL, foreignRows, type Shadow, type ShadowEntry, shadowsOf } from '../shadow';
 import type { VaultContext } from '../state';
@@ -25,6 +21,9 @@ import { filesNamedBy, type Portable, toPortable, withExtras } from './portable'
 import { selectRows } from './select';
 
 const MAX_ROWS_PER_PART = 3000;
+/** A document's row is several times a transaction's, and may have a file to hash. */
+const ROWS_PER_STEP = { documents: 50, others: 250 };
+const KEYS_PER_STEP = 2500;
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
 
 export interface BuiltFile extends ManifestFile {
@@ -38,7 +37,7 @@ export interface BuiltVersion {
   /** Files that rows name and that this device does not hold. */
   carriedFiles: ManifestFile[];
   skipped: SkippedFile[];
-  /** What becomes agreed once the service has taken the version. */
+  /** What becomes agreed once the service has taken the version, where that is not what is agreed already. */
   shadow: ShadowEntry[];
   counts: Record<string, number>;
 }
@@ -47,85 +46,119 @@ interface CarriedRow extends Portable {
   bank: string | null;
 }
 
-interface BucketEntry {
-  bank: string | null;
-  bucket: string;
-  entry: RowEntry;
+/** The entries of one bank and bucket, each as canonical JSON under its key. */
+interface Bucket {
+  address: PartAddress;
+  entries: PackedList<[key: string, json: string]>;
 }
 
-/** The local rows, then those set aside. The first row of a key wins. */
-function carriedRows(spec: TableSpec, ctx: VaultContext, maps: Maps, shadows: Map<string, Shadow>): CarriedRow[] {
-  const local = selectRows(spec, ctx).flatMap((row) => {
+/** A table on its way into parts. Rows are kept only as packed texts: a ledger's worth of records would fill the memory. */
+interface TableDraft {
+  spec: TableSpec;
+  /** The keys of the rows that are carried. */
+  keys: Set<string>;
+  buckets: Map<string, Bucket>;
+  agreed: Map<string, Shadow>;
+  shadow: ShadowEntry[];
+  files: Portable['files'];
+}
+
+function rowsPerStep(table: string): number {
+  return table === DOCUMENTS ? ROWS_PER_STEP.documents : ROWS_PER_STEP.others;
+}
+
+function addEntry({ spec, buckets }: TableDraft, bank: string | null, bucket: string, key: string, json: string): void {
+  const address = { area: spec.area, table: spec.table, bank };
+  const create = (): Bucket => ({ address, entries: new PackedList() });
+  getOrCreate(buckets, partName(address, bucket), create).entries.push([key, json]);
+}
+
+function agreeOn({ spec, agreed, shadow }: TableDraft, rkey: string, hash: string, bank: string | null): void {
+  const before = agreed.get(rkey);
+  if (before?.hash !== hash || before.bank !== bank) shadow.push({ tbl: spec.table, rkey, hash, bank });
+}
+
+/** The first row of a key wins. */
+function carry(draft: TableDraft, { key, row, bank, files }: CarriedRow): void {
+  const { spec, keys } = draft;
+  if (keys.has(key)) return;
+  keys.add(key);
+  const json = canonical(row);
+  addEntry(draft, bank, spec.bucket?.(row) ?? 'all', key, `{"k":${canonical(key)},"v":${json}}`);
+  agreeOn(draft, key, sha256Hex(json), bank);
+  if (spec.table === DOCUMENTS) draft.shadow.push(readingShadow(key, row, bank));
+  draft.files.push(...files);
+}
+
+/** The local rows, then those set aside. */
+function* carryRows(draft: TableDraft, ctx: VaultContext, maps: Maps): Steps {
+  const { spec, agreed } = draft;
+  const size = rowsPerStep(spec.table);
+  yield* eachInSteps(yield* selectRows(spec, ctx), size, (row) => {
     const portable = toPortable(spec, row, ctx, maps);
-    if (!portable) return [];
+    if (!portable) return;
     const bank = spec.level === 'bank' ? text(portable.row[BANK]) : null;
-    return { ...withExtras(spec, portable, shadows.get(portable.key)?.extras), bank };
+    carry(draft, { ...withExtras(spec, portable, agreed.get(portable.key)?.extras), bank });
   });
-  const foreign = foreignRows(ctx.uid, spec.table).map(({ rkey, row, part }) => ({
-    key: rkey,
-    row,
-    files: filesNamedBy(spec, row),
-    bank: parsePartName(part)?.bank ?? null,
-  }));
-  return uniqueBy([...local, ...foreign], ({ key }) => key);
+  yield* eachInSteps(foreignRows(ctx.uid, spec.table), size, ({ rkey, row, part }) => {
+    carry(draft, { key: rkey, row, files: filesNamedBy(spec, row), bank: parsePartName(part)?.bank ?? null });
+  });
 }
 
 /** The rows that were agreed and are gone. Those of another device's bank are that device's to delete. */
-function tombstones(
-  spec: TableSpec,
-  ctx: VaultContext,
-  rows: CarriedRow[],
-  shadows: Map<string, Shadow>,
-): ShadowEntry[] {
-  if (spec.neverDelete) return [];
-  const present = new Set(rows.map(({ key }) => key));
+function addTombstones(draft: TableDraft, ctx: VaultContext): void {
+  const { spec, keys, agreed } = draft;
+  if (spec.neverDelete) return;
   const banks = localBanks(ctx);
   const isBankLevel = spec.level === 'bank';
-  return [...shadows.values()]
-    .filter(({ rkey, bank }) => !present.has(rkey) && (!isBankLevel || banks.has(bank ?? '')))
-    .map(({ tbl, rkey, bank }) => ({ tbl, rkey, hash: DEL, bank: isBankLevel ? bank : null }));
+  for (const { rkey, bank } of agreed.values()) {
+    if (keys.has(rkey) || (isBankLevel && !banks.has(bank ?? ''))) continue;
+    const owner = isBankLevel ? bank : null;
+    addEntry(draft, owner, 'tombstones', rkey, canonical({ k: rkey, del: true }));
+    agreeOn(draft, rkey, DEL, owner);
+  }
 }
 
 /** A row's slice follows from its key alone, so that a change to one row changes one part. */
-function sliceBucket(name: string, address: PartAddress, entries: RowEntry[]): PartRecord[] {
-  const rows = entries.toSorted((left, right) => compareText(left.k, right.k));
-  if (rows.length <= MAX_ROWS_PER_PART) return [encodePart(name, { ...address, rows })];
-  const count = 2 ** Math.ceil(Math.log2(rows.length / MAX_ROWS_PER_PART));
-  const slices = Map.groupBy(rows, ({ k }) => sha256(k).readUInt32BE() % count);
-  return range(count).map((slice) =>
-    encodePart(`${name}.${slice}-of-${count}`, { ...address, rows: slices.get(slice) ?? [] }),
+function* sliceBucket(name: string, { address, entries }: Bucket): Steps<PartRecord[]> {
+  const sorted = (yield* listInSteps(entries, rowsPerStep(address.table))).sort(([left], [right]) =>
+    compareText(left, right),
   );
+  const count = 2 ** Math.ceil(Math.log2(Math.max(1, sorted.length / MAX_ROWS_PER_PART)));
+  const slices = range(count).map((): string[] => []);
+  yield* eachInSteps(sorted, KEYS_PER_STEP, ([key, json]) => slices[sha256(key).readUInt32BE() % count]?.push(json));
+  const parts: PartRecord[] = [];
+  for (const [slice, texts] of slices.entries()) {
+    parts.push(yield* packPart(count === 1 ? name : `${name}.${slice}-of-${count}`, address, texts));
+  }
+  return parts;
 }
 
-function partsOf({ area, table }: TableSpec, entries: BucketEntry[]): PartRecord[] {
-  const buckets = Map.groupBy(entries, ({ bank, bucket }) => partName({ area, table, bank }, bucket));
-  return [...buckets].flatMap(([name, members]) => {
-    const rows = members.map(({ entry }) => entry);
-    return sliceBucket(name, { area, table, bank: members[0]?.bank ?? null }, rows);
-  });
+interface BuiltTable {
+  table: string;
+  count: number;
+  parts: PartRecord[];
+  shadow: ShadowEntry[];
+  files: (ManifestFile & { path: string | null })[];
 }
 
-function shadowEntries(tbl: string, { key, row, bank }: CarriedRow): ShadowEntry[] {
-  const whole = { tbl, rkey: key, hash: rowHash(row), bank };
-  return tbl === DOCUMENTS ? [whole, readingShadow(key, row, bank)] : [whole];
-}
-
-function buildTable(spec: TableSpec, ctx: VaultContext, maps: Maps) {
+function* buildTable(spec: TableSpec, ctx: VaultContext, maps: Maps): Steps<BuiltTable> {
   const { table, area } = spec;
-  const shadows = shadowsOf(ctx.uid, table);
-  const rows = carriedRows(spec, ctx, maps, shadows);
-  const deleted = tombstones(spec, ctx, rows, shadows);
-  const entries: BucketEntry[] = [
-    ...rows.map(({ key, row, bank }) => ({ bank, bucket: spec.bucket?.(row) ?? 'all', entry: { k: key, v: row } })),
-    ...deleted.map(({ rkey, bank }): BucketEntry => ({ bank, bucket: 'tombstones', entry: { k: rkey, del: true } })),
-  ];
-  return {
-    table,
-    count: rows.length,
-    parts: partsOf(spec, entries),
-    shadow: [...rows.flatMap((row) => shadowEntries(table, row)), ...deleted],
-    files: rows.flatMap(({ files }) => files).map(({ ext, ...file }) => ({ ...file, area, mime: mimeOf(ext) })),
-  };
+  const agreed = yield* shadowsOf(ctx.uid, table);
+  const draft: TableDraft = { spec, keys: new Set(), buckets: new Map(), agreed, shadow: [], files: [] };
+  yield* carryRows(draft, ctx, maps);
+  addTombstones(draft, ctx);
+  const parts: PartRecord[] = [];
+  for (const [name, bucket] of draft.buckets) parts.push(...(yield* sliceBucket(name, bucket)));
+  const files = draft.files.map(({ ext, ...file }) => ({ ...file, area, mime: mimeOf(ext) }));
+  return { table, count: draft.keys.size, parts, shadow: draft.shadow, files };
+}
+
+function* buildTables(specs: TableSpec[], ctx: VaultContext): Steps<BuiltTable[]> {
+  const maps = new Maps(ctx);
+  const built: BuiltTable[] = [];
+  for (const spec of specs) built.push(yield* buildTable(spec, ctx, maps));
+  return built;
 }
 
 /** Moves the files above a size to the skipped ones. Their rows still name them. */
@@ -138,15 +171,16 @@ export function withoutFilesAbove(limit: number, built: BuiltVersion): BuiltVers
   };
 }
 
-export function buildVersion(
+/** A large company takes many turns. The version is that of the moment at which the build began. */
+export async function buildVersion(
   ctx: VaultContext,
   { tables }: { tables?: (table: string) => boolean } = {},
-): BuiltVersion {
+): Promise<BuiltVersion> {
   ensureVaultUids(ctx);
-  const maps = new Maps(ctx);
-  const built = SPECS.filter(
+  const specs = SPECS.filter(
     ({ area, table }) => ctx.areas.has(area) && (tables?.(table) ?? true) && columnsOf(table).size > 0,
-  ).map((spec) => buildTable(spec, ctx, maps));
+  );
+  const built = await inTurns(fromSnapshot(buildTables(specs, ctx)));
 
   const held = new Map<string, BuiltFile>();
   const named = new Map<string, ManifestFile>();

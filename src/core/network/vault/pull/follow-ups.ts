@@ -4,6 +4,7 @@ import { log } from '#core/app/log';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { syncAliasColumns } from '#core/documents/links';
+import { settleFromLedger } from '#core/payments/settle';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -46,6 +47,7 @@ export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
     if (report.touchedAnnotations.some(({ table }) => table === 'records')) tidyRecords(ctx);
   });
   if (!wroteRows(report)) return;
+  background('[payments] settling from the ledger', () => settleFromLedger(ctx.primaryId));
   for (const mcId of ctx.mcIds) background('[vault] compliance', () => scheduleComplianceRecompute(mcId));
 }
 
@@ -54,6 +56,7 @@ export function placeParked(ctx: VaultContext): void {
     const placed = adoptParkedReadings(ctx);
     if (placed === 0) return;
     log.info(`[vault] ${ctx.uid}: ${placed} document reading(s) placed — their documents came through the log`);
+    background('[vault] compliance', () => scheduleComplianceRecompute(ctx.primaryId));
   } catch (error) {
     log.warn(`[vault] ${ctx.uid}: waiting readings not placed — ${errorText(error, 160)}`);
   }

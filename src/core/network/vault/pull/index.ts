@@ -1,10 +1,10 @@
 /** Brings a company's tables and files up to the latest version of its vault. */
-import { sha256Hex } from '#core/app/hash';
 import { log } from '#core/app/log';
 import { adoptRetiredConnectionIds, repairDuplicateBanks } from '#core/ledger/merge-banks';
 import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { chunk } from '#shared/collections';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import { syncLogEnabled } from '../../registry';
@@ -12,10 +12,10 @@ import { markHistoryEmpty } from '../../reread';
 import { applyParts, type IncomingPart, rebankPart } from '../apply';
 import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptPrimaryBank, learnAliases, type PartReader, placeBanks } from '../banks';
+import { BLOBS_PER_FETCH } from '../batch-fetch';
 import { fetchFirstFiles } from '../downloads';
 import { queuedFiles, queueFiles } from '../file-queue';
 import { type StoredManifest, versionFrom } from '../manifest';
-import { decodePart } from '../parts';
 import {
   isTransient,
   NO_UID,
@@ -33,6 +33,7 @@ import { broadcast, fileCounts, hasProgress, progress, restProgress } from '../s
 import { partDigests, saveMergedScope } from '../state/scope';
 import { type Latest, networkTransport, type VaultTransport } from '../transport';
 import { afterMerge, placeParked } from './follow-ups';
+import { type PartStore, partStore } from './part-store';
 import { needsMerge, type PlannedPart, planMerge, scopeOf } from './plan';
 
 const BUSY = `${SERVICE_NAME} is busy right now — the download carries on by itself in a few minutes`;
@@ -61,17 +62,6 @@ interface Pull {
   total: number;
 }
 
-/** Fetches each part once, however often it is read. */
-function partReader(transport: VaultTransport): PartReader {
-  const fetched = new Map<string, Buffer>();
-  return async ({ name, sha256 }) => {
-    const bytes = fetched.get(sha256) ?? (await transport.get(sha256));
-    if (sha256Hex(bytes) !== sha256) throw new Error(`vault part ${name}: bytes do not match`);
-    fetched.set(sha256, bytes);
-    return decodePart(bytes);
-  };
-}
-
 /** The company as it is now: its banks, and with them its primary, change in the course of a pull. */
 function currentCtx({ uid }: VaultContext): VaultContext {
   return requireCtx(primaryIdForUid(uid));
@@ -85,14 +75,17 @@ async function settleBanks(ctx: VaultContext, manifest: StoredManifest, read: Pa
   return currentCtx(ctx);
 }
 
-async function readParts(ctx: VaultContext, pull: Pull, planned: PlannedPart[], read: PartReader) {
+async function readParts(ctx: VaultContext, pull: Pull, planned: PlannedPart[], store: PartStore) {
   const counts = { partsDone: 0, partsTotal: planned.length, ...fileCounts(0, 0) };
   progress(ctx, { phase: 'ledger', ...pull.source, ...counts, message: null }, FORCE);
   const parts: IncomingPart[] = [];
-  for (const { part, rebankTo, isHistory } of planned) {
-    const body = await read(part);
-    parts.push({ name: part.name, body: rebankTo ? rebankPart(body, rebankTo) : body, isHistory });
-    progress(ctx, { partsDone: parts.length });
+  for (const batch of chunk(planned, BLOBS_PER_FETCH)) {
+    await store.fetchAhead(batch.map(({ part }) => part));
+    for (const { part, rebankTo, isHistory } of batch) {
+      const body = await store.read(part);
+      parts.push({ name: part.name, body: rebankTo ? rebankPart(body, rebankTo) : body, isHistory });
+      progress(ctx, { partsDone: parts.length });
+    }
   }
   return parts;
 }
@@ -112,12 +105,12 @@ function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport,
 
 async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResult> {
   const { transport, versionId, manifest, total } = pull;
-  const read = partReader(transport);
-  const placed = await settleBanks(initial, manifest, read);
+  const store = partStore(transport);
+  const placed = await settleBanks(initial, manifest, store.read);
   const { logOwns, toRead, settled } = planMerge(placed, manifest);
   const scope = scopeOf(placed);
   const applied = toRead.filter(({ rebankTo }) => !rebankTo).length;
-  const parts = await readParts(placed, pull, toRead, read);
+  const parts = await readParts(placed, pull, toRead, store);
 
   const report = applyParts(currentCtx(placed), parts, { logOwns });
   if (logOwns) placeParked(placed);

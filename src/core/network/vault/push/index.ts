@@ -88,7 +88,7 @@ async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOpti
   const builtAt = nowIso();
   const tables = tablesToBuild(ctx, options);
   assignCompanyDocAddresses(ctx);
-  const ofTables = buildVersion(ctx, { tables });
+  const ofTables = await buildVersion(ctx, { tables });
   const retired = retiredBanks(ctx);
   const further = [aliasPart(ctx), options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest)];
   const fileLimit = numberOr(latest.limits.file_bytes, 0);
@@ -114,16 +114,18 @@ function statementsInVault(ctx: VaultContext, { built, builtAt }: Draft): void {
 }
 
 /** What this device committed is now agreed, but for the areas in which the service kept the base's parts instead. */
-function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, carried: string[]): void {
+async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, carried: string[]): Promise<void> {
   const at = nowIso();
   const wasTaken = (area = '') => !carried.includes(area);
-  const agreed = draft.built.shadow.filter(({ tbl }) => wasTaken(specOf(tbl.replace(/#.*/, ''))?.area));
+  const { shadow } = draft.built;
+  const agreed =
+    carried.length === 0 ? shadow : shadow.filter(({ tbl }) => wasTaken(specOf(tbl.replace(/#.*/, ''))?.area));
   const parts = [
     ...draft.manifest.parts.filter(({ area }) => wasTaken(area)),
     ...draft.baseParts.filter(({ area }) => !wasTaken(area)),
   ];
+  await recordShadow(ctx.uid, agreed);
   transaction(() => {
-    recordShadow(ctx.uid, agreed);
     saveMergedScope(ctx.uid, scopeOf(ctx));
     saveState(ctx.uid, {
       merged_version_id: versionId,
@@ -154,7 +156,7 @@ async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: 
     log.info(`[vault] ${ctx.uid}: ${SERVICE_NAME} kept the published company view — another device writes it`);
   }
   const versionId = answer.version_id;
-  recordCommit(ctx, draft, versionId, answer.carried);
+  await recordCommit(ctx, draft, versionId, answer.carried);
   logCommit(ctx, versionId, sent);
   statementsInVault(ctx, draft);
   await hostPending(ctx, transport, sent.manifest);
@@ -177,7 +179,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
 
   const draft = await draftVersion(ctx, latest, options);
   if (!version || !base || !holdsTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
-  recordShadow(uid, draft.built.shadow);
+  await recordShadow(uid, draft.built.shadow);
   saveState(uid, { pushed_fingerprint: fingerprint(draft.manifest) });
   statementsInVault(ctx, draft);
   await hostPending(ctx, transport, base);

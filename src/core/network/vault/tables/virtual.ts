@@ -1,6 +1,8 @@
 /** Facts of a managed client and settings, made to look like tables so that they travel like rows. */
+
 import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
+import { BANK_SETTINGS, COMPANY_FIELDS } from '#shared/managed-client';
 import { isOneOf, isPresent, type JsonRecord, text, textOrNull } from '#shared/values';
 
 export interface VirtualTable {
@@ -10,28 +12,20 @@ export interface VirtualTable {
   write(mcId: number, values: JsonRecord): void;
 }
 
-const ACCOUNT_FIELDS = ['legal_name', 'registration_number', 'vat_number', 'vat_country'];
 const COMPANY_SETTINGS = ['accountant'];
-const BANK_SETTINGS = [
-  'wallet_layout',
-  'lanternwick_funding',
-  'lanternwick_profile',
-  'lanternwick_balances',
-  'attachments_parsed',
-];
 
 function accountRow(mcId: number): JsonRecord | null {
-  const query = `SELECT id AS managed_client_id, ${ACCOUNT_FIELDS.join(', ')} FROM managed_clients WHERE id = ?`;
+  const query = `SELECT id AS managed_client_id, ${COMPANY_FIELDS.join(', ')} FROM managed_clients WHERE id = ?`;
   return sql<JsonRecord>(query).get(mcId) ?? null;
 }
 
 const accountFields: VirtualTable = {
-  columns: ['managed_client_id', ...ACCOUNT_FIELDS],
+  columns: ['managed_client_id', ...COMPANY_FIELDS],
   select: (mcIds) => mcIds.map(accountRow).filter(isPresent),
   find: accountRow,
   write(mcId, values) {
-    const assignments = ACCOUNT_FIELDS.map((field) => `${field} = ?`).join(', ');
-    const facts = ACCOUNT_FIELDS.map((field) => textOrNull(values[field]));
+    const assignments = COMPANY_FIELDS.map((field) => `${field} = ?`).join(', ');
+    const facts = COMPANY_FIELDS.map((field) => textOrNull(values[field]));
     sql(`UPDATE managed_clients SET ${assignments} WHERE id = ?`).run(...facts, mcId);
   },
 };

@@ -30,6 +30,13 @@ function documentWith(mcId: number, column: 'file_hash' | 'external_ref', value:
   ).get(...scope.args, value);
 }
 
+/** The document under which the bill was filed here, if it was. */
+export function filedDocumentId(mcId: number, bill: BillDetail): number | null {
+  const sha256 = mainFileOf(bill)?.sha256;
+  const byFile = sha256 ? documentWith(mcId, 'file_hash', sha256) : undefined;
+  return (byFile ?? documentWith(mcId, 'external_ref', bill.bill))?.id ?? null;
+}
+
 /** Answers the company's document of that hash. Null when the bill has its one document under another hash. */
 function insertOnce(
   mcId: number,

@@ -1,5 +1,6 @@
 /** The statement's transactions, one table row each. */
 import type { LinkRole } from '#core/documents/rows';
+import { roleCaption } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { StatementRow, StatementTransaction } from '../../records';
@@ -7,7 +8,7 @@ import { DASH, directedAmount, signed } from '../../vocabulary';
 import { block, type Content, type Html, html } from '../html';
 import { numCell, table, wideRow } from '../tables';
 import { categoryColor, section } from '../vocabulary';
-import { hostedDocs, type Register, ROLE_CAPTION } from './register';
+import { hostedDocs, type Register } from './register';
 
 const CODES_PER_ROW = 2;
 const PILLS_PER_ROW = 3;
@@ -88,7 +89,7 @@ function documentCodes(row: StatementRow, { entries, codes }: Register): Content
   const shown = hosted
     .toSorted((left, right) => ROLE_PRIORITY[left.role] - ROLE_PRIORITY[right.role])
     .slice(0, CODES_PER_ROW)
-    .map((doc) => captionedCode(codes.get(doc.capabilityUrl), ROLE_CAPTION[doc.role]));
+    .map((doc) => captionedCode(codes.get(doc.capabilityUrl), roleCaption(doc.role)));
   const numbers = hosted.map((doc) => `№${entries.get(doc.invoiceId)?.number}`).join(', ');
   const more = hosted.length > CODES_PER_ROW && `all ${hosted.length} documents in the register: ${numbers}`;
   return [block('codes', shown), block('sub', more)];

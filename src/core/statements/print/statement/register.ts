@@ -1,6 +1,6 @@
 /** The hosted documents that support a statement, each listed once with the payments it settles. */
-import type { LinkRole } from '#core/documents/rows';
 import { getOrCreate, unique } from '#shared/collections';
+import { roleCaption } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import type { StatementDoc, StatementRow } from '../../records';
 import { DASH, directedAmount, signed } from '../../vocabulary';
@@ -8,16 +8,6 @@ import { block, type Html, html } from '../html';
 import { makeDocumentQrSvg } from '../qr';
 import { numCell } from '../tables';
 import { money2, section } from '../vocabulary';
-
-export const ROLE_CAPTION: Record<LinkRole, string> = {
-  proforma: 'PRO-FORMA',
-  invoice: 'INVOICE',
-  receipt: 'RECEIPT',
-  credit_note: 'CREDIT NOTE',
-  payment_proof: 'PAYMENT PROOF',
-  payslip: 'PAYSLIP',
-  other: 'DOC',
-};
 
 const LEGEND = [
   '● documented',
@@ -66,7 +56,7 @@ export async function buildRegister(rows: readonly StatementRow[]): Promise<Regi
 function entryRow({ number, doc, payments }: Entry, codes: Register['codes']): Html {
   return html`<tr>
     <td class="nowrap">№${number}</td>
-    <td class="small nowrap">${ROLE_CAPTION[doc.role] ?? ROLE_CAPTION.other}</td>
+    <td class="small nowrap">${roleCaption(doc.role)}</td>
     <td>${doc.vendorName || DASH}</td>
     <td>${doc.docNumber || DASH}</td>
     <td class="nowrap">${doc.docDate || DASH}</td>

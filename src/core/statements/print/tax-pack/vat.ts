@@ -11,19 +11,27 @@ import { countryFlag, section } from '../vocabulary';
 
 const VAT_NOTE =
   'Output VAT is assigned to this jurisdiction by place of supply (falling back to the company’s home country); input VAT by the supplier’s country. Reclaimable input VAT counts only fiscally verified invoices that pass the recoverability gates; amounts awaiting fiscal confirmation are shown separately and are not counted.';
+const SELF_ASSESSED_NOTE =
+  'Self-assessed VAT is owed on purchases under reverse charge, in the company’s own return, and counts in the net position.';
+
+function hasVat({ output, input, claimable }: VatPosition): boolean {
+  return output !== 0 || input !== 0 || claimable !== 0;
+}
 
 function heroCell(label: string, amount: number, tone = ''): Html {
   return html`<div>${block('label', label)}<b class="${tone}">${signed(amount)}</b></div>`;
 }
 
-function hero({ currency, output, input, claimable, claimablePending }: VatPosition): Html {
+/** The output VAT of the sales stands by itself, as it does in the table below and in the seal. */
+function hero({ currency, output, selfAssessed = 0, input, claimable, claimablePending }: VatPosition): Html {
   return html`<div class="hero">
     <div>
       ${block('label', 'Net VAT position')}
       <div class="hero-figure">${signed(output - claimable)} <span class="unit">${currency}</span></div>
     </div>
     <div class="hero-cells">
-      ${heroCell('Output VAT', output)}${heroCell('Input VAT', input)}${heroCell('Reclaimable', claimable, 'good')}
+      ${heroCell('Output VAT', output - selfAssessed)}${selfAssessed !== 0 && heroCell('Self-assessed', selfAssessed)}
+      ${heroCell('Input VAT', input)}${heroCell('Reclaimable', claimable, 'good')}
       ${heroCell('Pending check', claimablePending, claimablePending ? 'bad' : 'dim')}
     </div>
   </div>`;
@@ -73,10 +81,12 @@ export function vatSection({ country, countryName, vat, payroll, vatReturn }: Ta
   const warning =
     vat.currencies.length > 1 &&
     `⚠ This jurisdiction’s invoices span ${vat.currencies.join(', ')} — figures are per currency and never summed across currencies.`;
+  const owed = vat.positions.some(({ selfAssessed }) => selfAssessed) && SELF_ASSESSED_NOTE;
+  const positions = vat.positions.toSorted((left, right) => Number(hasVat(right)) - Number(hasVat(left)));
   return section(joinPresent([country !== UNKNOWN && countryFlag(country), `VAT · ${countryName}`], ' '), null, [
-    (vat.positions.length > 0 ? vat.positions : [nothing]).map(hero),
+    (positions.length > 0 ? positions : [nothing]).map(hero),
     block('sum-grid', [rateTable('Output VAT (sales)', vat.output), rateTable('Input VAT (purchases)', vat.input)]),
-    block('note', joinPresent([VAT_NOTE, warning], ' ')),
+    block('note', joinPresent([VAT_NOTE, owed, warning], ' ')),
     vatReturn && worksheet(vatReturn),
   ]);
 }

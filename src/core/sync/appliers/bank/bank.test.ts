@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { categoryQzid } from '#core/ledger/program-ids';
 import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
 import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
+import { db } from '#core/store/db';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
-import { COMPANY_UID } from '#testing/fixtures/store';
+import { COMPANY_UID, column } from '#testing/fixtures/store';
 import { bankTransaction, walletAccount, walletCard } from '#testing/ledger';
+import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
 
 const BANK = { connection_uid: CONNECTION_UID };
 const CHOICE = categoryQzid(COMPANY_UID, 't-1');
@@ -21,6 +24,79 @@ test("a person's category outlasts the one that travels with the row, whichever 
   expect(categoryOf(mcId, 't-1')).toEqual({ category: null, source: null });
   receive('txn', 'qz:txn:1', txn({ category: 'Fuel', category_source: 'manual' }));
   expect(categoryOf(mcId, 't-1')).toEqual({ category: 'Fuel', source: 'network' });
+});
+
+/** A company with the row `t-1`, whose category a colleague and a person here both choose. */
+async function startChoosing() {
+  const { core, mcId, receive } = await startWithLog();
+  receive('txn', 'qz:txn:1', txn());
+  return {
+    receive,
+    theirs: (category: string) => receive('rec.category', CHOICE, { transfer_id: 't-1', category }),
+    ours: (category: string | null) => core.bridge.bankSetCategory(mcId, 't-1', category),
+    shown: () => column("SELECT category FROM bank_transactions WHERE category_source = 'manual'")[0] ?? null,
+  };
+}
+
+test.each(['Insurance', null])('a choice of %s that is on its way outlasts older news', async (choice) => {
+  const { receive, theirs, ours, shown } = await startChoosing();
+  await ours('Other');
+  const lost = signBatch();
+  await ours(choice);
+  theirs('FX');
+  expect(shown()).toBe(choice);
+  receive('txn', 'qz:txn:1', txn());
+  expect(shown()).toBe(choice);
+
+  answerBatch({ status: 'stale' }, lost);
+  answerBatch();
+  receive('txn', 'qz:txn:1', txn());
+  expect(shown()).toBe(choice);
+});
+
+test("a choice made in sight of a colleague's outranks it, even in place of one that still waits", async () => {
+  const { theirs, ours } = await startChoosing();
+  await ours('Insurance');
+  theirs('FX');
+  await ours('Insurance');
+  expect(outboxRows('rec.category')).toMatchObject([{ rev: 2, state: { category: 'Insurance' } }]);
+});
+
+test('a choice that loses to a clearing is cleared, though the choice that was cleared never came', async () => {
+  const { receive, ours, shown } = await startChoosing();
+  await ours('Insurance');
+  answerBatch({ status: 'stale' });
+  receive('rec.category', CHOICE, null, { rev: 2 });
+  expect(shown()).toBeNull();
+});
+
+test('what the new holder wrote before this Mac heard of the takeover is taken then', async () => {
+  const { mcId, receive } = await startWithLog();
+  recordLeaseState(mcId, { status: 'held', safeguard: 'network' });
+  receive('txn', 'qz:txn:1', txn());
+  receive('txn', 'qz:txn:1', txn({ data: bankTransaction({ amount: -7 }) }));
+  receive('account', 'qz:account:1', { ...BANK, account: walletAccount() });
+  expect(countStored(mcId)).toBe(0);
+
+  recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network' });
+  expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -7 });
+  expect(loadWalletAccounts(mcId)).toHaveLength(1);
+  expect(outboxRows()).toEqual([]);
+});
+
+test('a row of the new holder that cannot be stored holds up no other', async () => {
+  const { mcId, receive } = await startWithLog();
+  recordLeaseState(mcId, { status: 'held', safeguard: 'network' });
+  receive('txn', 'qz:txn:1', txn());
+  receive('account', 'qz:account:1', { ...BANK, account: walletAccount() });
+  db().exec("CREATE TRIGGER refuse BEFORE INSERT ON bank_transactions BEGIN SELECT RAISE(ABORT, 'refused'); END");
+
+  recordLeaseState(mcId, { status: 'held-elsewhere', safeguard: 'network' });
+  expect([countStored(mcId), loadWalletAccounts(mcId)?.length]).toEqual([0, 1]);
+
+  db().exec('DROP TRIGGER refuse');
+  recordLeaseState(mcId, { status: 'released', safeguard: 'network' });
+  expect(countStored(mcId)).toBe(1);
 });
 
 test('a Mac that reads the bank takes only categories', async () => {

@@ -2,15 +2,16 @@
 import { categoryQzid } from '#core/ledger/program-ids';
 import { categoryOf, keyOf, markBankGone, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
 import { readsBankHere } from '#core/ledger/wallets';
-import type { LogEntry } from '#core/network/entry';
+import { bodySha, type LogEntry } from '#core/network/entry';
+import { lastOwnBody, queuedRows } from '#core/network/outbox';
 import { localTransfer } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { splitNetworkId } from '#shared/connection-uid';
 import { isPresent, isRecord, type JsonRecord, text } from '#shared/values';
-import { type EntryState, KEPT } from '../../apply/result';
+import { type EntryState, KEPT, stateOf } from '../../apply/result';
 import type { CompanyContext } from '../../engine/context';
-import { priorState } from '../../objects';
+import { loggedObject, priorState } from '../../objects';
 import { bankAccountFor, NO_BANK } from '.';
 import { blankTransaction, txnFromBridge } from './older-form';
 
@@ -39,8 +40,22 @@ function setChosenCategory(mcId: number, key: string, choice: string): void {
   if (stored && (stored.category !== choice || stored.source !== 'manual')) setRowCategory(mcId, key, choice, 'manual');
 }
 
+/** Whether a person's change here outranks that revision. It is in the row already, and is skipped when read back. */
+function isOutranked(companyUid: string, object: string, rev: number): boolean {
+  return queuedRows(companyUid, object).some((queued) => queued.rev > rev);
+}
+
+/** Empty too while the kept choice is older than a change made here, which waits or has not been read back yet. */
 function categoryChoice(companyUid: string, networkId: string): string {
-  return text(priorState(companyUid, categoryQzid(companyUid, networkId))?.category);
+  const object = categoryQzid(companyUid, networkId);
+  const logged = loggedObject(companyUid, object);
+  if (!logged?.state || bodySha(logged.state) !== logged.body_sha) return '';
+  return isOutranked(companyUid, object, logged.rev) ? '' : text(stateOf({ body: logged.state })?.category);
+}
+
+/** A delete names no transaction. The choice that it ends does: the log's, or one made here that came too late. */
+function endedChoice(companyUid: string, object: string): EntryState {
+  return priorState(companyUid, object) ?? stateOf({ body: lastOwnBody(companyUid, object) });
 }
 
 /** A person's choice in the log comes first. The category that travels with the row never counts as a person's. */
@@ -93,9 +108,9 @@ export function applyTxnCategoryOnly(ctx: CompanyContext, state: JsonRecord): vo
 }
 
 export function applyCategoryChoice(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
-  const choice = entry.op === 'delete' ? priorState(ctx.companyUid, entry.object) : state;
+  const choice = entry.op === 'delete' ? endedChoice(ctx.companyUid, entry.object) : state;
   const networkId = text(choice?.transfer_id);
-  if (ctx.primaryId === null || !networkId) return null;
+  if (ctx.primaryId === null || !networkId || isOutranked(ctx.companyUid, entry.object, entry.rev)) return null;
   const { mcId, transferId } = localTransfer(ctx.primaryId, networkId);
   const category = text(choice?.category);
   if (entry.op === 'delete') {

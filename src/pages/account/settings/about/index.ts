@@ -1,7 +1,10 @@
 /** The About room: the version, its updates and the ways to reach the maker. */
 import { FolderOpen, Mail, MessageSquareWarning, RefreshCw, Sparkles } from 'lucide';
+import { appIcon } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { el } from '#pages/kit/el';
 import type { Icon } from '#pages/kit/icon';
 import { grid } from '#pages/kit/layout';
 import { delay } from '#pages/kit/lifetime';
@@ -26,6 +29,7 @@ export async function drawAbout(ctx: RoomContext): Promise<void> {
   add(
     ctx,
     roomHeader('About', joinPresent([versioned, about && updateWords(about)])),
+    card({}, el('div', { class: 'tcr-about', 'aria-hidden': 'true' }, appIcon(96))),
     grid(
       { columns: 3, gap: 2 },
       act('Check for updates', RefreshCw, () => bridge.aboutCheckUpdates().finally(ctx.repaint)),

@@ -7,7 +7,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
-import type { Content } from '#pages/kit/el';
+import type { Child, Content } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
@@ -16,6 +16,7 @@ import { muted, toned } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
 import { orNull } from '../../answers';
+import { can } from '../../identity';
 import { fmtWhen } from '../../times';
 import { mailto, type RoomContext } from '../window/blocks';
 import { forgetLogin, handToBank, moveHere, renewPermission } from './acts';
@@ -55,7 +56,7 @@ async function readBank(connection: Connection) {
     orNull(bridge.bankOwnershipState(mcId)),
   ]);
   const answeredAt = sync?.answeredAt ?? sync?.syncedAt ?? connection.ledgerAt;
-  return { ...connection, caps, connector, login, ownership, answeredAt };
+  return { ...connection, caps, connector, login, ownership, answeredAt, mayHold: can(mcId, 'bank.hold') };
 }
 
 /** The chip and the act of a bank that some Mac is connected to; null when none is. */
@@ -64,14 +65,14 @@ function connectedState(ctx: RoomContext, bank: Bank): Content {
   if (bank.state !== 'connected') return null;
   return [
     chip(joinPresent(['Connected on this Mac', fmtWhen(bank.answeredAt)]), 'ok', { dot: true }),
-    button('Refresh now', { onClick: () => handToBank(ctx, bank.mcId, { live: true }) }),
+    bank.mayHold && button('Refresh now', { onClick: () => handToBank(ctx, bank.mcId, { live: true }) }),
   ];
 }
 
-function heldElsewhere(ctx: RoomContext, { mcId, bankName }: Bank): Content {
+function heldElsewhere(ctx: RoomContext, { mcId, bankName, mayHold }: Bank): Content {
   const where = chip('On another Mac');
   const move = button('Move to this Mac', { onClick: () => moveHere(ctx, mcId, bankName) });
-  const both = row({ gap: 3 }, where, move);
+  const both = row({ gap: 3 }, where, mayHold && move);
   void orNull(bridge.bankLeaseStatus(mcId)).then((lease) => {
     if (!lease) return;
     where.replaceWith(chip(heldElsewhereWords(lease)));
@@ -80,8 +81,8 @@ function heldElsewhere(ctx: RoomContext, { mcId, bankName }: Bank): Content {
   return both;
 }
 
-function signInButton(ctx: RoomContext, { mcId }: Bank, kind?: 'primary'): HTMLElement {
-  return button('Sign in to the bank', { kind, onClick: () => handToBank(ctx, mcId, { live: false }) });
+function signInButton(ctx: RoomContext, { mcId, mayHold }: Bank, kind?: 'primary'): Child {
+  return mayHold && button('Sign in to the bank', { kind, onClick: () => handToBank(ctx, mcId, { live: false }) });
 }
 
 function headRow(name: string, subtitle: string, end: Content): HTMLElement {
@@ -127,7 +128,7 @@ function apiCard(ctx: RoomContext, bank: Bank): HTMLElement {
       ['Sending payments', sendingSentence(kind, bankName, caps?.paymentAuth ?? null, canPay)],
       caps?.auth === 'oauth' && [
         `${kind === 'revolut' ? 'Revolut' : bankName}’s permission`,
-        [permissionWords(connector), ' · ', renew],
+        bank.mayHold ? [permissionWords(connector), ' · ', renew] : permissionWords(connector),
       ],
       bank.lease === 'held' && ['On this Mac', 'The bank stays with one Mac at a time — this one.'],
     ]),

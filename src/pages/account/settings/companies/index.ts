@@ -11,6 +11,7 @@ import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import { personalQrLimitCard } from '#pages/payments/requests/company-qr';
 import { pageEdition } from '#pages/shell/edition';
+import { getModule } from '#pages/shell/modules';
 import { navigate } from '#pages/shell/routes';
 import { openInShell } from '#pages/shell/routes/open-in-shell';
 import { readCompanyCard } from '#pages/shell/workspace/stored';
@@ -58,8 +59,8 @@ export async function drawCompanies(ctx: RoomContext): Promise<void> {
   const [details, vat, accountant, rules] = await Promise.all([
     readCompanyCard(id),
     orNull(bridge.vatProfileGet(id)),
-    orNull(bridge.taxesAccountantGet(id)),
-    orNull(bridge.companyRulesGet(id)),
+    orUnread(bridge.taxesAccountantGet(id)),
+    orUnread(bridge.companyRulesGet(id)),
   ]);
   if (!ctx.alive()) return;
   add(ctx, detailsCard(ctx, id, record(details?.profile)));
@@ -67,10 +68,19 @@ export async function drawCompanies(ctx: RoomContext): Promise<void> {
   add(ctx, vatCard(ctx, id, vat), accountantCard(ctx, id, accountant), peopleCard(ctx, company), rulesCard(rules));
 }
 
+/** Where null means "none is set", a failed read must not be taken for it. */
+function orUnread<Answer>(call: Promise<Answer>): Promise<Answer | undefined> {
+  return call.catch(() => undefined);
+}
+
+/** Left out where this build has no such screen. */
+function moduleButton(ctx: RoomContext, label: string, mcId: number, module: string): Content {
+  return getModule(module) && leaveButton(ctx, label, () => navigate({ mcId, module }));
+}
+
 function detailsCard(ctx: RoomContext, mcId: number, profile: JsonRecord): HTMLElement {
-  const openCard = leaveButton(ctx, 'Open the company card', () => navigate({ mcId, module: 'company' }));
   return card(
-    { title: 'Company details', actions: openCard },
+    { title: 'Company details', actions: moduleButton(ctx, 'Open the company card', mcId, 'company') },
     keyValues([
       ['Legal name', text(profile.legalName)],
       ['Registration no.', text(profile.registrationNumber)],
@@ -100,14 +110,14 @@ function vatCard(ctx: RoomContext, mcId: number, vat: Vat | null): HTMLElement {
   );
 }
 
-function accountantCard(ctx: RoomContext, mcId: number, accountant: Accountant): HTMLElement {
+function accountantCard(ctx: RoomContext, mcId: number, accountant: Accountant | undefined): HTMLElement {
   return card(
     { title: 'Accountant', actions: leaveButton(ctx, 'Open Tax', () => openInShell('tax', mcId)) },
-    accountant
+    accountant !== null
       ? keyValues([
-          ['Firm', accountant.firm],
-          ['Contact', accountant.contact],
-          ['Email', accountant.email],
+          ['Firm', accountant?.firm],
+          ['Contact', accountant?.contact],
+          ['Email', accountant?.email],
         ])
       : emptyLine('Not chosen yet — the accountant receives the signed VAT and tax runs.'),
   );
@@ -126,7 +136,7 @@ function peopleCard(ctx: RoomContext, { id, uid }: RoomCompany): HTMLElement {
   void orRefusal(bridge.peopleCall('list', grant.companyUid), NOT_ASKED).then((answer) =>
     fill(members, answer.ok ? memberRows(answer.data) : emptyLine(answer.error)),
   );
-  const openPeople = leaveButton(ctx, 'Open People', () => navigate({ mcId: id, module: 'people' }));
+  const openPeople = moduleButton(ctx, 'Open People', id, 'people');
   return card({ title: PEOPLE_TITLE, actions: openPeople, flush: true }, members);
 }
 
@@ -139,12 +149,13 @@ function memberRows(people: unknown): Content {
   return [...rows, members.length > rows.length && emptyLine(`and ${members.length - rows.length} more`)];
 }
 
-function rulesCard(rules: CompanyRules | null): HTMLElement {
+function rulesCard(rules: CompanyRules | null | undefined): HTMLElement {
+  const isRead = rules !== undefined;
   return card(
     { title: 'Set by Tolvik', subtitle: `Tolvik changes these for the company on ${SERVICE_NAME} — ask Tolvik.` },
     keyValues([
-      ['Payment limit', limitWords(rules?.paymentLimit)],
-      ['Reading documents', readingWords(rules?.reading)],
+      ['Payment limit', isRead && limitWords(rules?.paymentLimit)],
+      ['Reading documents', isRead && readingWords(rules?.reading)],
     ]),
   );
 }

@@ -6,6 +6,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { row, stack } from '#pages/kit/layout';
+import { until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -24,7 +25,7 @@ import {
   startCompany,
   switchEl,
 } from '../window/blocks';
-import { processedOnceCard } from './recheck';
+import { processedOnceCard, type RecheckListener } from './recheck';
 import { modelSourceWords, modelSwitchWords, modelsCheckWords, type ReaderState, readingSetUpWords } from './words';
 
 const READING_TITLE = 'Reading documents is set up by Tolvik';
@@ -32,6 +33,12 @@ const SWITCHES_SHOWN = 3;
 
 export async function drawDocs(ctx: RoomContext): Promise<void> {
   add(ctx, roomHeader('Documents & AI', 'How invoices and receipts are read and filed.'));
+  let isRechecking = false;
+  // The reader reports every few minutes, and a redraw would take "Stop" away from a run that spends money.
+  until(
+    ctx.signal,
+    bridge.onReaderState(() => isRechecking || ctx.repaint()),
+  );
   const [reader, key, models] = await Promise.all([
     orNull(bridge.readerState()),
     orNull(bridge.claudeStatus()),
@@ -40,14 +47,23 @@ export async function drawDocs(ctx: RoomContext): Promise<void> {
   if (!ctx.alive()) return;
   const companies = roomCompanies();
   const first = startCompany(companies);
+  const folderPicker = first && companies.length > 1 ? companyPicker(companies, first.id) : null;
+  const recheck: RecheckListener = {
+    onPick(mcId) {
+      if (folderPicker) folderPicker.value = String(mcId);
+    },
+    onBusy(busy) {
+      isRechecking = busy;
+    },
+  };
   const isSetUp = reader?.setUp ?? key?.configured;
   add(
     ctx,
     isSetUp ? setUpCard(key?.federated ?? false, reader?.readThisMonth ?? 0) : notSetUpCard(),
     automaticCard(reader),
-    first && processedOnceCard(ctx, companies, first.id),
+    first && processedOnceCard(ctx, companies, first.id, recheck),
     modelsCard(models),
-    dropFolderCard(companies, first),
+    dropFolderCard(companies, folderPicker),
   );
 }
 
@@ -111,14 +127,13 @@ function modelsCard(models: DoorStatus | null): HTMLElement {
   return element;
 }
 
-function dropFolderCard(companies: readonly RoomCompany[], first: RoomCompany | null): HTMLElement {
-  let target = first?.id;
-  const onPick = (mcId: number) => {
-    target = mcId;
+function dropFolderCard(companies: readonly RoomCompany[], picker: HTMLElement | null): HTMLElement {
+  const reveal = () => {
+    const company = startCompany(companies);
+    return company ? bridge.inboxReveal(company.id) : toast('No company on this Mac yet');
   };
-  const reveal = () => (target === undefined ? toast('No company on this Mac yet') : bridge.inboxReveal(target));
   return lineCard('Drop folder', 'Drop PDFs or photos here; Tolvik reads and files them.', [
-    first && companies.length > 1 && companyPicker(companies, first.id, onPick),
+    picker,
     button('Open in Finder', { onClick: reveal }),
   ]);
 }

@@ -16,7 +16,18 @@ import { onceStatusWords, recheckCap, recheckObstacle, recheckOutcome, recheckQu
 const RULE =
   'Every document, merchant and company is processed by Tolvik’s AI once. The result is kept and shared, so your other devices use it and nothing is paid for twice. A newer reader never re-reads by itself — older readings are marked, and you decide when to read them again.';
 
-export function processedOnceCard(ctx: RoomContext, companies: readonly RoomCompany[], first: number): HTMLElement {
+export interface RecheckListener {
+  onPick(mcId: number): void;
+  /** Busy from the press on "Re-check everything…" until the run has ended or was declined. */
+  onBusy(busy: boolean): void;
+}
+
+export function processedOnceCard(
+  ctx: RoomContext,
+  companies: readonly RoomCompany[],
+  first: number,
+  room: RecheckListener,
+): HTMLElement {
   let target = first;
   /** The company being re-checked. "Stop" must reach it even when the picker has moved on. */
   let running = first;
@@ -46,7 +57,9 @@ export function processedOnceCard(ctx: RoomContext, companies: readonly RoomComp
 
   async function onRecheck(): Promise<void> {
     warning.textContent = '';
+    room.onBusy(true);
     warning.textContent = await recheck(target).catch(ipcErrorText);
+    room.onBusy(false);
     stop.hidden = true;
     progress.textContent = '';
     await paintStatus();
@@ -54,6 +67,7 @@ export function processedOnceCard(ctx: RoomContext, companies: readonly RoomComp
 
   function onPick(mcId: number): void {
     target = mcId;
+    room.onPick(mcId);
     void paintStatus();
   }
 

@@ -5,11 +5,12 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { type Content, fill } from '#pages/kit/el';
+import { until } from '#pages/kit/lifetime';
 import { list, listRow } from '#pages/kit/list';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { segmented } from '#pages/kit/tabs';
 import { muted, toned } from '#pages/kit/text';
-import { getTheme, setTheme } from '#pages/kit/theme';
+import { getTheme, onThemeChange, setTheme } from '#pages/kit/theme';
 import { toast } from '#pages/kit/toast';
 import { openSyncCenter } from '#pages/sync/centre';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -36,6 +37,7 @@ const LOOKS = [
 ] as const;
 
 export async function drawMac(ctx: RoomContext): Promise<void> {
+  until(ctx.signal, onThemeChange(ctx.repaint));
   const isSignedIn = signedInPerson(getStatus()) !== null;
   const devices = list(
     isSignedIn ? askingLine() : emptyLine('Sign in to Tolvik to see every Mac and phone you are signed in on.'),
@@ -55,7 +57,7 @@ export async function drawMac(ctx: RoomContext): Promise<void> {
       lineCard(
         'Hand this Mac to someone else',
         `Removes your companies from this Mac. They stay safe on ${SERVICE_NAME}.`,
-        leaveButton(ctx, 'Remove my data…', () => openSignOut({ remove: true }), 'danger'),
+        leaveButton(ctx, 'Remove my data…', () => openSignOut({ remove: true }), 'caution'),
       ),
   );
   if (isSignedIn) fill(devices, await deviceRows(ctx));

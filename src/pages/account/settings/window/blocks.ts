@@ -45,7 +45,7 @@ export function companyPicker(
   companies: readonly RoomCompany[],
   value: number,
   onPick?: (id: number) => void,
-): HTMLElement {
+): HTMLSelectElement {
   const choices = companies.map(({ id, name }) => ({ value: String(id), label: name }));
   return select(choices, {
     label: 'Company',
@@ -85,7 +85,7 @@ export function leaveButton(
   ctx: RoomContext,
   label: string,
   go: Action,
-  kind?: 'primary' | 'danger',
+  kind?: 'primary' | 'caution',
 ): HTMLButtonElement {
   return button(label, {
     kind,

@@ -1,7 +1,6 @@
 /** The Settings window: a rail of rooms, and the room that is shown, drawn afresh each time. */
 import './settings.css';
 import { Bell, Building2, CircleUser, FileText, Info, Landmark, Laptop } from 'lucide';
-import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
@@ -9,7 +8,6 @@ import { type Icon, icon } from '#pages/kit/icon';
 import { until } from '#pages/kit/lifetime';
 import { openSheet } from '#pages/kit/sheets';
 import { muted } from '#pages/kit/text';
-import { onThemeChange } from '#pages/kit/theme';
 import { drawAbout } from '../about';
 import { drawBanks } from '../banks';
 import { drawCompanies } from '../companies';
@@ -18,6 +16,7 @@ import { drawNotify } from '../notifications';
 import { drawMac } from '../this-mac';
 import { drawYou } from '../you';
 import type { RoomContext } from './blocks';
+import { rememberPlace } from './place';
 
 export type RoomId = 'you' | 'mac' | 'companies' | 'banks' | 'docs' | 'notify' | 'about';
 
@@ -56,7 +55,9 @@ export function openSettingsModal(room: RoomId = 'you'): void {
 }
 
 function buildWindow(first: RoomId): { show(id: RoomId): void } {
-  let shown = first;
+  let shown: Room | null = null;
+  /** Outlives a redraw that is overtaken by the next, while the room is still half empty. */
+  let returnToPlace: (() => void) | null = null;
   let drawing = new AbortController();
   const body = el('div', { tabindex: 0, role: 'region' });
   const entries = rooms().map((room) => ({ room, control: railButton(room, () => show(room.id)) }));
@@ -77,31 +78,40 @@ function buildWindow(first: RoomId): { show(id: RoomId): void } {
   const sheet = openSheet({ card, label: 'Settings', focus, onDismiss: close });
 
   function show(id: RoomId): void {
-    if (sheet.signal.aborted) return;
-    shown = id;
+    returnToPlace = null;
     for (const { room, control } of entries) {
       control.ariaCurrent = room.id === id ? 'true' : null;
       if (room.id === id) void draw(room);
     }
   }
 
+  function repaint(): void {
+    if (!shown) return;
+    returnToPlace ??= rememberPlace(body);
+    void draw(shown);
+  }
+
   async function draw(room: Room): Promise<void> {
+    shown = room;
     drawing.abort();
     drawing = new AbortController();
     const { signal } = drawing;
     body.replaceChildren();
     Object.assign(body, { className: `tc-room ${room.id}`, ariaLabel: room.name, scrollTop: 0 });
     try {
-      await room.draw({ body, signal, alive: () => !signal.aborted, repaint: () => show(shown), close });
+      await room.draw({ body, signal, alive: () => !signal.aborted, repaint, close });
     } catch (error) {
       const sentence = `This room could not be drawn — ${ipcErrorText(error)}`;
       if (!signal.aborted) body.append(el('div', { class: 'sheet-error', role: 'alert' }, sentence));
     }
+    if (signal.aborted) return;
+    returnToPlace?.();
+    returnToPlace = null;
   }
 
-  const redrawIfShown = (id: RoomId) => () => shown === id && show(id);
-  until(sheet.signal, onThemeChange(redrawIfShown('mac')), bridge.onReaderState(redrawIfShown('docs')), () => {
+  until(sheet.signal, () => {
     drawing.abort();
+    shown = null;
     open = null;
   });
   return { show };

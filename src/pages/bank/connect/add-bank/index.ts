@@ -1,4 +1,5 @@
 /** Adds a bank: to a company that is picked first, or first of all, its holder then telling whose it is. */
+
 import type { BankAddTarget } from '#core/bank/revolut/setup/start';
 import { orNull, orRefusal } from '#pages/account/answers';
 import { getStatus } from '#pages/account/identity';
@@ -9,6 +10,7 @@ import { openAskTolvikForBank } from '#pages/shell/companies';
 import { openBanking } from '#pages/shell/ledger-link';
 import { refreshRoster } from '#pages/shell/roster';
 import { getSelectedManagedClient } from '#pages/shell/selection';
+import { SERVICE_NAME } from '#shared/addresses';
 import { BANKS, bankName, isPortalKind } from '#shared/bank-kinds';
 import { normalizeCompanyUid, type RosterEntry } from '#shared/managed-client';
 import { openConnectorSheet } from '../connector';
@@ -62,11 +64,11 @@ async function addCompanyFirst(targets: BankAddTarget[], from: number | null, re
 }
 
 async function addBankFirst(targets: BankAddTarget[], from: number | null, reload?: Reload): Promise<void> {
-  const blurb = 'Sign in to the bank here; Tolvik Network finds the company it belongs to.';
+  const blurb = `Sign in to the bank here; ${SERVICE_NAME} finds the company it belongs to.`;
   const portals = otherBanks().filter(({ value }) => isPortalKind(value));
   const kind = await pickOne({
     title: 'Add a bank',
-    note: 'Choose the bank. You sign in to it first; Tolvik Network then finds which of your companies holds the account — you choose only when more than one does.',
+    note: `Choose the bank. You sign in to it first; ${SERVICE_NAME} then finds which of your companies holds the account — you choose only when more than one does.`,
     options: [REVOLUT, ...portals.map((portal) => ({ ...portal, blurb }))],
     offersOtherBank: true,
   });

@@ -9,6 +9,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
 import { coalesced, debounced, until } from '#pages/kit/lifetime';
 import { spinner } from '#pages/kit/progress';
+import { repaint } from '#pages/kit/repaint';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
@@ -144,7 +145,7 @@ class ConnectorSheet {
       isBusy,
       onUse: (profile: BankProfile) => this.#useProfile(profile),
     };
-    fill(
+    repaint(
       this.#facts,
       view.isChecking && row({}, spinner(), muted(' Checking with Tolvik…')),
       status?.configured && statusLine(status, view.setUpBy),
@@ -157,6 +158,7 @@ class ConnectorSheet {
     this.#again.hidden = !view.offersAuthoriseAgain;
     this.#forget.hidden = !view.offersForget;
     this.#primary.hidden = false;
+    this.#primary.classList.toggle('primary', !choice.isRequired);
     this.#primary.disabled = isBusy || view.isChecking;
     setButtonLabel(this.#primary, this.#busyLabel ?? PRIMARY_LABELS[view.mode]);
   }
@@ -250,6 +252,7 @@ class ConnectorSheet {
       return this.#error.show(`The keys could not be forgotten: ${ipcErrorText(failure)}`);
     }
     this.#showStatus(null);
+    this.#close.focus();
     toast('The keys typed on this Mac are forgotten');
   }
 }

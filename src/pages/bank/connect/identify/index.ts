@@ -1,4 +1,5 @@
 /** Settles which company a bank without one belongs to. */
+
 import { orNull, orRefusal } from '#pages/account/answers';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
@@ -7,6 +8,7 @@ import { raisePageEvent } from '#pages/kit/page-events';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import { bankName } from '#shared/bank-kinds';
 import { supportLine } from '../parts';
 import {
@@ -63,7 +65,7 @@ async function attach(mcId: number, { uid }: Match): Promise<string | null> {
     toast(answer.error || NOT_ADDED, { tone: 'error' });
     return null;
   }
-  toast(`Added to ${answer.name} — its data goes to Tolvik Network with the next sync`);
+  toast(`Added to ${answer.name} — its data goes to ${SERVICE_NAME} with the next sync`);
   raisePageEvent('tc:roster-changed');
   return uid;
 }
@@ -103,7 +105,7 @@ function show(mcId: number, offer: BankIdentifyOffer, bank: string, plan: Identi
   const words = { ...identifyWords(offer, bank), ...planWords(plan, offer, bank) };
   const needsChoice = !switchTo && hasOffer && (offered.length > 1 || !chosen);
   const choices = offered.map((match) => ({ value: match.uid, label: match.name, hint: assuranceWords(match) }));
-  const label = 'The companies Tolvik Network matched';
+  const label = `The companies ${SERVICE_NAME} matched`;
   const body = [
     needsChoice && radioGroup(choices, { label, value: preselect, cards: true, onChange: choose }),
     ...words.extra.map((line) => sheetNote(line)),

@@ -1,5 +1,7 @@
 /** What follows from the network service's answer to whose bank account this is. */
+
 import type { NamedCompany } from '#core/bank/ownership/offer';
+import { SERVICE_NAME } from '#shared/addresses';
 import { joinWords } from '#shared/text';
 
 export type Match = Pick<NamedCompany, 'uid' | 'name' | 'assurance'>;
@@ -54,7 +56,7 @@ export function identifyWords(offer: BankIdentifyOffer, bank: string): Words & {
 function matchWords({ offered }: BankIdentifyOffer, bank: string): Words | null {
   if (offered.length === 0) return null;
   const names = joinWords(offered.map(({ name }) => name));
-  const matched = `Tolvik Network matched the account holder to ${names}`;
+  const matched = `${SERVICE_NAME} matched the account holder to ${names}`;
   if (offered.length === 1) {
     return {
       title: `This ${bank} account is ${names}’s`,
@@ -63,7 +65,7 @@ function matchWords({ offered }: BankIdentifyOffer, bank: string): Words | null 
   }
   return {
     title: `This ${bank} account belongs to one of your companies`,
-    body: `${matched} — the same holder on Tolvik Network. Choose where to add it.`,
+    body: `${matched} — the same holder on ${SERVICE_NAME}. Choose where to add it.`,
   };
 }
 
@@ -71,7 +73,7 @@ function noMatchWords({ status, inReview, cannotHold, reasons, supportEmail }: B
   if (status === 'review' || inReview.length > 0) {
     return {
       title: 'Waiting for Tolvik to confirm whose bank account this is',
-      body: `Nothing from this account goes to Tolvik Network until Tolvik confirms it. ${STAYS}`,
+      body: `Nothing from this account goes to ${SERVICE_NAME} until Tolvik confirms it. ${STAYS}`,
     };
   }
   if (cannotHold[0]) return { title: `This ${bank} account is ${cannotHold[0].name}’s`, body: STAYS };
@@ -82,9 +84,9 @@ function noMatchWords({ status, inReview, cannotHold, reasons, supportEmail }: B
     };
   }
   return {
-    title: 'None of your companies on Tolvik Network is this account’s holder',
+    title: `None of your companies on ${SERVICE_NAME} is this account’s holder`,
     body: reasons.includes('other_company')
-      ? `This bank account is already connected to another company on Tolvik Network. Only Tolvik can move it — write to ${supportEmail}. ${STAYS}`
+      ? `This bank account is already connected to another company on ${SERVICE_NAME}. Only Tolvik can move it — write to ${supportEmail}. ${STAYS}`
       : `${STAYS} If it should belong to one of your companies, write to ${supportEmail}.`,
   };
 }
@@ -95,14 +97,14 @@ export function planWords(plan: IdentifyPlan, offer: BankIdentifyOffer, bank: st
     const { name } = plan.company;
     return {
       title: `This bank belongs to ${name} — link it there?`,
-      body: `Tolvik Network matched the ${bank} account holder to ${name}, which you also manage. The bank session stays open and the app moves to ${name}. No second bank login.`,
+      body: `${SERVICE_NAME} matched the ${bank} account holder to ${name}, which you also manage. The bank session stays open and the app moves to ${name}. No second bank login.`,
     };
   }
   const { pending, status, cannotHold, inReview, supportEmail } = offer;
   if (plan.kind !== 'none' || !pending || status !== 'none' || cannotHold.length + inReview.length > 0) return null;
   return {
     title: 'This bank account is held by a company you don’t manage',
-    body: `Nothing of it is kept on this Mac or on Tolvik Network. If it should be one of your companies, write to ${supportEmail}.`,
+    body: `Nothing of it is kept on this Mac or on ${SERVICE_NAME}. If it should be one of your companies, write to ${supportEmail}.`,
   };
 }
 

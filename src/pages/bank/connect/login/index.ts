@@ -1,4 +1,5 @@
 /** Signs in to a portal bank: with a typed login, a remembered one, or in the bank's own window. */
+
 import type { FormSignIn } from '#core/bank/local-login';
 import type { SavedSignIn } from '#core/bank/saved-logins/sign-in';
 import { orNull, orRefusal } from '#pages/account/answers';
@@ -6,6 +7,7 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { toast, toastError } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import { bankName, bankSpec } from '#shared/bank-kinds';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { openBankMismatchSheet } from '../mismatch';
@@ -187,7 +189,7 @@ class BankLogin {
     if (answer.status === 'failed') return this.#savedFailed(answer);
     if (answer.status === 'needs_otp') return this.#show({ step: 'otp', channel: answer.channel });
     if (hasConfirmed) {
-      const error = 'Tolvik Network still wants a recent proof — sign in to Tolvik again, then try once more.';
+      const error = `${SERVICE_NAME} still wants a recent proof — sign in to Tolvik again, then try once more.`;
       return this.#set({ error });
     }
     if (await confirmUse()) return this.#startSaved(true);
@@ -245,7 +247,7 @@ class BankLogin {
     if (!(await confirmForgetOnNetwork(this.bank))) return;
     const answer = await orRefusal(bridge.bankLoginRemove(this.mcId));
     if (!answer.ok) return this.#set({ error: answer.error });
-    toast('Your bank login is no longer kept on Tolvik Network');
+    toast(`Your bank login is no longer kept on ${SERVICE_NAME}`);
     this.#show({ mode: 'form' });
   }
 

@@ -1,11 +1,13 @@
 /** Keeping a bank login on the network service, and the questions before one is given up. */
+
 import { orNull, orRefusal, refusalWords } from '#pages/account/answers';
 import { passkeyCapsOrNull } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 
-const TO_KEEP = 'To keep your bank login on Tolvik Network, confirm it’s you first.';
+const TO_KEEP = `To keep your bank login on ${SERVICE_NAME}, confirm it’s you first.`;
 const NOT_SAVED = 'Your login was not saved';
 
 async function confirmFirst(why: string): Promise<boolean> {
@@ -38,7 +40,7 @@ export async function moveToNetwork(mcId: number): Promise<{ moved: boolean; err
 
 export function confirmForgetOnNetwork(bank: string): Promise<boolean> {
   return confirmSheet({
-    title: 'Forget your bank login on Tolvik Network?',
+    title: `Forget your bank login on ${SERVICE_NAME}?`,
     message: `Tolvik deletes the saved login for ${bank}; no device can use it any more. You can save it again the next time you sign in.`,
     confirmLabel: 'Forget it',
     danger: true,

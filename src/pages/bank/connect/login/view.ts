@@ -4,9 +4,10 @@ import { wordMark } from '#pages/kit/brand';
 import { type Action, button, linkButton, setButtonLabel } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
 import { el, fill } from '#pages/kit/el';
-import { field, textInput } from '#pages/kit/field';
+import { codeInput, field, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { errorLine, sheetNote } from '#pages/kit/sheets/card';
+import { SERVICE_NAME } from '#shared/addresses';
 import { connectCard } from '../parts';
 import { type LoginState, loginWords, moveNote, REMEMBER_ON_NETWORK, savedNote } from './model';
 
@@ -58,7 +59,7 @@ export function loginView(bank: string, actions: LoginActions) {
     useForm: linkButton('Use a different login', actions.useForm),
     ownWindow: linkButton('', () => void actions.useOwnWindow()),
     forgetKeychain: linkButton('Forget saved login', actions.forgetKeychain),
-    forgetNetwork: linkButton('Forget my login on Tolvik Network', actions.forgetNetwork),
+    forgetNetwork: linkButton(`Forget my login on ${SERVICE_NAME}`, actions.forgetNetwork),
   };
   const card = connectCard({
     logo,
@@ -98,12 +99,7 @@ function loginFields(onEnter: () => void) {
   return {
     username: textInput({ placeholder: 'Username / email', onEnter, attributes: { spellcheck: 'false' } }),
     password: textInput({ type: 'password', onEnter }),
-    code: textInput({
-      mono: true,
-      maxLength: 6,
-      onEnter,
-      attributes: { class: 'bank-code', inputmode: 'numeric', autocomplete: 'one-time-code' },
-    }),
+    code: codeInput({ maxLength: 6, onEnter }),
     rememberHere: checkbox('Remember on this device (saved securely in your Keychain)'),
     rememberOnNetwork: checkbox('Remember this bank login with Tolvik', { hint: REMEMBER_ON_NETWORK }),
   };

@@ -1,4 +1,5 @@
 import type { RevolutConnectAnswer } from '#core/bank/revolut/setup/connect';
+import { SERVICE_NAME } from '#shared/addresses';
 import { isClientId, type RevolutCopyLine, type RevolutStep, revolutStep } from '#shared/revolut-setup';
 
 export const REVOLUT_PLAN_SENTENCE = 'Revolut’s API needs the Grow plan or above.';
@@ -71,6 +72,6 @@ export function connectedWords(bank: string, keys: KeptKeys | null): string {
 function whereKept(keys: KeptKeys | null): string {
   if (keys?.kept !== 'mac') return 'Tolvik keeps the keys, so every Mac of the company has them.';
   return keys.macOnlyWhy === 'cannot-store'
-    ? 'Tolvik Network could not keep the keys yet, so they stay on this Mac.'
+    ? `${SERVICE_NAME} could not keep the keys yet, so they stay on this Mac.`
     : 'Kept on this Mac only.';
 }

@@ -69,7 +69,10 @@ export function guideView(bank: string, setup: RevolutSetup, actions: GuideActio
     for (const line of lines) line.paint(state.copied);
     open.classList.toggle('primary', step === 'revolut');
     if (field.value.trim() !== state.clientId) field.value = state.clientId;
+    const wasBusy = field.disabled;
     field.disabled = state.busy;
+    // The field lost the focus when it was disabled.
+    if (wasBusy && !state.busy && document.activeElement === document.body) field.focus({ preventScroll: true });
     const { text, isBad } = clientIdCaption(state);
     caption.textContent = text;
     caption.classList.toggle('bank-guide-bad', isBad === true);

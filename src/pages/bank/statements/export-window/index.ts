@@ -1,7 +1,7 @@
 /** The export window: turns the rows that it is handed into a file. */
 import './export-window.css';
 import { button, setButtonLabel } from '#pages/kit/button';
-import { chip } from '#pages/kit/chip';
+import { chip, choicePill } from '#pages/kit/chip';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { type Content, el, fill } from '#pages/kit/el';
 import { textInput } from '#pages/kit/field';
@@ -128,7 +128,7 @@ function scopePart({ company, bankName }: ExportArguments, choose: Choose): Cont
 
 function periodPart(given: ExportArguments, choices: ExportChoices, choose: Choose) {
   const pills = presets(localDay()).map(({ key, label }) =>
-    button(label, { size: 'small', attributes: { 'data-preset': key }, onClick: () => choose({ preset: key }) }),
+    choicePill(label, { key, pressed: false, onClick: () => choose({ preset: key }) }),
   );
   const dayField = (label: string, end: 'from' | 'to') => {
     const onInput = (day: string) => choose({ custom: { ...choices.custom, [end]: day } });
@@ -137,11 +137,11 @@ function periodPart(given: ExportArguments, choices: ExportChoices, choose: Choo
   const custom = row({}, dayField('From', 'from'), dayField('To', 'to'));
   const preview = el('div', { class: 'export-preview', role: 'status' });
   const paint = () => {
-    for (const pill of pills) pill.ariaPressed = String(pill.dataset.preset === choices.preset);
+    for (const pill of pills) pill.ariaPressed = String(pill.dataset.key === choices.preset);
     custom.hidden = choices.preset !== 'custom';
     preview.textContent = previewLine(given, choices, resolveRange(choices, given.transactions, localDay()));
   };
-  return { element: part('Period', row({ wrap: true, gap: 1 }, pills), custom, preview), paint };
+  return { element: part('Period', row({ wrap: true }, pills), custom, preview), paint };
 }
 
 function exportButton(surface: Surface, given: ExportArguments, choices: ExportChoices): HTMLElement {

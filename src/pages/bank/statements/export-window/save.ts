@@ -1,4 +1,5 @@
 /** What the Export button does. */
+
 import type { StatementRequest } from '#core/statements/records';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
@@ -7,8 +8,9 @@ import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
 import { joinPresent, pluralWord } from '#shared/text';
+import { withTransferDetail } from '#shared/transfer-detail';
 import { type Period, rowsIn } from '../periods';
-import { isSignedOut, withDetail } from '../transfer-details';
+import { isSignedOut } from '../transfer-details';
 import { pathParts } from '../words';
 import { type ExportArguments, type ExportChoices, refusalOf, resolveRange } from './model';
 
@@ -85,7 +87,7 @@ async function fetchDetails({ given, say }: Job, listed: readonly BankTransactio
     if (row.id === null) continue;
     say(`Fetching detail ${index + 1}/${listed.length}…`);
     try {
-      rows[index] = withDetail(row, await bridge.bankTransactionDetail(given.managedClientId, String(row.id)));
+      rows[index] = withTransferDetail(row, await bridge.bankTransactionDetail(given.managedClientId, String(row.id)));
     } catch (error) {
       if (!isSignedOut(error)) continue;
       complain(SESSION_EXPIRED);

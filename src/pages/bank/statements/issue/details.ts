@@ -1,7 +1,9 @@
 /** Asks a bank for the details of transfers, strictly one at a time. */
+
 import type { BankTransaction } from '#shared/bank-records';
+import { withTransferDetail } from '#shared/transfer-detail';
 import type { MarkState } from '../parts';
-import { isSignedOut, withDetail } from '../transfer-details';
+import { isSignedOut } from '../transfer-details';
 
 export interface RunStep {
   state: MarkState;
@@ -38,7 +40,7 @@ export async function askDetails(
     const title = `Asking ${bankName} for the details of each transfer — ${asked} of ${total}`;
     report({ state: 'now', title, sub: 'One at a time, while you are signed in.', progress: asked / total });
     try {
-      if (row.id !== null) merged.set(row, withDetail(row, await ask(String(row.id))));
+      if (row.id !== null) merged.set(row, withTransferDetail(row, await ask(String(row.id))));
     } catch (error) {
       if (!isSignedOut(error)) continue;
       const sub = 'Nothing was lost: the statement is issued with the details Tolvik has.';

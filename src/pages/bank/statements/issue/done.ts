@@ -5,6 +5,7 @@ import { el } from '#pages/kit/el';
 import { fileNameOf } from '#pages/kit/format';
 import { stack, withAside } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
+import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { joinPresent } from '#shared/text';
 import { DOCUMENTS } from '../documents';
@@ -48,11 +49,11 @@ export function showDone(flow: Flow, issued: Issued): void {
     card(
       { title: 'Its record' },
       muted(
-        'Kept on this Mac and sent to Tolvik Network with the company — your team and the owner see it was issued.',
+        `Kept on this Mac and sent to ${SERVICE_NAME} with the company — your team and the owner see it was issued.`,
       ),
       linkButton('See it in the Issued list', desk.home),
     ),
-    notCertified && card({ title: 'Trust' }, checkRow('warn', 'Not certified by Tolvik Network', notCertified)),
+    notCertified && card({ title: 'Trust' }, checkRow('warn', `Not certified by ${SERVICE_NAME}`, notCertified)),
     button('Make another document', { onClick: desk.home }),
   ];
   desk.show(DOCUMENTS[draft.kind].title, withAside(main, issuedCard(desk, ISSUED_ROWS)), desk.home);

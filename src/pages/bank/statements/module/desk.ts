@@ -27,12 +27,14 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
       surface.setHeader?.({ chips: headChips(banks, localDay()).map(({ text, tone }) => chip(text, tone)) });
       surface.onEscape(onEscape);
       fill(surface.footer);
+      const hadFocus = surface.root.contains(document.activeElement);
       repaint(surface.root, content);
+      if (hadFocus && !surface.root.contains(document.activeElement)) focusHeading(surface.root);
       if (subtitle !== shownSubtitle) surface.root.scrollTop = 0;
       shownSubtitle = subtitle;
     },
     async loadIssued() {
-      desk.issued = await bridge.statementsIssued(companyId).catch(() => []);
+      desk.issued = await bridge.statementsIssued(companyId).catch(() => null);
     },
     async home() {
       await desk.loadIssued();
@@ -42,4 +44,13 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
     openTab: (tab) => void openInShell(tab, companyId),
   };
   return desk.home();
+}
+
+/** The control that was pressed has gone, so the keyboard goes on from the question that took its place. */
+function focusHeading(root: HTMLElement): void {
+  const heading = root.querySelector<HTMLElement>('.st-open h3') ?? root.querySelector<HTMLElement>('h2, h3');
+  if (!heading) return;
+  heading.tabIndex = -1;
+  heading.classList.add('st-landing');
+  heading.focus({ preventScroll: true });
 }

@@ -1,13 +1,15 @@
 /** Stands in for the issuing flow where the core issues nothing: the export window, for one bank at a time. */
+
 import { banner } from '#pages/kit/banner';
 import { el, fill } from '#pages/kit/el';
 import { section, stack } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { segmented } from '#pages/kit/tabs';
+import { formatCount } from '#shared/money';
 import { renderExport } from '../export-window';
 import { enrichFor } from '../reads';
 import type { StatementFacts } from '../records';
-import { counted, grouped } from '../words';
+import { counted } from '../words';
 
 const NO_ROWS =
   'No transactions stored for this bank yet — open Bank and refresh to bring the history in. An account certificate or card exports without them.';
@@ -38,7 +40,7 @@ export function renderExportSurface(surface: Surface, facts: StatementFacts, wan
     {
       managedClientId: bankId,
       clientLabel: companyLabel,
-      walletLabel: `${accountCount} · ${grouped(txns.length)} stored transactions`,
+      walletLabel: `${accountCount} · ${formatCount(txns.length)} stored transactions`,
       transactions: txns,
       totalAvailable: txns.length,
       accountHolder: holder,

@@ -18,13 +18,13 @@ const ISSUED_ROWS = 6;
 export function homeScreen(desk: Desk): HTMLElement {
   const { banks, mayIssue } = desk.facts;
   const rows = banks.flatMap(({ txns }) => txns);
-  const offer = mayIssue && readyNow(rows, desk.issued, localDay());
+  const offer = mayIssue && desk.issued && readyNow(rows, desk.issued, localDay());
   const gaps = el('div', { class: 'st-gaps' });
   void fillGaps(desk, gaps);
   const tiles = section(
     { title: 'What do you need?', subtitle: 'Pick one — Tolvik asks only what that document needs' },
     grid(
-      { min: 230, gap: 3 },
+      { min: 260, gap: 3 },
       DOCUMENT_KINDS.map((kind) => documentTile(desk, kind)),
     ),
     muted(
@@ -34,7 +34,6 @@ export function homeScreen(desk: Desk): HTMLElement {
   return withAside(
     [
       offer && offerCard(desk, offer),
-      tiles,
       !mayIssue &&
         banner({
           text: 'Your role in this company reads its statements but does not issue them — the Issued list is on the right.',
@@ -45,6 +44,7 @@ export function homeScreen(desk: Desk): HTMLElement {
           text: 'Open Banking and sign in to bring the history in. An account certificate or card can be issued without it.',
           actions: button('Open Banking', { onClick: () => desk.openTab('bank') }),
         }),
+      tiles,
     ],
     [issuedCard(desk, ISSUED_ROWS), gaps],
   );

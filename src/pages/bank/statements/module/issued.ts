@@ -1,4 +1,5 @@
 /** The documents that were issued: their list, and the card of one. */
+
 import { Check, Copy } from 'lucide';
 import type { IssuedDocument } from '#core/archive/statements';
 import { bridge } from '#pages/kit/bridge';
@@ -14,6 +15,7 @@ import { list, listRow } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { backLink, checkRow } from '../parts';
@@ -27,12 +29,16 @@ const NOTHING_ISSUED =
 export function issuedCard(desk: Desk, limit: number): HTMLElement {
   const { issued } = desk;
   const look = { title: 'Issued', class: 'st-issued', flush: true };
+  if (!issued) {
+    const actions = button('Try again', { onClick: desk.home });
+    return card(look, emptyState({ text: 'The issued documents could not be read.', actions, compact: true }));
+  }
   if (issued.length === 0) return card(look, emptyState({ text: NOTHING_ISSUED, compact: true }));
   return card(
     {
       ...look,
       actions: muted(counted(issued.length, 'document')),
-      footer: issued.length > limit && linkButton(`See all ${issued.length}`, () => showIssuedList(desk)),
+      footer: issued.length > limit && linkButton(`See all ${issued.length}`, () => showIssuedList(desk, issued)),
     },
     list(issued.slice(0, limit).map((record) => issuedRow(desk, record, 'under'))),
   );
@@ -63,7 +69,7 @@ function issuedRow(desk: Desk, record: IssuedDocument, statusAt: 'under' | 'end'
   const isFresh = record.hash === desk.freshHash;
   const status =
     (isFresh || record.onNetwork) &&
-    chip(isFresh ? 'New' : 'On Tolvik Network', isFresh ? 'accent' : 'ok', {
+    chip(isFresh ? 'New' : `On ${SERVICE_NAME}`, isFresh ? 'accent' : 'ok', {
       icon: record.onNetwork ? Check : undefined,
     });
   const byline = issuedByline(record, localDay());
@@ -84,9 +90,9 @@ function showIssuedPage(desk: Desk, ...blocks: Content[]): void {
   );
 }
 
-function showIssuedList(desk: Desk): void {
-  const title = `Issued · ${counted(desk.issued.length, 'document')}`;
-  showIssuedPage(desk, card({ title, flush: true }, list(desk.issued.map((record) => issuedRow(desk, record, 'end')))));
+function showIssuedList(desk: Desk, issued: readonly IssuedDocument[]): void {
+  const title = `Issued · ${counted(issued.length, 'document')}`;
+  showIssuedPage(desk, card({ title, flush: true }, list(issued.map((record) => issuedRow(desk, record, 'end')))));
 }
 
 function showIssuedDocument(desk: Desk, record: IssuedDocument): void {
@@ -118,14 +124,14 @@ function networkRow({ onNetwork }: IssuedDocument): HTMLElement {
   if (onNetwork) {
     return checkRow(
       'done',
-      'Its record is on Tolvik Network',
-      'Kept with the company on Tolvik Network — your team and the owner see it was issued.',
+      `Its record is on ${SERVICE_NAME}`,
+      `Kept with the company on ${SERVICE_NAME} — your team and the owner see it was issued.`,
     );
   }
   return checkRow(
     'todo',
-    'Its record goes to Tolvik Network with the company',
-    'Sent to Tolvik Network at the next sync from the Mac that issued it.',
+    `Its record goes to ${SERVICE_NAME} with the company`,
+    `Sent to ${SERVICE_NAME} at the next sync from the Mac that issued it.`,
   );
 }
 

@@ -1,16 +1,18 @@
 /** What the home screen and the issued documents say. */
+
 import type { IssuedDocument } from '#core/archive/statements';
 import type { DocType } from '#core/statements/records';
 import type { Tone } from '#pages/kit/tone';
 import { minBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
+import { formatCount } from '#shared/money';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import type { DocumentKind } from '../documents';
 import { type Dated, hasSameDays, monthName, type Period, suggestions } from '../periods';
 import type { StatementBank } from '../records';
-import { bankDataWords, bothDaysWords, counted, dayOf, dayWords, grouped, shortDay } from '../words';
+import { bankDataWords, bothDaysWords, counted, dayOf, dayWords, shortDay } from '../words';
 
 /** For how many whole days after its end a period is offered. */
 const PACK_OFFER_DAYS = 31;
@@ -107,7 +109,7 @@ export function sealedFacts(record: IssuedDocument): [string, string][] {
     Document: typeName(record),
     Period: periodOf(record),
     Holder: holder,
-    Movements: movements !== null && STATEMENT_TYPES.includes(docType) ? grouped(movements) : null,
+    Movements: movements !== null && STATEMENT_TYPES.includes(docType) ? formatCount(movements) : null,
     Reference: ref || '—',
     Issued: joinPresent([dayWords(issuedAt), issuedBy]),
   };

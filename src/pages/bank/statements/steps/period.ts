@@ -6,10 +6,11 @@ import { segmented } from '#pages/kit/tabs';
 import { eyebrow, muted } from '#pages/kit/text';
 import { countBy, range, unique } from '#shared/collections';
 import { dayParts, isDay, localDay, makeDay, monthOf } from '#shared/days';
+import { formatCount } from '#shared/money';
 import type { DocumentKind } from '../documents';
 import { checkRow, option, optionGroup } from '../parts';
 import { hasSameDays, monthPeriod, shortMonthName, suggestions } from '../periods';
-import { bothDaysWords, counted, grouped, rangeWords } from '../words';
+import { bothDaysWords, counted, rangeWords } from '../words';
 import { coveredRows, type Draft, type Flow, periodRows, pickMonth } from './draft';
 import type { Question } from './questions';
 
@@ -97,7 +98,7 @@ function monthButton(flow: Flow, first: string, count: number): HTMLElement {
       disabled: flag(first > localDay()),
     },
     shortMonthName(first),
-    el('small', {}, count > 0 ? grouped(count) : '—'),
+    el('small', {}, count > 0 ? formatCount(count) : '—'),
   );
   element.addEventListener('click', () => flow.change(pickMonth(flow.draft.pickFrom, first, localDay())));
   return element;

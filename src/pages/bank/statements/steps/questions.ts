@@ -2,6 +2,7 @@
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
+import { getModule } from '#pages/shell/modules';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { checkRow, option, optionGroup } from '../parts';
@@ -132,8 +133,12 @@ function findingRow(flow: Flow, { state, title, sub, remedies }: Finding): HTMLE
     state,
     title,
     sub,
-    remedies?.map((remedy) => remedyButton(flow, remedy)),
+    remedies?.filter(leadsSomewhere).map((remedy) => remedyButton(flow, remedy)),
   );
+}
+
+function leadsSomewhere(remedy: Remedy): boolean {
+  return !('tab' in remedy && remedy.tab === 'company') || getModule('company') !== undefined;
 }
 
 function remedyButton(flow: Flow, remedy: Remedy): HTMLElement {

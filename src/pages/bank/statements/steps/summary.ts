@@ -1,4 +1,5 @@
 /** "What you’ll get": a sketch of the first page, and the answers so far. */
+
 import type { StatementAccount } from '#core/statements/records';
 import { tolvikWordmark } from '#pages/kit/brand';
 import { card } from '#pages/kit/card';
@@ -8,9 +9,10 @@ import { keyValues } from '#pages/kit/key-values';
 import { strong } from '#pages/kit/text';
 import { STATEMENT_VERIFY_URL } from '#shared/addresses';
 import { localDay } from '#shared/days';
+import { formatCount } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { DOCUMENTS, hasPeriod, listsMovements } from '../documents';
-import { accountWords, dayWords, grouped, maskedNumber, movements, rangeWords } from '../words';
+import { accountWords, dayWords, maskedNumber, movements, rangeWords } from '../words';
 import { coveredBanks, type Draft, periodRows } from './draft';
 
 const LEDGER_LINE_WIDTHS = [92, 78, 86, 64, 90, 72, 81, 58];
@@ -26,7 +28,7 @@ export function summaryCard(draft: Draft, ...signing: Content[]): HTMLElement {
       ['Document', DOCUMENTS[kind].title],
       isStatement && ['Accounts', joinPresent(coveredBanks(draft).map(({ name }) => name))],
       hasPeriod(kind) ? ['Period', period.label] : ['Holder', facts.holder.name],
-      isStatement && ['Movements', grouped(periodRows(draft).length)],
+      isStatement && ['Movements', formatCount(periodRows(draft).length)],
       isStatement && ['Files', joinPresent(['Signed PDF', also.has('xlsx') && 'Excel', also.has('csv') && 'CSV'])],
       kind === 'pack' && ['Files', '3 signed PDFs · 1 list'],
     ],

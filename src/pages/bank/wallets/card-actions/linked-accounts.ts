@@ -75,7 +75,7 @@ function linkedRow({ mcId, cardId, name, reload }: LinkedCard, account: CardLink
       account.isDefault
         ? chip('Default', 'ok')
         : button('Make default', { size: 'small', title: 'Make default for this card', onClick: makeDefault }),
-      button('Unlink', { kind: 'danger', size: 'small', title: 'Unlink from card', onClick: unlink }),
+      button('Unlink', { kind: 'caution', size: 'small', title: 'Unlink from card', onClick: unlink }),
     ],
   });
 }

@@ -77,7 +77,7 @@ export function showPinSheet(cardName: string, pin: string): void {
   const card = sheetCard({
     title: `PIN — ${cardName}`,
     note: 'Memorize and dismiss. Click the digits to copy.',
-    body: button(pin, { kind: 'quiet', onClick: copy, attributes: { class: 'card-pin' } }),
+    body: row({ justify: 'center' }, button(pin, { kind: 'quiet', onClick: copy, attributes: { class: 'card-pin' } })),
     footer: close,
     width: 380,
   });

@@ -1,9 +1,10 @@
 /** The bank's one-time code, which stands before every secret of a card and before lifting a block. */
+
 import type { BankChallenge, BankId } from '#core/bank/records';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
-import { field, textInput } from '#pages/kit/field';
+import { codeInput, field } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { row, spacer } from '#pages/kit/layout';
 import { formSheet } from '#pages/kit/sheets/form';
@@ -74,10 +75,8 @@ async function promptOtp(
   { channel, channels }: BankChallenge,
   resend: (channel: string) => Promise<unknown>,
 ): Promise<string | null> {
-  const code = textInput({
+  const code = codeInput({
     placeholder: '4–6 digit code',
-    mono: true,
-    attributes: { inputmode: 'numeric', autocomplete: 'one-time-code' },
     onInput(typed) {
       if (/\D/.test(typed)) code.value = typed.replace(/\D/g, '');
     },

@@ -1,10 +1,13 @@
 /** The Account drawer's title and its lines on the company's documents. */
+
 import { bridge } from '#pages/kit/bridge';
 import { setButtonLabel } from '#pages/kit/button';
 import { toast, toastError } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import { refreshComplianceMap } from '../../chips/documentation';
 import { controls, showAccountDrawer, showText } from '../../frame/markup';
 import { panelHolderName } from '../../holder-name';
+import { bankRights } from '../../rights';
 import { bankState, isSignedIn, showsAllBanks, watchCompany } from '../../state';
 import { archiveWords, fetchWords, type SweepCounts, sweepNote, transferWords, verifiedWords } from './words';
 
@@ -27,7 +30,7 @@ export function openBankDrawer(): void {
 async function refreshFetchDocsButton(): Promise<void> {
   if (fetching) return;
   const { fetchDocs, fetchDocsNote } = controls();
-  const bank = bankState.currentManagedId;
+  const bank = bankRights().mayHold ? bankState.currentManagedId : null;
   if (bank === null || showsAllBanks()) {
     fetchDocs.hidden = true;
     return showText(
@@ -116,7 +119,7 @@ export async function runArchiveVerify(): Promise<void> {
   if (verifying || company === null) return;
   const { archiveLine } = controls();
   verifying = true;
-  archiveLine.textContent = 'Checking hashes and links on Tolvik Network…';
+  archiveLine.textContent = `Checking hashes and links on ${SERVICE_NAME}…`;
   const sums = { checked: 0, requeued: 0, lost: 0 };
   try {
     for (let isFirst = true; ; isFirst = false) {

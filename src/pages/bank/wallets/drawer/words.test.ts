@@ -12,7 +12,7 @@ test('a count that failed is not taken for none left', () => {
 
 test('the lines name what needs attention before what is well', () => {
   const archive = { documents: 2, pendingUpload: 0, needsAttention: 0, lastVerifiedAt: null };
-  expect(archiveWords(archive)).toBe('2 documents · all sealed on Tolvik Network · not verified yet');
+  expect(archiveWords(archive)).toBe('2 documents · all sealed on Tolvik Online · not verified yet');
   expect(archiveWords({ ...archive, pendingUpload: 1, needsAttention: 1 })).toBe(
     '2 documents · 1 uploading · ⚠ 1 need attention',
   );

@@ -1,5 +1,6 @@
 import type { bridge } from '#pages/kit/bridge';
 import { fmtAgoShort } from '#pages/ledger/facts/ago';
+import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent, plural } from '#shared/text';
 
 type ArchiveStatus = Pick<
@@ -19,12 +20,11 @@ export function fetchWords(count: number | null, isSignedIn: boolean): { label: 
   const label = 'Fetch bank documents';
   if (count === null) return { label, note: 'The transactions still to ask at the bank could not be counted.' };
   if (count === 0) {
-    const note =
-      'Every transaction has been asked at the bank — all the files it held are in the app and on Tolvik Network.';
+    const note = `Every transaction has been asked at the bank — all the files it held are in the app and on ${SERVICE_NAME}.`;
     return { label, note };
   }
   const next = isSignedIn
-    ? 'Each one the bank has a file for is downloaded, linked, parsed and sealed on Tolvik Network.'
+    ? `Each one the bank has a file for is downloaded, linked, parsed and sealed on ${SERVICE_NAME}.`
     : 'Connect to fetch what it holds.';
   return { label: `${label} (${count})`, note: `${plural(count, 'transaction')} not yet asked at the bank. ${next}` };
 }
@@ -37,7 +37,7 @@ export function archiveWords({ documents, pendingUpload, needsAttention, lastVer
   const verified = lastVerifiedAt ? `verified ${fmtAgoShort(lastVerifiedAt)}` : 'not verified yet';
   return joinPresent([
     plural(documents, 'document'),
-    pendingUpload > 0 ? `${pendingUpload} uploading` : 'all sealed on Tolvik Network',
+    pendingUpload > 0 ? `${pendingUpload} uploading` : `all sealed on ${SERVICE_NAME}`,
     needsAttention > 0 ? `⚠ ${needsAttention} need attention` : verified,
   ]);
 }

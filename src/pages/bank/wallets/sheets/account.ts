@@ -1,5 +1,6 @@
 import { Copy, FileBadge, FileText, Send } from 'lucide';
 import type { FundingInstruction } from '#core/bank/records';
+import { headlineAmount } from '#pages/kit/amount';
 import { button } from '#pages/kit/button';
 import { figure } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
@@ -31,7 +32,7 @@ import { fundingOf } from '../funding';
 import { closeSheet } from '../side-sheet';
 import { statsOfAccount } from '../strip/stats';
 import { accountLine } from '../tiles';
-import { balanceFigure, balanceSpark, bankMark } from '../tiles/draw';
+import { balanceSpark, bankMark } from '../tiles/draw';
 import { copyable, openFollowing, redrawIfShown, sheetBox } from './parts';
 
 /** By bank and account number. Null when the bank was asked and gave none. */
@@ -61,7 +62,7 @@ function accountBody(account: BankAccount): Content {
       master && chip('Main', 'accent'),
       accountLine(account) === 'Same IBAN' && chip('Pocket'),
     ),
-    stack({ gap: 1, class: 'wallet-balance' }, balanceFigure(amount, currency), muted(readWords(account.readAt))),
+    stack({ gap: 1 }, headlineAmount(fmtMoney(amount, currency), { large: true }), muted(readWords(account.readAt))),
     lastDays(account, currency),
     sheetBox('To pay this account', null, fundingRows(account)),
     accountButtons(account, canPay),

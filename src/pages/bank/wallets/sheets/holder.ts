@@ -1,4 +1,5 @@
 /** Who holds the accounts, and the uid by which others can pay the company. */
+import { SERVICE_NAME } from '#shared/addresses';
 import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
 import { orNull, orRefusal } from '#pages/account/answers';
@@ -62,7 +63,7 @@ function companyCardPointer(): HTMLElement {
   // TODO(company): with a holderIdentity, offer the primary's card {companyName, name, address, registrationNumber, vatNumber}, ignoring the outcome (companyProfileSeedHolder)
   // TODO(company): under the note, the button "Open the company card", which closes this sheet and opens the card (openCompanyCard)
   return muted(
-    'The company’s legal name, numbers, addresses, tax registrations, bank details and documents are on its company card — edited there, synced with Tolvik Network.',
+    `The company’s legal name, numbers, addresses, tax registrations, bank details and documents are on its company card — edited there, synced with ${SERVICE_NAME}.`,
   );
 }
 

@@ -1,4 +1,5 @@
 /** The body of the Bank tab: the wallet strip over the ledger. */
+
 import { Inbox } from 'lucide';
 import { button, iconButton } from '#pages/kit/button';
 import { countBadge } from '#pages/kit/chip';
@@ -6,6 +7,7 @@ import { el } from '#pages/kit/el';
 import { progressBar } from '#pages/kit/progress';
 import { paintTxns } from '#pages/ledger/list';
 import { openInbox, refreshNetworkPill, syncNetworkNow } from '#pages/ledger/network-inbox';
+import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent, plural } from '#shared/text';
 import { updateBankChips } from '../../chips';
 import { paintBankHead } from '../../frame/head';
@@ -53,13 +55,13 @@ function buildBody(): void {
 function networkTools(): HTMLElement {
   const pill = button('Network', {
     kind: 'quiet',
-    title: 'Tolvik Network sync — click to sync now',
+    title: `${SERVICE_NAME} sync — click to sync now`,
     attributes: { id: 'bank-netsync' },
     onClick: () => syncNetworkNow(),
   });
   pill.prepend(el('span', { class: 'k-dot' }));
   const inbox = iconButton(Inbox, 'Network inbox', {
-    title: 'Updates from Lanternwicks and Tolvik Network',
+    title: `Updates from Lanternwicks and ${SERVICE_NAME}`,
     attributes: { id: 'bank-inbox' },
     onClick: (control) => openInbox(control),
   });

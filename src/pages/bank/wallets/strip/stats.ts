@@ -32,9 +32,13 @@ export function statsOfCard(card: BankCard): CardStats | undefined {
   return bankState.walletStatsData?.cards.find(({ bankMc, id }) => bankMc === card.bankMc && id === String(card.id));
 }
 
-/** Whether the core serves no figures, which leaves the tiles with what the loaded rows tell. */
+/** Whether there is no use in waiting for the core's figures. */
 export function figuresElsewhere(): boolean {
-  return !Object.hasOwn(bridge, 'bankWalletStats');
+  return bankState.walletStatsFailed || !servesStats();
+}
+
+function servesStats(): boolean {
+  return Object.hasOwn(bridge, 'bankWalletStats');
 }
 
 /** Reads the figures even though the wallet is the same, because its transactions are not. */
@@ -45,7 +49,7 @@ export function renewWalletStats(): Promise<void> {
 
 export async function loadWalletStats(force = false): Promise<void> {
   if (bankState.scope.company === null || walletStatsBusy) return;
-  if (figuresElsewhere()) return takeStatsFromRows();
+  if (!servesStats()) return takeStatsFromRows();
   const queries = bankState.scope.ids.map(queryOf).filter(({ accounts, cards }) => accounts.length + cards.length > 0);
   const key = JSON.stringify(queries);
   if (key === bankState.walletStatsKey && !(force && now() - walletStatsAt > MIN_PAUSE_MS)) return;
@@ -56,12 +60,15 @@ export async function loadWalletStats(force = false): Promise<void> {
   const banks = await Promise.all(queries.map(readStats)).catch(() => null);
   walletStatsBusy = false;
   // A call that came meanwhile was dropped, and may have been the only one of another company.
-  if (!banks || !isCurrent()) return loadWalletStats();
+  if (!isCurrent()) return loadWalletStats();
   walletStatsAt = now();
-  bankState.walletStatsData = {
-    accounts: banks.flatMap(({ accounts }) => accounts),
-    cards: banks.flatMap(({ cards }) => cards),
-  };
+  bankState.walletStatsFailed = banks === null;
+  if (banks) {
+    bankState.walletStatsData = {
+      accounts: banks.flatMap(({ accounts }) => accounts),
+      cards: banks.flatMap(({ cards }) => cards),
+    };
+  }
   refreshWalletStripDom({ animate: false });
 }
 

@@ -3,7 +3,7 @@ import './tiles.css';
 import { ArrowDown, ArrowUp, Clock, Copy, Eye, EyeOff, Lock, Wifi } from 'lucide';
 import type { AccountStats, CardStats } from '#core/ledger/figures';
 import { spark } from '#pages/charts/kinds/spark';
-import { amountText } from '#pages/kit/amount';
+import { amountText, headlineAmount } from '#pages/kit/amount';
 import { tolvikWordmark } from '#pages/kit/brand';
 import { type Action, iconButton, runAction } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -71,12 +71,6 @@ export function bankMark(kind: string | null, label: string): HTMLElement {
   return el('span', { class: 'bank-mark k-truncate' }, strong(first), ` ${rest.join(' ')}`);
 }
 
-/** The decimals are drawn smaller than the whole part. */
-export function balanceFigure(balance: number, currency: string): HTMLElement {
-  const [whole, decimals] = fmtMoney(balance, currency).split(/(?=\.\d+$)/);
-  return el('div', { class: 'ak-balance' }, whole, decimals && el('small', {}, decimals));
-}
-
 export function balanceSpark(
   account: Pick<AccountInput, 'balance' | 'ccy' | 'stats'>,
   { days, width, height }: { days: number; width: number; height: number },
@@ -130,7 +124,7 @@ export function accountPage(input: AccountInput): HTMLElement {
       input.main && chip('Main', 'accent'),
       input.pocket && chip('Pocket'),
     ),
-    balanceFigure(input.balance, ccy),
+    headlineAmount(fmtMoney(input.balance, ccy)),
     monthFlow(input),
     balanceSpark(input, { days: 30, width: 260, height: 34 }),
     el(

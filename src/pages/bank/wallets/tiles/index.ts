@@ -1,8 +1,9 @@
 /** Turns the accounts and cards on screen into tiles that can be picked, revealed and dragged. */
+
 import { linkButton } from '#pages/kit/button';
+import { copyAndSay } from '#pages/kit/copy-button';
 import type { Content } from '#pages/kit/el';
 import { toned } from '#pages/kit/text';
-import { toast } from '#pages/kit/toast';
 import { now } from '#shared/clock';
 import { dayParts, localDay, MONTH_NAMES, SECOND_MS } from '#shared/days';
 import { groupIban } from '#shared/iban';
@@ -38,11 +39,6 @@ export function accountLine(account: BankAccount): model.LineKind {
 
 export function currentMonthName(): string {
   return MONTH_NAMES[dayParts(localDay()).month - 1] ?? '';
-}
-
-async function copy(digits: string, done: string): Promise<void> {
-  await navigator.clipboard.writeText(digits);
-  toast(done);
 }
 
 /** A click picks the tile and opens its sheet; a second one returns to the whole ledger. */
@@ -84,7 +80,7 @@ export function accountTile(account: BankAccount): HTMLElement {
       if (!revealedAccounts.delete(key)) revealedAccounts.add(key);
       refreshWalletStripDom({ animate: false });
     },
-    onCopy: () => copy(number, line === 'Account' ? 'Account number copied' : 'IBAN copied'),
+    onCopy: () => copyAndSay(number, line === 'Account' ? 'Account number copied' : 'IBAN copied'),
   });
   pickOnClick(tile, selection, () => openAccountSheet(scope, bankMc));
   makeTileDraggable(tile, { kind: 'account', key: scope, bankMc });
@@ -120,7 +116,7 @@ export function cardInput(card: BankCard): CardInput {
     under2: runsHere ? model.cardUse(card, stats) : `${bankNameOf(bankMc)} · number, PIN and blocking in its app`,
     canReveal,
     onEye: () => toggleCardReveal(card),
-    onCopyPan: () => reveal && copy(reveal.pan, 'Card number copied'),
+    onCopyPan: () => reveal && copyAndSay(reveal.pan, 'Card number copied'),
   };
 }
 

@@ -1,19 +1,20 @@
 /** The sheet that adds a document to a payment: read by the AI, attached as it is, or sent to the operator. */
+
 import type { LinkRole } from '#core/documents/rows';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { checkbox } from '#pages/kit/choice';
 import { fmtMoney, ipcErrorText } from '#pages/kit/format';
 import { stack } from '#pages/kit/layout';
-import { dismissFirstSheet, openSheet } from '#pages/kit/sheets';
+import { openSheet } from '#pages/kit/sheets';
 import { errorLine, sheetCard } from '#pages/kit/sheets/card';
 import { segmented } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { roleCaption } from '#shared/document-kinds';
 import { exceedsPayment } from '../allocation';
 import { maybeOfferProformaSuccession } from '../parse-and-link';
 import { type ChainContext, docWriteMode } from './context';
-import { roleLabel } from './model';
 
 /** Only an edition that sends its documents to the operator serves this. */
 interface UploadOperations {
@@ -57,7 +58,7 @@ async function readAndLink({ managedId, transferId, txn }: ChainContext, role: L
   });
   if (!answer.ok) throw new Error(answer.error || 'Could not link the parsed document');
   return {
-    message: `Linked ${stored.vendor.name || 'document'} as ${roleLabel(role).toLowerCase()}`,
+    message: `Linked ${stored.vendor.name || 'document'} as ${roleCaption(role).toLowerCase()}`,
     finalId: role === 'invoice' || role === 'receipt' ? stored.id : undefined,
   };
 }
@@ -74,7 +75,6 @@ function paymentWords({ txn, transferId }: ChainContext): string {
 }
 
 export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): void {
-  dismissFirstSheet();
   const isOutbox = docWriteMode() === 'outbox';
   let role = suggestedRole;
   const roles = segmented(ROLE_CHOICES, {

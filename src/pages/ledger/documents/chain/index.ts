@@ -1,4 +1,5 @@
 /** The "Documents" section of one payment: what stands behind it, and whether that documents it. */
+
 import { Ellipsis, Paperclip } from 'lucide';
 import type { TxnCompliance } from '#core/documents/compliance/reports';
 import type { TransactionLink } from '#core/documents/transaction-links';
@@ -11,6 +12,7 @@ import { openMenu } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { BankDocument } from '#shared/bank-records';
 import { clip } from '#shared/text';
 import { openAttachSheet } from './attach';
@@ -136,7 +138,7 @@ function actions(ctx: ChainContext, mode: WriteMode): HTMLElement {
     { wrap: true, gap: 1, class: 'chain-actions' },
     button('+ Add document', { size: 'small', onClick: () => openAttachSheet(ctx, suggestedRoleFor(ctx)) }),
     mode === 'full' && [
-      ctx.crmLoggedIn && button('+ Link a Tolvik Network invoice', { ...quiet, onClick: () => ctx.openCrmPicker() }),
+      ctx.crmLoggedIn && button(`+ Link a ${SERVICE_NAME} invoice`, { ...quiet, onClick: () => ctx.openCrmPicker() }),
       button('Reveal folder', {
         ...quiet,
         title: 'Open the local folder for this client in Finder',

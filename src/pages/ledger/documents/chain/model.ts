@@ -1,10 +1,14 @@
 /** The words and states of one payment's documents. */
+
 import type { TxnCompliance } from '#core/documents/compliance/reports';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLink } from '#core/documents/transaction-links';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
+import { SERVICE_NAME } from '#shared/addresses';
+import { roleCaption } from '#shared/document-kinds';
+import { readableFileName } from '#shared/file-names';
 import { capitalize, joinPresent } from '#shared/text';
 
 export type Status = TxnCompliance['status'];
@@ -19,16 +23,6 @@ export const STATUSES: Record<Status, { words: string; tone: Tone; exempt?: true
   not_required: { words: 'No documentation required', tone: 'neutral', exempt: true },
 };
 
-const ROLE_LABEL: Partial<Record<LinkRole, string>> = {
-  proforma: 'PRO-FORMA',
-  invoice: 'INVOICE',
-  receipt: 'RECEIPT',
-  credit_note: 'CREDIT NOTE',
-  payment_proof: 'PAYMENT PROOF',
-  payslip: 'PAYSLIP',
-  other: 'DOC',
-};
-
 const EXEMPT_NOTES: Record<string, string> = {
   owner: '(owner)',
   internal: '(own accounts)',
@@ -39,12 +33,8 @@ const EXEMPT_NOTES: Record<string, string> = {
 const PRIMARY_ROLES: readonly LinkRole[] = ['invoice', 'payslip', 'receipt', 'credit_note'];
 const SHOWN_FIRST: readonly LinkRole[] = ['invoice', 'receipt', 'payslip'];
 
-export function roleLabel(role: LinkRole): string {
-  return ROLE_LABEL[role] ?? 'DOC';
-}
-
 export function roleSentence(role: LinkRole): string {
-  return capitalize(ROLE_LABEL[role]?.toLowerCase() ?? 'document');
+  return capitalize(roleCaption(role).toLowerCase());
 }
 
 export function suggestedRoleFor({ isCard }: { isCard: boolean }): LinkRole {
@@ -148,7 +138,7 @@ export function vatMark({ role, doc }: DocumentLinkDto): { text: string; tone: T
 
 export function entryTitle({ doc }: DocumentLinkDto): string {
   const day = doc.issueDate && dayWord(doc.issueDate);
-  return joinPresent([doc.vendorName, doc.invoiceNumber, day]) || doc.fileName || 'Document';
+  return joinPresent([doc.vendorName, doc.invoiceNumber, day]) || readableFileName(doc.fileName || 'Document');
 }
 
 /** The document's total, or the part of it that this payment settles with its share from 0 to 1. */
@@ -194,12 +184,12 @@ export interface Placeholder {
 export function placeholderWords(record: TxnCompliance, isCard: boolean): Placeholder {
   const failed = hosting(record).pending.find(({ doc }) => doc.hostStatus === 'failed');
   if (failed) {
-    const title = `Not published — ${failed.doc.hostError || 'Tolvik Network did not take it'}; retrying`;
+    const title = `Not published — ${failed.doc.hostError || `${SERVICE_NAME} did not take it`}; retrying`;
     return { kind: 'failed', title, note: 'It is tried again by itself; Retry asks now.' };
   }
   if (activeLinks(record).length > 0) {
     const note = 'The document goes up now; its QR appears here in a moment.';
-    return { kind: 'publishing', title: 'Publishing on Tolvik Network…', note };
+    return { kind: 'publishing', title: `Publishing on ${SERVICE_NAME}…`, note };
   }
   if (record.status === 'complete') {
     const note = 'Covered by a bank attachment or a manual mark — no hosted file to scan.';

@@ -1,4 +1,5 @@
 /** The way from pro-forma through payment to the final document, and an entry for each document on it. */
+
 import type { TxnCompliance } from '#core/documents/compliance/reports';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { bridge } from '#pages/kit/bridge';
@@ -10,6 +11,7 @@ import { row, spacer } from '#pages/kit/layout';
 import { progressBar } from '#pages/kit/progress';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted, strong, truncated } from '#pages/kit/text';
+import { roleCaption } from '#shared/document-kinds';
 import { vatSuggestBox } from '../../vat-suggestion';
 import { askAgain } from '../force';
 import { openDocumentFile } from '../open-file';
@@ -23,7 +25,6 @@ import {
   promptWords,
   type RailNode,
   railNodes,
-  roleLabel,
   suggestedRoleFor,
   vatMark,
 } from './model';
@@ -86,7 +87,7 @@ function entryChips(link: DocumentLinkDto): Content {
   const vat = vatMark(link);
   const source = docSourceLabel(link.doc.source);
   return [
-    el('span', { class: 'chain-role' }, roleLabel(link.role)),
+    el('span', { class: 'chain-role' }, roleCaption(link.role)),
     chip(vat.text, vat.tone, { title: vat.title }),
     source && chip(source, 'neutral', { title: `Added from ${source}` }),
     link.status === 'superseded' && chip('superseded'),

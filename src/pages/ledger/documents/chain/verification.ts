@@ -1,4 +1,5 @@
 /** Beside the chain: the QR code that opens a hosted document, or why there is none yet. */
+
 import { Check, CircleAlert, CloudUpload, Upload } from 'lucide';
 import type { TxnCompliance } from '#core/documents/compliance/reports';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
@@ -10,10 +11,12 @@ import { icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { muted, strong, toned } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
+import { roleCaption } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { openDocumentFile } from '../open-file';
 import type { ChainContext, WriteMode } from './context';
-import { hosting, isExempt, placeholderWords, roleLabel, roleSentence } from './model';
+import { hosting, isExempt, placeholderWords, roleSentence } from './model';
 
 const PLACEHOLDER_LOOK = {
   covered: { drawing: Check, tone: 'ok' },
@@ -29,7 +32,7 @@ export function verificationColumn(ctx: ChainContext, record: TxnCompliance, mod
 
   const panel = el('div', { class: 'chain-verify-panel' });
   const choices = hosted.map((link) =>
-    button(roleLabel(link.role), {
+    button(roleCaption(link.role), {
       kind: 'quiet',
       size: 'small',
       title: joinPresent([link.doc.vendorName, link.doc.invoiceNumber]),
@@ -55,7 +58,7 @@ function verifyPanel({ invoiceId, role, doc }: DocumentLinkDto): Content {
     toned('ok', icon(Check, { size: 12 }), 'Hosted · scan to verify'),
     strong(joinPresent([roleSentence(role), doc.invoiceNumber], ' ')),
     doc.vendorName && muted(doc.vendorName),
-    el('small', {}, 'Opens the document on Tolvik Network with its signature checked.'),
+    el('small', {}, `Opens the document on ${SERVICE_NAME} with its signature checked.`),
     row(
       { gap: 1 },
       button('Copy link', { size: 'small', title: 'Copy the hosted link', onClick: copyLink }),

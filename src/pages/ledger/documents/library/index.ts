@@ -1,6 +1,7 @@
 /** Every document of a company, with what each still needs. */
+
 import { Files, Plus } from 'lucide';
-import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { ListedBrief } from '#core/documents/lists';
 import { isViewOnlyEdition } from '#pages/bank/rights';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -9,11 +10,13 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { spacer, stack, toolbar } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
+import { skeletonRows } from '#pages/kit/progress';
 import { isModalOpen } from '#pages/kit/sheets';
 import { emptyState, loadInto } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { segmented, tabs } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
+import { SERVICE_NAME } from '#shared/addresses';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { RecordKind } from '#shared/document-kinds';
 import { formatCount } from '#shared/money';
@@ -46,14 +49,14 @@ interface Library extends LibraryOptions {
   surface: Surface;
   mcId: number;
   need: NeedRule;
-  documents: StoredDocument[];
+  documents: ListedBrief[];
+  /** False while `documents` are only the newest of a long list, from which nothing may be counted or concluded. */
+  isWhole: boolean;
   reload: () => Promise<void>;
 }
 
-const PLAIN_NOTE =
-  'Every document is read for you, kept safe on Tolvik Network, and matched to its payment when the amounts and names agree.';
-const RECORDS_NOTE =
-  'The company’s documents that are not bills to pay — bills live in To Pay. Each is read for you, kept safe on Tolvik Network, and matched to its payment (money out, or in for a sales invoice) when the amounts and names agree.';
+const PLAIN_NOTE = `Every document is read for you, kept safe on ${SERVICE_NAME}, and matched to its payment when the amounts and names agree.`;
+const RECORDS_NOTE = `The company’s documents that are not bills to pay — bills live in To Pay. Each is read for you, kept safe on ${SERVICE_NAME}, and matched to its payment (money out, or in for a sales invoice) when the amounts and names agree.`;
 
 /** What the person chose last. It holds for every library of this window, whichever the company. */
 const chosen: { filter?: LibraryFilter; kind?: RecordKind } = {};
@@ -69,16 +72,33 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   const { records = false } = options;
   const body = el('div', { class: 'dl' });
   const countLine = muted();
+  let headShown: Promise<void> | undefined;
+  async function showHead(): Promise<void> {
+    const documents = await bridge.invoiceNewestBriefs(mcId, { records }).catch(() => null);
+    if (documents && !surface.signal.aborted) fill(body, libraryPage({ ...library, documents }, 0));
+  }
   const reload = loadInto(body, {
     signal: surface.signal,
-    read: () => bridge.invoiceList(mcId, { records }),
+    async read() {
+      headShown ??= showHead();
+      await headShown;
+      return bridge.invoiceBriefs(mcId, { records });
+    },
     draw(documents) {
-      library.documents = documents;
+      Object.assign(library, { documents, isWhole: true });
       fill(countLine, docCounts(documents, library.need).line);
       return libraryPage(library, body.querySelectorAll('.k-list-row').length);
     },
   });
-  const library: Library = { ...options, surface, mcId, need: records ? recordNeed : docNeed, documents: [], reload };
+  const library: Library = {
+    ...options,
+    surface,
+    mcId,
+    need: records ? recordNeed : docNeed,
+    documents: [],
+    isWhole: false,
+    reload,
+  };
 
   fill(surface.root, body);
   fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
@@ -94,6 +114,12 @@ async function openOver(library: Library, open: (transactions: StoredTransaction
   await open(await library.transactions());
   if (isModalOpen()) afterSheets(surface, reload);
   else await reload();
+}
+
+/** One that was deleted meanwhile opens nothing, and leaves the list when that is read again. */
+async function openDocument(id: number, transactions: StoredTransaction[]): Promise<void> {
+  const doc = await bridge.invoiceGet(id);
+  if (doc) await openCandidatesPicker(doc, transactions);
 }
 
 function headActions(library: Library): Content {
@@ -126,54 +152,69 @@ function doubleCheckEntry({ mcId, documents, reload }: Library): MenuEntry {
   };
 }
 
+function countOf({ isWhole }: Library, count: number): string | undefined {
+  return isWhole ? formatCount(count) : undefined;
+}
+
 function libraryPage(library: Library, rowsBefore: number): HTMLElement {
   const { documents, records } = library;
   const groups = records ? groupRecords(documents) : null;
   const shelf = stack({});
   function show(kind: RecordKind, rows = 0): void {
-    chosen.kind = kind;
     fill(shelf, poolView(library, groups?.[kind] ?? [], kind, rows));
+  }
+  function choose(kind: RecordKind): void {
+    chosen.kind = kind;
+    show(kind);
   }
   if (!groups) return stack({}, poolView(library, documents, null, rowsBefore), muted(PLAIN_NOTE));
 
-  const first = kindToShow(groups, chosen.kind);
-  const kinds = KINDS.filter((kind) => kind === 'purchase' || groups[kind].length > 0).map((kind) => ({
-    value: kind,
-    label: KIND_LABELS[kind],
-    count: formatCount(groups[kind].length),
-  }));
+  const first = library.isWhole ? kindToShow(groups, chosen.kind) : (chosen.kind ?? kindToShow(groups));
+  if (library.isWhole) chosen.kind = first;
+  const kinds = KINDS.filter((kind) => kind === 'purchase' || kind === first || groups[kind].length > 0).map(
+    (kind) => ({
+      value: kind,
+      label: KIND_LABELS[kind],
+      count: countOf(library, groups[kind].length),
+    }),
+  );
   show(first, rowsBefore);
-  const kindTabs = tabs(kinds, { label: 'Kind of document', value: first, onChange: (kind) => show(kind) });
+  const kindTabs = tabs(kinds, { label: 'Kind of document', value: first, onChange: choose });
   return stack({}, kindTabs, shelf, muted(RECORDS_NOTE));
 }
 
 /** The filter and the list under it, for all documents or for one kind. */
-function poolView(library: Library, pool: StoredDocument[], kind: RecordKind | null, rowsBefore: number): Content {
-  const { need, documents, records } = library;
+function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null, rowsBefore: number): Content {
+  const { need, documents, records, isWhole } = library;
   const viewOnly = isViewOnlyEdition();
   const counts = docCounts(pool, need);
   const listHost = el('div');
-  const rowOf = (doc: StoredDocument) =>
+  const rowOf = (doc: ListedBrief) =>
     invoiceRow(doc, records ? recordRowWords(doc) : plainRowWords(doc), () =>
-      openOver(library, (transactions) => openCandidatesPicker(doc, transactions)),
+      openOver(library, (transactions) => openDocument(doc.id, transactions)),
     );
 
   function show(filter: LibraryFilter, rows = 0): void {
-    chosen.filter = filter;
     const shown = filtered(pool, filter, need);
     const emptyKind = pool.length === 0 ? kind : null;
     const text = emptyWords({ hasDocuments: documents.length > 0, viewOnly, emptyKind, filter });
-    fill(listHost, shown.length > 0 ? growingList(shown, rowOf, rows) : emptyState({ icon: Files, text }));
+    if (shown.length > 0) fill(listHost, growingList(shown, rowOf, rows));
+    else fill(listHost, isWhole ? emptyState({ icon: Files, text }) : skeletonRows());
+  }
+  function choose(filter: LibraryFilter): void {
+    chosen.filter = filter;
+    show(filter);
   }
 
   const first = chosen.filter ?? (counts.needYou > 0 ? 'needs' : 'all');
+  if (isWhole) chosen.filter = first;
   const filters = segmented<LibraryFilter>(
     [
-      { value: 'all', label: 'All', count: formatCount(counts.read) },
-      { value: 'needs', label: 'Needs you', count: formatCount(counts.needYou) },
-      { value: 'matched', label: 'Matched', count: formatCount(counts.matched) },
+      { value: 'all', label: 'All', count: countOf(library, counts.read) },
+      { value: 'needs', label: 'Needs you', count: countOf(library, counts.needYou) },
+      { value: 'matched', label: 'Matched', count: countOf(library, counts.matched) },
     ],
-    { label: 'Show', value: first, onChange: (filter) => show(filter) },
+    { label: 'Show', value: first, onChange: choose },
   );
   show(first, rowsBefore);
   // TODO(import): in the toolbar, the line "{downloaded} of {total} from Dext here · {failed} could not be fetched", read again on onDextImportProgress (dextImportStatus)

@@ -1,7 +1,9 @@
 /** Which documents the library lists, and the words of its rows and its runs. */
+
 import type { StrictResult } from '#core/reconcile/strict';
 import { docSourceLabel } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
+import { SERVICE_NAME } from '#shared/addresses';
 import { moneyDirectionOf, type RecordKind, recordKindOf } from '#shared/document-kinds';
 import { joinPresent, plural } from '#shared/text';
 import { type DocumentFacts, type DocumentNeed, docNeed, docRef, type NeedRule, recordNeed } from '../needs';
@@ -27,8 +29,8 @@ const SOURCE_WORDS: Record<string, string> = {
   payment: 'With a payment',
   dext_csv: 'Imported',
   bank_attachment: 'From the bank',
-  tolvik_pair: 'Tolvik Network',
-  network: 'Tolvik Network',
+  tolvik_pair: SERVICE_NAME,
+  network: SERVICE_NAME,
   network_invoice: 'Invoicing',
   bill: 'To Pay',
   payslip: 'Payroll',
@@ -85,6 +87,7 @@ function rowChip(doc: DocumentFacts, need: DocumentNeed | null, kind?: RecordKin
 }
 
 function rowReason(doc: DocumentFacts, need: DocumentNeed | null, otherwise: string): string {
+  if (doc.retired) return 'replaced by its final invoice';
   return need?.reason ?? (doc.documentType === 'proforma' ? PROFORMA_REASON : otherwise);
 }
 

@@ -1,4 +1,4 @@
-import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { ListedBrief } from '#core/documents/lists';
 import { amount } from '#pages/kit/amount';
 import type { Action } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -10,7 +10,7 @@ import type { RowWords } from './model';
 
 const ROWS_AT_ONCE = 100;
 
-export function invoiceRow(doc: StoredDocument, words: RowWords, onOpen: Action): HTMLElement {
+export function invoiceRow(doc: ListedBrief, words: RowWords, onOpen: Action): HTMLElement {
   const { total, currency } = doc;
   const money = total !== null && currency ? amount(total, currency) : muted('amount not read');
   const row = listRow({

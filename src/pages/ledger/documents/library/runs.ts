@@ -1,5 +1,5 @@
 /** The library's long work: matching, the double-check, and reading dropped files. */
-import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { ListedBrief } from '#core/documents/lists';
 import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { fill } from '#pages/kit/el';
@@ -49,7 +49,7 @@ export async function matchToPayments(mcId: number, reload: Reload): Promise<voi
   }
 }
 
-export function awaitsDoubleCheck({ source, downloadStatus, aiCheckStatus }: StoredDocument): boolean {
+export function awaitsDoubleCheck({ source, downloadStatus, aiCheckStatus }: ListedBrief): boolean {
   return source === 'dext_csv' && downloadStatus === 'ok' && !aiCheckStatus;
 }
 

@@ -16,6 +16,7 @@ import { getSelectedManagedClient } from '#pages/shell/selection';
 import type { StoredTransaction } from '#shared/bank-records';
 import { docWriteMode } from '../chain/context';
 import { askAgain } from '../force';
+import { isLinkedTo } from '../linked';
 import { openDocumentFile } from '../open-file';
 import { candidateRow } from './candidate';
 import { type Candidate, confidenceMark, summaryFields } from './model';
@@ -142,20 +143,21 @@ function linkedLine({ id, linkedTransferId }: StoredDocument, refresh: Refresh):
 
 function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh): Child {
   if (!mayChange()) return null;
+  const others = candidates.filter(({ txn }) => !isLinkedTo(doc, txn.bankMc ?? doc.managedClientId, String(txn.id)));
   const none = doc.linkedTransferId
     ? 'No suggested matches in the loaded transactions.'
     : 'No suggested matches. Load more transactions in Banking, then try again.';
   return stack(
     { gap: 1 },
     eyebrow(doc.linkedTransferId ? 'Other suggested matches' : 'Suggested matches'),
-    candidates.length > 0 ? list(candidates.map((candidate) => candidateRow(doc, candidate, refresh))) : muted(none),
+    others.length > 0 ? list(others.map((candidate) => candidateRow(doc, candidate, refresh))) : muted(none),
   );
 }
 
 function footer(surface: Surface, invoiceId: number, refresh: Refresh): Content {
   const onDelete = () => deleteDocument(invoiceId, refresh);
   return [
-    mayChange() && button('Delete', { kind: 'danger', attributes: { id: 'inv-delete' }, onClick: onDelete }),
+    mayChange() && button('Delete', { kind: 'caution', attributes: { id: 'inv-delete' }, onClick: onDelete }),
     spacer(),
     mayChange() && payButton(invoiceId),
     button('Preview', { onClick: () => openDocumentFile(invoiceId) }),

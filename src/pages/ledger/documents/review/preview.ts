@@ -1,27 +1,20 @@
 /** The pane that shows the file of the document chosen in the review queue. */
+
 import { FileText, FileX, Maximize2 } from 'lucide';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
+import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { type Content, el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
+import { pdfPage } from '#pages/kit/pdf-page';
 import { emptyState, loadingState } from '#pages/kit/states';
 import { muted, strong, truncated } from '#pages/kit/text';
 import { openDocumentFile } from '../open-file';
 import { openDocLightbox } from './lightbox';
 
 type Preview = Awaited<ReturnType<typeof bridge.docPreview>>;
-
-/** The browser's PDF viewer without its own toolbar and thumbnails, which would leave the page little room. */
-const BARE_VIEWER = '#toolbar=0&navpanes=0&view=FitH';
-
-/** A frame refuses a long data URL. Whoever asks for the address also revokes it. */
-function dataUrlToBlobUrl(dataUrl: string): string {
-  const type = /^data:([^;,]+);base64/.exec(dataUrl)?.[1] ?? 'application/octet-stream';
-  const bytes = Uint8Array.from(atob(dataUrl.slice(dataUrl.indexOf(',') + 1)), (byte) => byte.charCodeAt(0));
-  return URL.createObjectURL(new Blob([bytes], { type }));
-}
 
 function fileView(id: number, preview: Preview | null, signal: AbortSignal): { view: Content; aside?: Content } {
   if (!preview?.ok) return { view: emptyState({ icon: FileX, text: 'No document available to preview.' }) };
@@ -39,7 +32,7 @@ function fileView(id: number, preview: Preview | null, signal: AbortSignal): { v
   const url = dataUrlToBlobUrl(preview.dataUrl);
   until(signal, () => URL.revokeObjectURL(url));
   return {
-    view: el('iframe', { src: `${url}${BARE_VIEWER}`, title: 'invoice PDF' }),
+    view: pdfPage(url, 'invoice PDF'),
     aside: button('Enlarge', { size: 'small', icon: Maximize2, onClick: () => openDocLightbox(url, 'pdf') }),
   };
 }

@@ -14,6 +14,7 @@ export async function cancelRequest(mcId: number, { request }: Payreq): Promise<
     title: 'Cancel this request?',
     message: 'The QR and the link stop at once. A payer who opens it is told it was cancelled.',
     confirmLabel: 'Cancel the request',
+    cancelLabel: 'Keep it',
     danger: true,
   });
   if (!isSure) return null;

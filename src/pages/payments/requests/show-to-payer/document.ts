@@ -5,6 +5,7 @@ import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { until } from '#pages/kit/lifetime';
+import { pdfPage } from '#pages/kit/pdf-page';
 import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
@@ -26,8 +27,5 @@ export async function openDocument(mcId: number, document: string, title: string
   const address = dataUrlToBlobUrl(answer.dataUrl);
   until(sheet.signal, () => URL.revokeObjectURL(address));
   const isPdf = answer.kind === 'pdf';
-  fill(
-    view,
-    isPdf ? el('iframe', { title, src: `${address}#toolbar=0&view=FitH` }) : el('img', { src: address, alt: title }),
-  );
+  fill(view, isPdf ? pdfPage(address, title) : el('img', { src: address, alt: title }));
 }

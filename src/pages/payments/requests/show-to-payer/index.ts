@@ -95,7 +95,7 @@ function followRequest(mcId: number, first: Payreq, context: ShowContext, screen
       screen.actions,
       canChange && !next.to && button('Send to a Tolvik company…', { onClick: () => sendTo(mcId, next).then(show) }),
       canChange &&
-        button('Cancel the request', { kind: 'danger', onClick: () => cancelRequest(mcId, next).then(show) }),
+        button('Cancel the request', { kind: 'caution', onClick: () => cancelRequest(mcId, next).then(show) }),
     );
   }
 

@@ -46,7 +46,7 @@ function senderWords(draft: SheetDraft, { source, accounts }: PayingBank): strin
 
 export function factsOf(draft: SheetDraft, bank: PayingBank): PaymentFacts {
   const { type, beneficiaryBic: bic } = draft;
-  // The hidden fields of another type may still hold an IBAN, to which this money does not go.
+  // A recorded payment of another type may carry an IBAN, to which this money does not go.
   const iban = paysToIban(type) ? draft.beneficiaryIban : null;
   return {
     to: recipientWords(draft, bank),

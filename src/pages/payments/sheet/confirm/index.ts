@@ -1,9 +1,11 @@
 /** The review steps, which take the form's place in the payment sheet and leave the form as it was. */
+
 import { ArrowLeft, CircleCheck, Clock } from 'lucide';
+import { headlineAmount } from '#pages/kit/amount';
 import { button, iconButton, linkButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, el } from '#pages/kit/el';
-import { amountInput, field, textArea, textInput } from '#pages/kit/field';
+import { amountInput, codeInput, field, textArea } from '#pages/kit/field';
 import { fmtMoney } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
@@ -30,12 +32,13 @@ function showStep(
   back: (() => void) | null,
   body: Content,
   foot: Content,
+  label = 'Send · the form stays as it was · Esc',
 ): () => void {
   const opener = document.activeElement;
   const head = row(
     {},
     iconButton(ArrowLeft, 'Back to the form', { disabled: !back, onClick: () => back?.() }),
-    muted(step === STEP.result ? 'Sent' : 'Send · the form stays as it was · Esc'),
+    muted(label),
   );
   const view = el(
     'div',
@@ -62,7 +65,7 @@ function factsBlock(facts: PaymentFacts): HTMLElement {
       facts.account && muted(mono(facts.account)),
     ),
     facts.warn && el('div', { class: 'pay-note' }, chip(facts.warn, 'warn')),
-    el('div', { class: 'pay-figure' }, fmtMoney(facts.amount, facts.currency)),
+    headlineAmount(fmtMoney(facts.amount, facts.currency), { large: true }),
     keyValues([
       ['From', facts.from],
       facts.reference ? ['Reference', facts.reference] : null,
@@ -138,9 +141,8 @@ export function otpInPanel(
       if (code) answer(code);
       else error.show('Type the code from the bank');
     };
-    const input = textInput({
+    const input = codeInput({
       placeholder: '4–6 digits',
-      attributes: { class: 'pay-answer', inputmode: 'numeric', autocomplete: 'one-time-code' },
       onInput: () => error.show(null),
       onEnter: authorise,
     });
@@ -171,9 +173,9 @@ export function askOwnerInPanel(card: HTMLElement, facts: PaymentFacts): Promise
   });
 }
 
-function showResult(card: HTMLElement, body: Content, done: () => void): void {
+function showResult(card: HTMLElement, label: string, body: Content, done: () => void): void {
   const finish = button('Done', { kind: 'primary', onClick: done });
-  showStep(card, STEP.result, null, body, finish);
+  showStep(card, STEP.result, null, body, finish, label);
   stepEscape.action = done;
   finish.focus();
 }
@@ -187,12 +189,12 @@ export function preparedInPanel(
 ): void {
   const state = row({}, chip(`Waiting in ${where}`, 'warn', { icon: Clock }));
   const next = muted('Payments shows where it stands — press Refresh there to ask the bank.');
-  showResult(card, [state, factsBlock(facts), sheetNote(detail), next], done);
+  showResult(card, 'Prepared', [state, factsBlock(facts), sheetNote(detail), next], done);
 }
 
 export function sentInPanel(card: HTMLElement, facts: PaymentFacts, reference: string | null, done: () => void): void {
   const state = row({}, chip('Sent to the bank', 'ok', { icon: CircleCheck }));
-  showResult(card, [state, factsBlock(facts), reference && muted(`Bank reference ${reference}`)], done);
+  showResult(card, 'Sent', [state, factsBlock(facts), reference && muted(`Bank reference ${reference}`)], done);
 }
 
 /** Disables the form's controls. The action that it answers enables only those again. */

@@ -23,6 +23,8 @@ import type { Opening } from './opening';
 
 export type Controls = ReturnType<typeof makeControls>;
 
+export const NO_COUNTRY = 'Country: — (set from the IBAN)';
+
 function textInputs(): Record<keyof FormTexts, HTMLInputElement> {
   return {
     uid: textInput({ placeholder: 'Tolvik UID — optional' }),
@@ -94,7 +96,7 @@ export function makeControls(opening: Opening) {
     lines: {
       uid: noteLine(),
       lookup: noteLine(),
-      country: noteLine('Country: — (set from the IBAN)'),
+      country: noteLine(NO_COUNTRY),
       recipient: noteLine(),
       quote: noteLine(),
     },
@@ -110,7 +112,7 @@ function beneficiaryPart({ texts, lines, payee, savePayee }: Controls, bic: HTML
     'Beneficiary',
     fieldGrid(
       2,
-      field('Saved payee', payee),
+      el('div', { class: 'pay-choice' }, field('Saved payee', payee)),
       field('Pay by Tolvik UID', texts.uid),
       field('Beneficiary name', texts.name),
       field('Beneficiary IBAN', texts.iban),

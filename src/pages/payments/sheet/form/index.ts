@@ -89,7 +89,8 @@ function showSheet(opening: Opening): void {
   card.append(
     stack({ class: 'pay-head' }, el('h3', {}, words.title), reviewSteps(), sheetNote(words.subtitle)),
     el('div', { class: 'pay-panes' }, stack({ gap: 4, class: 'pay-fields' }, opener, form.element), preview.element),
-    el('div', { class: 'sheet-footer' }, view.problems, view.cancel, opening.canAskOwner && view.ask, view.send),
+    view.problems,
+    el('div', { class: 'sheet-footer' }, view.cancel, opening.canAskOwner && view.ask, view.send),
   );
 
   form.controls.type.addEventListener('change', () => form.applyVisibility());

@@ -2,6 +2,7 @@
 import type { PaymentSource } from '#core/ledger/bank-entity';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
+import { currencyDecimals, roundTo } from '#shared/money';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
 import { numberOr, text, trimmedOrNull } from '#shared/values';
 
@@ -136,6 +137,13 @@ export function seedOf(accounts: readonly PayAccount[], draft: SheetDraft | null
 
 type PayeeField = 'uid' | 'name' | 'iban' | 'bic' | 'bank' | 'address' | 'city' | 'zip' | 'recipient';
 
+/** With the currency's decimals, unless that would round it. */
+function amountText({ amount, currency }: Partial<SheetDraft>): string {
+  if (!amount) return '';
+  const fixed = amount.toFixed(currencyDecimals(currency));
+  return Number(fixed) === amount ? fixed : String(amount);
+}
+
 export type FormTexts = Record<PayeeField | 'start' | 'end' | 'amount' | 'currency' | 'reference', string>;
 
 /** The fields that both a seed and a scanned invoice fill. */
@@ -148,7 +156,7 @@ export function textsOfDraft(draft: PaymentDraft): Partial<FormTexts> {
     address: text(draft.beneficiaryAddress),
     city: text(draft.beneficiaryCity),
     zip: text(draft.beneficiaryZip),
-    amount: draft.amount ? String(draft.amount) : '',
+    amount: amountText(draft),
     currency: draft.currency || 'EUR',
     reference: text(draft.reference),
   };
@@ -192,22 +200,31 @@ function routeOf({ type, from, into, recipient, card, frequency, start, end }: F
   }
 }
 
+function payeeOf({ name, iban, bic, bank, address, city, zip, uid }: FormValues): Partial<SheetDraft> {
+  return {
+    beneficiaryName: trimmedOrNull(name),
+    beneficiaryIban: compactIban(iban) || null,
+    beneficiaryBic: trimmedOrNull(bic.toUpperCase()),
+    beneficiaryBank: trimmedOrNull(bank),
+    beneficiaryAddress: trimmedOrNull(address),
+    beneficiaryCity: trimmedOrNull(city),
+    beneficiaryZip: trimmedOrNull(zip),
+    beneficiaryTolvikUid: trimmedOrNull(uid),
+  };
+}
+
 export function draftOf(values: FormValues): SheetDraft {
   const { type, from } = values;
+  const currency = ((type === 'fx' && from?.currency) || values.currency).trim().toUpperCase();
   return {
     type,
     ...payingFrom(from),
-    amount: numberOr(values.amount, 0),
-    currency: ((type === 'fx' && from?.currency) || values.currency).trim().toUpperCase(),
+    // Left in, a fraction of a cent is rounded one way for the review and the owner, and another for the bank.
+    amount: roundTo(numberOr(values.amount, 0), currencyDecimals(currency)),
+    currency,
     reference: trimmedOrNull(values.reference),
-    beneficiaryName: trimmedOrNull(values.name),
-    beneficiaryIban: compactIban(values.iban) || null,
-    beneficiaryBic: trimmedOrNull(values.bic.toUpperCase()),
-    beneficiaryBank: trimmedOrNull(values.bank),
-    beneficiaryAddress: trimmedOrNull(values.address),
-    beneficiaryCity: trimmedOrNull(values.city),
-    beneficiaryZip: trimmedOrNull(values.zip),
-    beneficiaryTolvikUid: trimmedOrNull(values.uid),
+    // The hidden fields of another type may still hold a payee, who must not stand on a payment that goes elsewhere.
+    ...(paysToIban(type) && payeeOf(values)),
     ...NO_ROUTE,
     ...routeOf(values),
   };

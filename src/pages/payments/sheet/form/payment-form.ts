@@ -129,9 +129,12 @@ export class PaymentForm {
     };
   }
 
-  /** From now on the form answers this very draft: the core resumes a payment only as it was recorded. */
+  /** From now on the form shows and answers this very draft: the core resumes a payment only as it was recorded. */
   lock(draft: SheetDraft): void {
-    this.#lock ??= { draft, release: lockForm(this.element) };
+    if (this.#lock) return;
+    // A lookup that answered during the review may have written another payee into the fields.
+    this.take(draft);
+    this.#lock = { draft, release: lockForm(this.element) };
   }
 
   unlock(): void {

@@ -1,4 +1,5 @@
 /** The supporting document beside the payment form, and filling the form from a scanned invoice. */
+
 import { FileText, ScanText } from 'lucide';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
@@ -11,7 +12,9 @@ import { until } from '#pages/kit/lifetime';
 import { emptyState, loadingState } from '#pages/kit/states';
 import { muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { readableFileName } from '#shared/file-names';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { stepEscape } from '../confirm';
 import type { PaymentForm } from '../form/payment-form';
 import type { Lookups } from '.';
 
@@ -42,9 +45,10 @@ export function documentPane(form: PaymentForm, card: HTMLElement, signal: Abort
 
   async function renderPreview(): Promise<void> {
     const path = form.documentPath;
-    documentName.textContent = fileNameOf(path, 'No document attached');
+    const name = readableFileName(fileNameOf(path));
+    documentName.textContent = name || 'No document attached';
     setButtonLabel(attach, path ? 'Change' : 'Attach invoice');
-    fill(title, truncated(fileNameOf(path, 'Invoice preview')));
+    fill(title, truncated(name || 'Invoice preview'));
     card.toggleAttribute('data-document', Boolean(path));
     element.hidden = !path;
     if (!path) return;
@@ -83,8 +87,8 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
     try {
       const stored = await bridge.invoiceParse(mcId, '');
       const draft = await bridge.paymentDraftFromInvoice(mcId, stored.id);
-      // A payment that went out while the invoice was read stays on screen as it went out.
-      if (form.isLocked || form.element.inert) return;
+      // A payment that was reviewed or sent while the invoice was read stays on screen as it was.
+      if (form.isLocked || form.element.inert || stepEscape.action) return;
       fillFromDraft({ ...draft, documentPath: stored.filePath });
       toast(`Scanned ${stored.vendor.name || 'invoice'} — check it against the preview, then pay`);
       if (stored.documentType === 'proforma') {

@@ -6,8 +6,10 @@ import { ipcErrorText } from '#pages/kit/format';
 import { debounced } from '#pages/kit/lifetime';
 import { compactIban } from '#shared/iban';
 import { isUuid, text } from '#shared/values';
+import { NO_COUNTRY } from '../form/controls';
 import type { PaymentForm } from '../form/payment-form';
 import {
+  type BankFields,
   bankNote,
   countryWords,
   directoryReading,
@@ -15,6 +17,7 @@ import {
   type Note,
   quoteWords,
   recipientNote,
+  withoutFills,
 } from './words';
 
 const SHORTEST_IBAN = 8;
@@ -26,19 +29,25 @@ export interface Lookups {
   scheduleQuote(): void;
 }
 
+interface IbanLookup extends Pick<Lookups, 'lookupIban'> {
+  /** Takes back what belongs to the IBAN that is being replaced. Else the next one would go out with its bank. */
+  forgetBank(): void;
+}
+
 function show(line: HTMLElement, note: Note | null): void {
   fill(line, note?.tone ? chip(note.text, note.tone) : note?.text);
 }
 
 export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
   const { texts, payee, type, from, into } = form.controls;
-  const lookupIban = ibanLookup(form);
-  const resolveUid = uidLookup(form, lookupIban);
+  const { lookupIban, forgetBank } = ibanLookup(form);
+  const resolveUid = uidLookup(form, { lookupIban, forgetBank });
   const scheduleQuote = quoteLookup(form, signal);
   for (const event of ['change', 'blur']) {
     texts.iban.addEventListener(event, () => void lookupIban());
     texts.uid.addEventListener(event, resolveUid);
   }
+  texts.iban.addEventListener('input', forgetBank);
   texts.recipient.addEventListener('blur', recipientLookup(form));
   texts.amount.addEventListener('input', scheduleQuote);
   for (const list of [type, from, into]) list.addEventListener('change', scheduleQuote);
@@ -46,16 +55,30 @@ export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
     const saved = form.opening.payees.find(({ id }) => String(id) === payee.value);
     if (!saved) return;
     const { name, iban, bic, bank, tolvikUid } = saved;
+    forgetBank();
     form.write({ name, iban, bic: text(bic), bank: text(bank), uid: text(tolvikUid) });
     void lookupIban();
   });
   return { lookupIban, scheduleQuote };
 }
 
-function ibanLookup(form: PaymentForm): Lookups['lookupIban'] {
+function ibanLookup(form: PaymentForm): IbanLookup {
   const { lines } = form.controls;
   let last = '';
-  return async function lookupIban(options) {
+  let fills: Partial<BankFields> = {};
+
+  function forgetBank(): void {
+    if (form.isLocked) return;
+    form.write(withoutFills(form.read(), fills));
+    // A SEPA transfer does not show its BIC, so nobody could correct one that came with a payee or an invoice.
+    if (form.type === 'sepa') form.write({ bic: '' });
+    last = '';
+    fills = {};
+    show(lines.lookup, null);
+    show(lines.country, { text: NO_COUNTRY });
+  }
+
+  async function lookupIban(options?: { afresh: boolean }): Promise<void> {
     if (options?.afresh) last = '';
     const iban = compactIban(form.read().iban);
     if (iban.length < SHORTEST_IBAN || iban === last) return;
@@ -64,17 +87,20 @@ function ibanLookup(form: PaymentForm): Lookups['lookupIban'] {
     try {
       const info = await bridge.paymentBeneficiaryLookup(form.opening.payMc, iban);
       if (iban !== last) return;
-      form.write(ibanLookupFills(form.read(), info, form.isLocked));
+      fills = ibanLookupFills(form.read(), info, form.isLocked);
+      form.write(fills);
       show(lines.country, { text: countryWords(info) });
       show(lines.lookup, bankNote(info));
     } catch (error) {
       const failure = `Could not look up the bank (${ipcErrorText(error)}). You can enter it manually.`;
       if (iban === last) show(lines.lookup, { text: failure, tone: 'bad' });
     }
-  };
+  }
+
+  return { lookupIban, forgetBank };
 }
 
-function uidLookup(form: PaymentForm, lookupIban: Lookups['lookupIban']): () => Promise<void> {
+function uidLookup(form: PaymentForm, { lookupIban, forgetBank }: IbanLookup): () => Promise<void> {
   const line = form.controls.lines.uid;
   let last = '';
   return async function resolveUid() {
@@ -90,6 +116,7 @@ function uidLookup(form: PaymentForm, lookupIban: Lookups['lookupIban']): () => 
       const { note, fills } = directoryReading(answer, form.read().currency.trim().toUpperCase());
       show(line, note);
       if (!fills) return;
+      forgetBank();
       form.write(fills);
       await lookupIban();
     } catch (error) {

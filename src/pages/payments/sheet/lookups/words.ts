@@ -5,6 +5,7 @@ import type { Tone } from '#pages/kit/tone';
 import { groupIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { joinPresent } from '#shared/text';
+import { isKeyOf } from '#shared/values';
 import type { FormTexts } from '../form/model';
 
 /** A line of the form: plain, or a chip when it has a tone. */
@@ -13,7 +14,7 @@ export interface Note {
   tone?: Tone;
 }
 
-type BankFields = Pick<FormTexts, 'bank' | 'bic' | 'address' | 'city' | 'zip'>;
+export type BankFields = Pick<FormTexts, 'bank' | 'bic' | 'address' | 'city' | 'zip'>;
 
 /** The bank's answer fills only fields that are empty. */
 export function ibanLookupFills(fields: BankFields, info: BeneficiaryBankInfo, isLocked: boolean): Partial<BankFields> {
@@ -25,6 +26,12 @@ export function ibanLookupFills(fields: BankFields, info: BeneficiaryBankInfo, i
     ['zip', info.zipCode],
   ] as const;
   return isLocked ? {} : Object.fromEntries(found.filter(([name, value]) => value && !fields[name].trim()));
+}
+
+/** Empties the fields that still hold what a lookup put into them. */
+export function withoutFills(fields: BankFields, fills: Partial<BankFields>): Partial<BankFields> {
+  const untouched = Object.entries(fills).filter(([name, value]) => isKeyOf(name, fields) && fields[name] === value);
+  return Object.fromEntries(untouched.map(([name]) => [name, '']));
 }
 
 export function countryWords({ countryName, countryIso, countryId }: BeneficiaryBankInfo): string {

@@ -28,7 +28,7 @@ export function billActions(screen: Screen, bill: BillDetail, payableAt: string 
     can.advice && !can.approve && button('Give advice…', { onClick: () => adviceSheet(screen, bill) }),
     can.deny &&
       button(payreq ? 'Decline…' : 'Reject…', {
-        kind: 'danger',
+        kind: 'caution',
         onClick: () => (payreq ? declineSheet : rejectSheet)(screen, bill),
       }),
     moreMenu(screen, bill),
@@ -50,7 +50,7 @@ function mailButtons(screen: Screen, bill: BillDetail): Content {
   return row(
     {},
     can.accept && button('Accept', { kind: 'primary', size: 'large', onClick: accept }),
-    can.discard && button('Discard', { kind: 'danger', size: 'large', onClick: () => discard(screen, bill) }),
+    can.discard && button('Discard', { kind: 'caution', size: 'large', onClick: () => discard(screen, bill) }),
   );
 }
 

@@ -11,7 +11,7 @@ import { icon } from '#pages/kit/icon';
 import { mono } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
-import { reload } from './board';
+import { reload, setMode } from './board';
 import type { Screen } from './screen';
 
 export function pickFiles(title: string): Promise<string[]> {
@@ -50,6 +50,10 @@ async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'uplo
   if (added.length > 1) toast(`${added.length} bills are in To Pay — being read`);
   for (const { name } of duplicates) toast(`${name} is already in To Pay`);
   for (const { name, error } of errors) toast(joinPresent([name, error], ': '), { tone: 'error' });
-  screen.bills.selected = added[0]?.bill ?? duplicates.findLast(({ bill }) => bill)?.bill ?? screen.bills.selected;
+  const toShow = added[0]?.bill ?? duplicates.findLast(({ bill }) => bill)?.bill;
+  if (toShow) {
+    setMode(screen, 'bills');
+    screen.bills.selected = toShow;
+  }
   await reload(screen);
 }

@@ -27,9 +27,17 @@ const VERDICT_ICONS = { fine: Check, check: TriangleAlert, stop: OctagonX };
 export function showInAside(screen: Screen, ...content: Content[]): void {
   freePreview(screen);
   screen.open = null;
+  screen.drawnRequest = null;
   screen.turns.bill += 1;
   screen.slots.aside.hidden = content.length === 0;
-  fill(screen.slots.aside, ...content);
+  refill(screen, screen.slots.aside, ...content);
+}
+
+/** A step's button goes once the step is taken; the keyboard then stays in the aside. */
+function refill({ slots }: Screen, host: HTMLElement, ...content: Content[]): void {
+  const hadFocus = host.contains(document.activeElement);
+  fill(host, ...content);
+  if (hadFocus) slots.aside.focus({ preventScroll: true });
 }
 
 export function hideAside(screen: Screen): void {
@@ -37,10 +45,14 @@ export function hideAside(screen: Screen): void {
 }
 
 export function closeAside(screen: Screen): void {
+  const { selected } = screen.mode === 'bills' ? screen.bills : screen.requests;
   screen.bills.selected = null;
   screen.requests.selected = null;
   hideAside(screen);
   paintMain(screen);
+  screen.slots.list
+    .querySelector<HTMLElement>(`[data-key="${CSS.escape(selected ?? '')}"]`)
+    ?.focus({ preventScroll: true });
 }
 
 /** A bill that is open already stays in view while it is read again. */
@@ -80,7 +92,8 @@ function paintBill(screen: Screen, open: OpenBill, bill: BillDetail): void {
   const drawn = JSON.stringify([bill, payableAt]);
   if (drawn === open.drawn) return;
   open.drawn = drawn;
-  fill(
+  refill(
+    screen,
     open.body,
     summary(bill),
     bill.payreq && banner({ title: 'Tolvik payment request', text: requestNote(bill) }),

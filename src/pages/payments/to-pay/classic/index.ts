@@ -20,7 +20,7 @@ export async function renderToPay(surface: Surface, options: ToPayOptions): Prom
   const { drop, pills, list, aside } = screen.slots;
   surface.setTitle('To Pay');
   fill(surface.actions, headButtons(screen));
-  fill(surface.root, el('div', { class: 'tp-screen' }, el('div', { class: 'tp-main' }, drop, pills, list), aside));
+  fill(surface.root, el('div', { class: 'tp-screen' }, pills, el('div', { class: 'tp-main' }, drop, list), aside));
   listen(screen);
   await Promise.all([readMailAddress(screen), readRequestCounts(screen), reload(screen)]);
 }

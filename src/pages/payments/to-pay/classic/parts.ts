@@ -1,7 +1,7 @@
 /** The pieces that the board of bills and that of requests share. */
 import { X } from 'lucide';
 import type { Result } from '#core/payments/bills/client/transport';
-import { amountText } from '#pages/kit/amount';
+import { amountText, headlineAmount } from '#pages/kit/amount';
 import { type Action, button, iconButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip, countBadge } from '#pages/kit/chip';
@@ -12,7 +12,6 @@ import { stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
 import { emptyState, failedState, loadingState } from '#pages/kit/states';
 import { eyebrow } from '#pages/kit/text';
-import { moneyFigure } from '#pages/payments/requests/parts';
 import type { BillMoney } from '#shared/bills/blocks';
 import { type Chip, plainMoney } from '../words';
 import type { Paged } from './screen';
@@ -49,13 +48,11 @@ export function chipOf({ text, tone, dot }: Chip): HTMLElement {
 }
 
 export function ivyMoney({ amount, currency }: BillMoney, size?: 'medium'): HTMLElement {
-  return moneyFigure(plainMoney(amount, currency), size && 'font-size: var(--size-title)');
+  return headlineAmount(plainMoney(amount, currency), { large: size !== 'medium' });
 }
 
 export function boardRow({ id, amount, chip: state, ...words }: BoardRow): HTMLElement {
-  const element = listRow({ ...words, end: stack({ gap: 1, align: 'end' }, amountText(amount), chipOf(state)) });
-  element.querySelector('button')?.setAttribute('data-key', id);
-  return element;
+  return listRow({ ...words, key: id, end: stack({ gap: 1, align: 'end' }, amountText(amount), chipOf(state)) });
 }
 
 export function listing<Row>({ loading, error, cursor }: Paged<Row>, view: Listing<Row>): Content {

@@ -36,6 +36,7 @@ export async function payFlow(screen: Screen, bill: BillDetail): Promise<void> {
 
 async function reopenPayment(screen: Screen, { bill }: BillDetail): Promise<void> {
   const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method: 'bank' }));
+  if (screen.signal.aborted) return;
   if (answer.ok && answer.payment) openLocked(screen, answer.payment);
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
 }

@@ -1,8 +1,10 @@
 /** The bill's own document, at the top of the aside. */
+
 import { orNull } from '#pages/account/answers';
 import { bridge } from '#pages/kit/bridge';
 import { dataUrlToBlobUrl } from '#pages/kit/data-url';
 import { el, fill } from '#pages/kit/el';
+import { pdfPage } from '#pages/kit/pdf-page';
 import type { BillDetail, BillDoc } from '#shared/bills/detail';
 import type { Screen } from './screen';
 
@@ -28,10 +30,5 @@ async function showDocument(screen: Screen, box: HTMLElement, bill: string, doc:
   const name = doc.name ?? 'The document';
   freePreview(screen);
   screen.previewUrl = url;
-  fill(
-    box,
-    file.kind === 'pdf'
-      ? el('iframe', { src: `${url}#toolbar=0&view=FitH`, title: name })
-      : el('img', { src: url, alt: name }),
-  );
+  fill(box, file.kind === 'pdf' ? pdfPage(url, name) : el('img', { src: url, alt: name }));
 }

@@ -60,8 +60,8 @@ function select(screen: Screen, id: string | null): void {
   screen.requests.selected = id;
   paintMain(screen);
   const request = screen.requests.rows.find((listed) => listed.request === id);
-  if (request) paintRequest(screen, request);
-  else hideAside(screen);
+  if (!request) hideAside(screen);
+  else if (JSON.stringify(request) !== screen.drawnRequest) paintRequest(screen, request);
 }
 
 export function requestList(screen: Screen): Content {
@@ -116,6 +116,7 @@ function paintRequest(screen: Screen, request: Payreq): void {
       stack({ gap: 1 }, documents),
     ),
   );
+  screen.drawnRequest = JSON.stringify(request);
 }
 
 function qrButton(link: string, onClick: () => Promise<void>): HTMLElement {
@@ -141,6 +142,6 @@ function requestActions(screen: Screen, request: Payreq): HTMLElement {
       request.url &&
       button('Show to the payer', { kind: 'primary', size: 'large', onClick: () => show(screen, request) }),
     confirmation && button(title, { size: 'large', onClick: () => openDocument(mcId, confirmation, title) }),
-    canRequest && request.state === 'open' && button('Cancel the request', { kind: 'danger', onClick: cancel }),
+    canRequest && request.state === 'open' && button('Cancel the request', { kind: 'caution', onClick: cancel }),
   );
 }

@@ -55,6 +55,8 @@ export interface Screen extends ToPayOptions, Offers {
   reqCounts: PayreqCounts | null;
   mail: string | null;
   open: OpenBill | null;
+  /** The request in the aside as it was drawn, kept for the same reason as a bill's. */
+  drawnRequest: string | null;
   previewUrl: string | null;
   /** The numbers of the newest reads. An answer to an older one is dropped. */
   turns: { list: number; bill: number };
@@ -77,13 +79,14 @@ export function newScreen(options: ToPayOptions, offers: Offers): Screen {
     reqCounts: null,
     mail: null,
     open: null,
+    drawnRequest: null,
     previewUrl: null,
     turns: { list: 0, bill: 0 },
     slots: {
       drop: el('div'),
       pills: el('div'),
       list: el('div', { class: 'tp-lanes' }),
-      aside: el('aside', { class: 'tp-aside', 'aria-label': 'The bill', hidden: '' }),
+      aside: el('aside', { class: 'tp-aside', 'aria-label': 'The bill', hidden: '', tabindex: -1 }),
     },
   };
 }

@@ -1,10 +1,12 @@
 /** Which companies have To Pay. There it takes the place of Payments, and Records that of Documents. */
+
 import type { SummaryRow } from '#core/payments/bills/client/summary';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { reloadNav } from '#pages/shell/navigator/companies';
 import { getRoute, navigate, onRoute, type Route } from '#pages/shell/routes';
+import { isCompanyRow } from '#pages/shell/routes/roster';
 import { setToPaySwitch } from '#pages/shell/tabs/switches';
 import { errorText } from '#shared/errors';
 
@@ -50,7 +52,7 @@ async function refresh(): Promise<void> {
 /** The core asks the service in the order given, so the company on screen goes first. */
 async function readSummary(): Promise<SummaryRow[]> {
   const clients = await bridge.listManagedClients().catch(() => []);
-  const companies = clients.filter(({ id, entity_primary_id }) => (entity_primary_id ?? id) === id).map(({ id }) => id);
+  const companies = clients.filter(isCompanyRow).map(({ id }) => id);
   if (companies.length === 0) return [];
   const shown = getRoute().mcId;
   companies.sort((one, other) => Number(other === shown) - Number(one === shown));

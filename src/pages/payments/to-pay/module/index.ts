@@ -22,6 +22,8 @@ export function mountToPay(surface: Surface, { mcId, label, entityType, params, 
 }
 
 export async function mountRecords(surface: Surface, { mcId, label, params, signal }: MountContext): Promise<void> {
+  // First, because a new title clears the library's count from the head.
+  if (!signal.aborted) surface.setTitle('Records', null, 'invoices, receipts and documents — bills are in To Pay');
   await renderDocumentsPanel(guard(surface, signal), {
     managedClientId: mcId,
     clientLabel: label,
@@ -29,5 +31,4 @@ export async function mountRecords(surface: Surface, { mcId, label, params, sign
     only: RECORDS_TABS,
     records: true,
   });
-  if (!signal.aborted) surface.setTitle('Records', null, 'invoices, receipts and documents — bills are in To Pay');
 }

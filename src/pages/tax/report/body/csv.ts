@@ -1,5 +1,6 @@
 import type { VatGroup, VatReport, VatRow } from '#core/documents/vat-summary/compute';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
+import { sumBy, unique } from '#shared/collections';
 import { csvEscape } from '#shared/csv';
 import { byRate } from './model';
 
@@ -7,14 +8,28 @@ function figure(amount: number | null): string {
   return amount === null ? '' : amount.toFixed(2);
 }
 
-function groupLines(name: string, { buckets, totalTaxable, totalTax, invoiceCount }: VatGroup): string[] {
+/** A group in several currencies has a total for each, which names it. */
+function totalLines({ buckets, totalTaxable, totalTax, invoiceCount }: VatGroup, rows: VatRow[]): string[] {
+  const currencies = unique(buckets.map(({ currency }) => currency));
+  if (currencies.length <= 1) return [`Total,,${figure(totalTaxable)},${figure(totalTax)},${invoiceCount}`];
+  return currencies.map((currency) => {
+    const own = buckets.filter((bucket) => bucket.currency === currency);
+    const sums = [sumBy(own, ({ taxable }) => taxable), sumBy(own, ({ tax }) => tax)].map(figure);
+    const invoices = rows.filter((row) => (row.currency || 'EUR') === currency).length;
+    return ['Total', currency, ...sums, invoices].map(csvEscape).join(',');
+  });
+}
+
+function groupLines(name: string, { summary, rows }: VatReport, side: VatRow['bucket']): string[] {
+  const group = summary[side];
+  const invoices = rows.filter(({ bucket }) => bucket === side);
   return [
     name,
     'Rate,Currency,Taxable,VAT,Invoices',
-    ...byRate(buckets).map(({ rate, currency, taxable, tax, count }) =>
+    ...byRate(group.buckets).map(({ rate, currency, taxable, tax, count }) =>
       [`${rate}%`, currency, figure(taxable), figure(tax), count].map(csvEscape).join(','),
     ),
-    `Total,,${figure(totalTaxable)},${figure(totalTax)},${invoiceCount}`,
+    ...totalLines(group, invoices),
     '',
   ];
 }
@@ -36,16 +51,16 @@ function rowLine(row: VatRow): string {
   return fields.map(csvEscape).join(',');
 }
 
-export function vatCsv({ summary, rows }: VatReport, { label, from, to }: DatePreset): string {
+export function vatCsv(report: VatReport, { label, from, to }: DatePreset): string {
   const lines = [
     `Tolvik Quendrill — VAT report — ${label} (${from} → ${to})`,
     '',
-    ...groupLines('Output VAT (we collected)', summary.output),
-    ...groupLines('Input VAT (we paid)', summary.input),
-    ...groupLines('Unlinked', summary.unlinked),
+    ...groupLines('Output VAT (we collected)', report, 'output'),
+    ...groupLines('Input VAT (we paid)', report, 'input'),
+    ...groupLines('Unlinked', report, 'unlinked'),
     'Invoices in period',
     'Direction,Issue date,Vendor,Vendor VAT,Buyer VAT,Invoice #,Scheme,Currency,Subtotal,VAT,Total',
-    ...rows.map(rowLine),
+    ...report.rows.map(rowLine),
   ];
   return `${lines.join('\r\n')}\r\n`;
 }

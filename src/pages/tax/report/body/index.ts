@@ -1,14 +1,18 @@
 /** A period's invoice-backed VAT: the net position, what comes back, the same by country, and every invoice. */
-import type { CountryVatGroup, VatGroup, VatReport, VatRow, VatSummary } from '#core/documents/vat-summary/compute';
+
+import type { PeriodVatReport } from '#core/documents/vat-summary';
+import type { CountryVatGroup, VatGroup, VatRow, VatSummary } from '#core/documents/vat-summary/compute';
 import { banner } from '#pages/kit/banner';
 import { card, figure } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Child, type Content, el } from '#pages/kit/el';
+import { dayWord } from '#pages/kit/format';
 import { grid, stack } from '#pages/kit/layout';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { clip, pluralWord } from '#shared/text';
+import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
 import { DASH, money } from '../../words';
 import {
@@ -17,7 +21,7 @@ import {
   computeTotalsByCurrency,
   netVat,
   reclaimableLines,
-  vatSchemeLabel,
+  reclaimableNote,
   withSubtotals,
 } from './model';
 
@@ -30,7 +34,7 @@ const DIRECTIONS: Record<VatRow['bucket'], [string, Tone]> = {
 };
 
 function netLine(totals: CurrencyTotals): HTMLElement {
-  const { currency, output, input, deductible } = totals;
+  const { currency, output, selfAssessed, input, deductible } = totals;
   const net = netVat(totals);
   const netCell = (label: string, amount: number, tone?: Tone) =>
     figure({ label, value: money(amount, currency), tone });
@@ -38,19 +42,23 @@ function netLine(totals: CurrencyTotals): HTMLElement {
     'div',
     { class: 'tax-net' },
     chip(currency),
-    netCell('Output', output),
+    figure({
+      label: 'Output',
+      value: money(output, currency),
+      note: selfAssessed !== 0 && `with ${money(selfAssessed, currency)} self-assessed`,
+    }),
     netCell('Input paid', input),
     netCell('Deductible', deductible),
-    netCell(net.label, net.amount, net.amount === 0 ? undefined : net.toPay ? 'accent' : 'ok'),
+    netCell(net.label, net.amount, net.amount === 0 || net.toPay ? undefined : 'ok'),
   );
 }
 
 function renderReclaimableLine(summary: VatSummary): HTMLElement {
-  const lines = reclaimableLines(summary).map(({ line, pending }) => noted(strong(line), pending));
+  const lines = reclaimableLines(summary).map(({ line, pending }) => noted(line, pending));
   return stack({ gap: 1 }, subhead('Reclaimable VAT'), lines);
 }
 
-function renderCountrySubBlock(title: string, group: VatGroup, isInput: boolean): HTMLElement {
+function renderCountrySubBlock(title: string, group: VatGroup, note?: string): HTMLElement {
   if (group.invoiceCount === 0) return stack({ gap: 1 }, eyebrow(title), muted('None.'));
   const cell = (rate: number | null, words: string) => (rate === null ? strong(words) : words);
   return stack(
@@ -66,19 +74,19 @@ function renderCountrySubBlock(title: string, group: VatGroup, isInput: boolean)
       },
       { title: 'VAT', numeric: true, cell: ({ rate, tax, currency }) => cell(rate, money(tax, currency)) },
     ]),
-    isInput && muted(`Reclaimable: ${money(group.claimable, group.buckets[0]?.currency)}`),
+    note && muted(note),
   );
 }
 
-function countryBlock({ country, name, output, input }: CountryVatGroup): HTMLElement {
+function countryBlock({ country, name, output, input, reclaimable }: CountryVatGroup): HTMLElement {
   const unknownName = name && name !== country ? name : 'Country not identified';
   return stack(
     { gap: 2, class: 'tax-ruled' },
     strong(country === 'UNKNOWN' ? unknownName : `${name} (${country})`),
     grid(
       { columns: 2, gap: 6 },
-      renderCountrySubBlock('Output VAT (we collected)', output, false),
-      renderCountrySubBlock('Input VAT (we paid)', input, true),
+      renderCountrySubBlock('Output VAT (we collected)', output),
+      renderCountrySubBlock('Input VAT (we paid)', input, reclaimableNote(reclaimable)),
     ),
   );
 }
@@ -118,10 +126,10 @@ function reclaimableCell({
 }
 
 function renderRowsTable(rows: VatRow[]): HTMLElement {
-  const shown = (amount: number | null, currency: string | null, after = '') =>
-    amount === null || !currency ? DASH : money(amount, currency) + after;
+  const shown = (amount: number | null, currency: string | null) =>
+    amount === null || !currency ? DASH : money(amount, currency);
   const table = titledTable(`Invoices in this period (${rows.length})`, rows, [
-    { title: 'Date', cell: ({ issueDate }) => issueDate ?? DASH },
+    { title: 'Date', cell: ({ issueDate }) => dayWord(issueDate) },
     { title: 'Vendor', wrap: true, cell: ({ vendor }) => clip(vendor.name || DASH, VENDOR_MAX) },
     { title: 'Vendor VAT', cell: ({ vendor }) => vendor.vatId || DASH },
     { title: 'Invoice #', cell: ({ invoiceNumber }) => invoiceNumber || DASH },
@@ -134,8 +142,8 @@ function renderRowsTable(rows: VatRow[]): HTMLElement {
     {
       title: 'VAT',
       numeric: true,
-      wrap: true,
-      cell: ({ vatAmount, vatRate, currency }) => shown(vatAmount, currency, vatRate === null ? '' : ` (${vatRate}%)`),
+      cell: ({ vatAmount, vatRate, currency }) =>
+        noted(shown(vatAmount, currency), vatAmount !== null && currency && vatRate !== null && ` (${vatRate}%)`),
     },
     { title: 'Total', numeric: true, cell: ({ total, currency }) => shown(total, currency) },
     { title: 'Reclaimable', numeric: true, width: 112, cell: reclaimableCell },
@@ -144,12 +152,12 @@ function renderRowsTable(rows: VatRow[]): HTMLElement {
   return el('div', { class: 'tax-report-rows' }, table);
 }
 
-export function renderSummary({ summary, rows }: VatReport, label: string): Child[] {
+export function renderSummary({ summary, rows, selfAssessed }: PeriodVatReport, label: string): Child[] {
   const { from, to, unlinked, needsDate } = summary;
-  const period = muted(`Period: ${from} → ${to}  ·  ${label}`);
+  const period = muted(`Period: ${dayWord(from)} → ${dayWord(to)}  ·  ${label}`);
   const undated = `${needsDate} parsed ${pluralWord(needsDate, 'invoice has', 'invoices have')} no issue date and are excluded from this report. Open the invoice library to assign dates.`;
   return [
-    card({ footer: period }, computeTotalsByCurrency(summary).map(netLine)),
+    card({ footer: period }, computeTotalsByCurrency(summary, selfAssessed).map(netLine)),
     renderReclaimableLine(summary),
     renderCountryBreakdown(summary.byCountry),
     muted(

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { VatGroup, VatSummary } from '#core/documents/vat-summary/compute';
+import { sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
 import { computeTotalsByCurrency, directionMap, netVat, reclaimableLines } from './model';
 
@@ -11,7 +12,8 @@ function group(...lines: [rate: number, tax: number, currency: string][]): VatGr
     taxable: (tax * 100) / rate,
     count: 1,
   }));
-  return { buckets, totalTaxable: 0, totalTax: 0, invoiceCount: lines.length, claimable: 0 };
+  const [totalTaxable, totalTax] = [sumBy(buckets, ({ taxable }) => taxable), sumBy(buckets, ({ tax }) => tax)];
+  return { buckets, totalTaxable, totalTax, invoiceCount: lines.length, claimable: 0 };
 }
 
 const EMPTY: VatSummary = {
@@ -42,11 +44,21 @@ test('only deductible VAT offsets output VAT, currency by currency', () => {
   expect(reclaimableLines(SUMMARY)[0]?.line).toBe(
     '€250.00 in the company’s own return · €150.00 by refund from other states',
   );
-  expect(computeTotalsByCurrency(EMPTY)).toEqual([{ currency: 'EUR', output: 0, input: 0, deductible: 0, refund: 0 }]);
+  expect(computeTotalsByCurrency(SUMMARY, { EUR: 100 }).map(netVat)[0]).toMatchObject({ toPay: true, amount: 30 });
+  expect(computeTotalsByCurrency(EMPTY)).toMatchObject([
+    { currency: 'EUR', output: 0, input: 0, deductible: 0, refund: 0 },
+  ]);
 });
 
-test('the CSV lists buckets by rate, a credit note with its minus', () => {
-  expect(vatCsv({ summary: SUMMARY, rows: [] }, { ...SUMMARY, label: 'Q1 2025' })).toContain(
+test('the CSV lists buckets by rate, a credit note with its minus, and adds no currency to another', () => {
+  const csv = vatCsv({ summary: SUMMARY, rows: [] }, { ...SUMMARY, label: 'Q1 2025' });
+  expect(csv.match(/^Total,.*(?=,)/gm)).toEqual([
+    'Total,,1000.00,180.00',
+    'Total,EUR,2000.00,400.00',
+    'Total,GBP,-100.00,-5.00',
+    'Total,,0.00,0.00',
+  ]);
+  expect(csv).toContain(
     'Input VAT (we paid)\r\nRate,Currency,Taxable,VAT,Invoices\r\n5%,GBP,-100.00,-5.00,1\r\n20%,EUR,2000.00,400.00,1\r\n',
   );
 });

@@ -1,4 +1,4 @@
-/** The figures of the VAT report. Currencies are never added to one another on screen. */
+/** The figures of the VAT report. Currencies are never added to one another. */
 import type { Directions, VatBucket, VatSummary } from '#core/documents/vat-summary/compute';
 import type { Tone } from '#pages/kit/tone';
 import { sumBy, unique } from '#shared/collections';
@@ -6,18 +6,11 @@ import { round2 } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
 import { money } from '../../words';
 
-const SCHEMES: Record<string, string> = {
-  standard: 'Standard',
-  reverse_charge: 'Reverse charge',
-  exempt: 'VAT-exempt',
-  zero_rated: 'Zero-rated',
-  margin_scheme: 'Margin scheme',
-  not_subject: 'Out of scope',
-};
-
 export interface CurrencyTotals {
   currency: string;
+  /** With what is self-assessed. */
   output: number;
+  selfAssessed: number;
   input: number;
   deductible: number;
   refund: number;
@@ -27,10 +20,6 @@ interface DirectedRow {
   id?: string | number | null;
   direction?: string | null;
   bankMc?: number | null;
-}
-
-export function vatSchemeLabel(scheme: string): string {
-  return SCHEMES[scheme] ?? 'Unknown';
 }
 
 /** By the key under which a document names its payment: a row of another bank of the company carries that bank. */
@@ -49,14 +38,25 @@ export function byRate(buckets: readonly VatBucket[]): VatBucket[] {
   return buckets.toSorted((first, second) => first.rate - second.rate);
 }
 
-export function computeTotalsByCurrency({ output, input, claimableByCurrency }: VatSummary): CurrencyTotals[] {
+export function computeTotalsByCurrency(
+  { output, input, claimableByCurrency }: VatSummary,
+  owed: Record<string, number> = {},
+): CurrencyTotals[] {
   const met = [...output.buckets, ...input.buckets].map(({ currency }) => currency);
   const currencies = unique([...met, ...Object.keys(claimableByCurrency)]);
   return (currencies.length > 0 ? currencies : ['EUR']).map((currency) => {
     const vatOf = (buckets: VatBucket[]) =>
       round2(sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)));
     const { deductible = 0, refund = 0 } = claimableByCurrency[currency] ?? {};
-    return { currency, output: vatOf(output.buckets), input: vatOf(input.buckets), deductible, refund };
+    const selfAssessed = owed[currency] ?? 0;
+    return {
+      currency,
+      output: round2(vatOf(output.buckets) + selfAssessed),
+      selfAssessed,
+      input: vatOf(input.buckets),
+      deductible,
+      refund,
+    };
   });
 }
 
@@ -79,6 +79,11 @@ export function reclaimableLines(summary: VatSummary): { line: string; pending: 
         ? `${money(pending, currency)} of VAT on documents still to check or not read yet — not counted`
         : null,
   }));
+}
+
+export function reclaimableNote(byCurrency: Record<string, number>): string {
+  const amounts = Object.entries(byCurrency).map(([currency, amount]) => money(amount, currency));
+  return `Reclaimable: ${amounts.join(' · ')}`;
 }
 
 /** Each currency's buckets by rate, closed by their subtotal, which has no rate. */

@@ -29,6 +29,8 @@ const LIVE_REFRESH_MS = 1200;
 interface ReportOptions extends TaxCompany {
   /** The company's stored ledger is read unless they are given. */
   transactions?: readonly StoredTransaction[];
+  /** For a screen under the report that depends on the VAT profile too. */
+  onProfileSaved?: () => unknown;
 }
 
 export function openVatReport(options: ReportOptions): void {
@@ -44,7 +46,7 @@ async function renderVatReport(surface: Surface, options: ReportOptions): Promis
   if (!surface.signal.aborted) drawReport(surface, { ...options, transactions });
 }
 
-function drawReport(surface: Surface, options: TaxCompany & { transactions: readonly StoredTransaction[] }): void {
+function drawReport(surface: Surface, options: ReportOptions & { transactions: readonly StoredTransaction[] }): void {
   const { managedClientId: id } = options;
   const { signal } = surface;
   const directions = directionMap(options.transactions, id);
@@ -90,7 +92,7 @@ function drawReport(surface: Surface, options: TaxCompany & { transactions: read
   fill(
     surface.root,
     chooser,
-    vatProfileCard(id, recompute),
+    vatProfileCard(id, () => Promise.all([recompute(), options.onProfileSaved?.()])),
     body,
     recalculation.notes,
     rereadPanel(options, batch, signal, recompute),

@@ -1,9 +1,10 @@
+import { choicePill } from '#pages/kit/chip';
 import { field, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { repaint } from '#pages/kit/repaint';
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import { localDay } from '#shared/days';
-import { pill, subhead } from '../../parts';
+import { subhead } from '../../parts';
 import { buildPresets } from './presets';
 
 const CUSTOM = 'Custom range';
@@ -11,7 +12,7 @@ const CUSTOM = 'Custom range';
 export function periodChooser(onChange: () => unknown): { element: HTMLElement; period(): DatePreset } {
   const today = localDay();
   let period = quarterOf(today, 1);
-  const pills = row({ wrap: true, gap: 1 });
+  const pills = row({ wrap: true });
   const from = textInput({ type: 'date', value: period.from });
   const to = textInput({ type: 'date', value: period.to });
   const customRow = row({ class: 'tax-inline' }, field('From', from), field('To', to));
@@ -19,7 +20,7 @@ export function periodChooser(onChange: () => unknown): { element: HTMLElement; 
   function paintPresets(): void {
     customRow.hidden = period.label !== CUSTOM;
     const choice = (label: string, pressed: boolean, onClick: () => void) =>
-      pill(label, { key: label, pressed, onClick });
+      choicePill(label, { key: label, pressed, onClick });
     repaint(
       pills,
       buildPresets(today).map((preset) => choice(preset.label, preset.label === period.label, () => choose(preset))),

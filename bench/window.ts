@@ -1,0 +1,92 @@
+/**
+ * The built app in its window, signed in and with every background job on, over 100,000 transactions and 10,000
+ * documents. Its floors are the same app over the plain demo.
+ */
+import { setTimeout as pause } from 'node:timers/promises';
+import { seedDemo } from '#sandbox/demo/seed';
+import { startSandbox } from '#sandbox/sandbox';
+import { MINUTE_MS } from '#shared/days';
+import { loadDemo } from '#testing/demo/open';
+import { companiesOn } from '#testing/password-sign-in';
+import { AppWindow } from '#testing/window/app';
+import { shellBooted } from '#testing/window/demo';
+import { bundleForThisRun } from '../scripts/lib/bundle';
+import { type Benchmark, type Figure, MEGABYTE, timeOnce } from './frame/measure';
+import { growCompany } from './window/large-company';
+import { longest, memoryNow, probeEnv, readings, untilRested } from './window/readings';
+import { changeOneStatus, timeTab } from './window/screens';
+
+const WATCHED_MS = 2 * MINUTE_MS;
+/** The engine hands memory back only once it has seen the process idle for a while. */
+const LONG_REST_SECONDS = 40;
+
+async function withApp<Result>(build: string, use: (app: AppWindow) => Promise<Result>): Promise<Result> {
+  const sandbox = await startSandbox();
+  const computer = await loadDemo(build, sandbox);
+  await seedDemo(sandbox);
+  const app = new AppWindow(build, sandbox, { computer, env: await probeEnv(build) });
+  const problems: string[] = [];
+  const result = await use(app).finally(async () => {
+    problems.push(...(await app.dispose()), ...sandbox.problems());
+    await sandbox.stop();
+  });
+  if (problems.length > 0) throw new Error(problems.join('\n'));
+  return result;
+}
+
+function timeLaunch(app: AppWindow): Promise<number> {
+  return timeOnce(async () => {
+    await app.start();
+    await shellBooted(app);
+  });
+}
+
+async function timeTabs(app: AppWindow) {
+  return {
+    library: await timeTab(app, 'Records', '.dl .k-list-row'),
+    bank: await timeTab(app, 'Bank', '.txn-row'),
+  };
+}
+
+async function measurePlain(app: AppWindow) {
+  const launch = await timeLaunch(app);
+  return { launch, ...(await timeTabs(app)), memory: memoryNow(app) };
+}
+
+async function measureLarge(app: AppWindow) {
+  growCompany(app.userData, app.sandbox);
+  const launch = await timeLaunch(app);
+  await pause(WATCHED_MS - launch);
+  await untilRested(app, LONG_REST_SECONDS);
+  const memory = memoryNow(app);
+  const pauses = {
+    time: longest(readings(app, 'pause'), WATCHED_MS),
+    work: longest(readings(app, 'work'), WATCHED_MS),
+  };
+  const pausesBefore = readings(app, 'pause').length;
+  const tabs = await timeTabs(app);
+  const change = await changeOneStatus(app, (await companiesOn(app)).mcId);
+  const laterPause = longest(readings(app, 'pause').slice(pausesBefore));
+  return { launch, memory, pauses, laterPause, ...tabs, change };
+}
+
+export const run: Benchmark = async (): Promise<Figure[]> => {
+  const build = await bundleForThisRun();
+  const plain = await withApp(build, measurePlain);
+  const large = await withApp(build, measureLarge);
+  const beside = (what: keyof typeof plain, per = 1) => ({
+    value: large[what] / per,
+    floor: { name: 'the plain demo', value: plain[what] / per },
+  });
+  return [
+    { name: 'launch to a usable window', ...beside('launch'), target: { atMost: 2500 } },
+    { name: 'the longest pause in the first two minutes', value: large.pauses.time, target: { atMost: 250 } },
+    { name: 'the most processor time in one pause', value: large.pauses.work },
+    { name: "the core's memory at rest", ...beside('memory', MEGABYTE), unit: 'MB', target: { atMost: 400 } },
+    { name: 'the Bank tab, from click to rows', ...beside('bank'), target: { atMost: 500 } },
+    { name: 'the library, from click to rows', ...beside('library'), target: { atMost: 1000 } },
+    { name: 'a changed status shows on its row', value: large.change.ms },
+    { name: 'other rows repainted by it', value: large.change.otherRows, unit: 'rows', target: { atMost: 0 } },
+    { name: 'the longest pause while using those screens', value: large.laterPause },
+  ];
+};

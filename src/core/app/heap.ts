@@ -1,0 +1,35 @@
+/** The engine's defaults suit a server that has its machine to itself. This app lies open all day beside others. */
+import { performance } from 'node:perf_hooks';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { SECOND_MS } from '#shared/days';
+import { backgroundEvery } from './background';
+
+/** Left alone, the heap grows to four times what is in use before it is collected. */
+const GROWTH_PERCENT = 30;
+
+const LOOK_EVERY_MS = 10 * SECOND_MS;
+/** At rest, the event loop is busy for less than this share of the time. */
+const RESTING_SHARE = 0.1;
+/** A heap that has grown by less since it was last collected at rest is left as it is. */
+const WORTH_COLLECTING_BYTES = 64 * 1024 * 1024;
+
+/** Only the last resort also gives the emptied pages back to the system. */
+function collectEverything(): Promise<void> {
+  setFlagsFromString('--expose-gc');
+  return runInNewContext('gc')({ type: 'major', execution: 'async', flavor: 'last-resort' });
+}
+
+/** A pass over a large ledger leaves hundreds of megabytes behind, which a resting engine would keep for minutes. */
+export function keepHeapSmall(): void {
+  setFlagsFromString(`--heap-growing-percent=${GROWTH_PERCENT}`);
+  let lastLook = performance.eventLoopUtilization();
+  let settledBytes = process.memoryUsage().heapTotal;
+  backgroundEvery(LOOK_EVERY_MS, '[app] giving memory back', async () => {
+    const { utilization } = performance.eventLoopUtilization(lastLook);
+    lastLook = performance.eventLoopUtilization();
+    if (utilization > RESTING_SHARE || process.memoryUsage().heapTotal < settledBytes + WORTH_COLLECTING_BYTES) return;
+    await collectEverything();
+    settledBytes = process.memoryUsage().heapTotal;
+  });
+}

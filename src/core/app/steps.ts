@@ -1,0 +1,92 @@
+/**
+ * Long work, written once as a generator that yields wherever it could pause. A caller that needs the answer now runs
+ * it `atOnce`; a background pass runs it `inTurns`, so that the windows stay alive.
+ */
+
+import { nextTurn } from '#shared/async';
+import { inThisRun, onStop, perRun } from './lifecycle';
+
+export type Steps<Result = void> = Generator<void, Result, void>;
+
+/** Work that the core's stop interrupts is ended there, so that it lets go of what it holds. */
+const underWay = perRun(() => {
+  const all = new Set<Steps<unknown>>();
+  onStop(() => {
+    for (const steps of all) abandon(steps);
+  });
+  return all;
+});
+
+/** Ends the steps where they stand. Their `finally` blocks run, and the queries that they iterate are closed. */
+export function abandon(steps: Steps<unknown>): void {
+  steps.return(undefined);
+}
+
+const queue = perRun(() => ({ lastTurn: Promise.resolve() }));
+
+/** One step to a turn, however many passes are under way, so that their steps never add up to a long pause. */
+function ownTurn(): Promise<void> {
+  const turns = queue();
+  turns.lastTurn = turns.lastTurn.then(nextTurn);
+  return turns.lastTurn;
+}
+
+/** Long passes get no turn until the answer is called, so that something more pressing has the event loop to itself. */
+export function holdTurns(): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  queue().lastTurn = promise;
+  return resolve;
+}
+
+export function atOnce<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+async function drive<Result>(steps: Steps<Result>, pause: () => Promise<void>): Promise<Result> {
+  const all = underWay().add(steps);
+  try {
+    for (;;) {
+      const step = steps.next();
+      if (step.done) return step.value;
+      await inThisRun(pause());
+    }
+  } finally {
+    all.delete(steps);
+  }
+}
+
+/** The first step runs before this returns, so work that never pauses is as good as synchronous. */
+export function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
+  return drive(steps, ownTurn);
+}
+
+/** For work that a person is waiting for: it takes every turn, and does not queue behind the background's passes. */
+export function promptly<Result>(steps: Steps<Result>): Promise<Result> {
+  return drive(steps, nextTurn);
+}
+
+/** Pauses after every `size` items. Choose a size that takes some ten milliseconds. */
+export function* eachInSteps<Item>(items: Iterable<Item>, size: number, work: (item: Item) => void): Steps {
+  let done = 0;
+  for (const item of items) {
+    work(item);
+    if (++done % size === 0) yield;
+  }
+}
+
+export function* mapInSteps<Item, Mapped>(
+  items: Iterable<Item>,
+  size: number,
+  map: (item: Item) => Mapped,
+): Steps<Mapped[]> {
+  const mapped: Mapped[] = [];
+  yield* eachInSteps(items, size, (item) => mapped.push(map(item)));
+  return mapped;
+}
+
+export function listInSteps<Item>(items: Iterable<Item>, size: number): Steps<Item[]> {
+  return mapInSteps(items, size, (item) => item);
+}

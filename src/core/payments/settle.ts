@@ -1,0 +1,70 @@
+/**
+ * The ledger has the last word on a payment. One whose answer was lost, or that was cancelled here after the bank had
+ * it, counts as executed once the bank's own completed transaction for it is stored. Only ids decide, never likeness.
+ */
+import { markDirtyLazy } from '#core/app/changed';
+import { transferReference } from '#core/bank/wise/ledger/rows';
+import { DEAD_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
+import { canAct } from '#core/identity/access';
+import { parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
+import { withoutHooks } from '#core/network/outbox/hooks';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { isPortalKind } from '#shared/bank-kinds';
+import { type BankTransaction, isSettledState } from '#shared/bank-records';
+import { record, text } from '#shared/values';
+import { markExecuted, noteBankRef } from './intents';
+import type { PaymentRow } from './records';
+
+type Traceable = PaymentRow & { bankId: string };
+
+/** An API bank's rows have ids of our making, and carry the bank's own as their reference. */
+function apiTransactionOf({ managed_client_id: mcId, created_at, bankId }: Traceable): BankTransaction | null {
+  const data = sql<string>(
+    `SELECT data FROM bank_transactions
+     WHERE managed_client_id = @mcId AND date BETWEEN date(@created_at, '-1 day') AND date(@created_at, '+60 days')
+       AND CASE WHEN json_valid(data) THEN data ->> 'bankReference' END IN (@bankId, @wiseReference)`,
+  )
+    .pluck()
+    .get({ mcId, created_at, bankId, wiseReference: transferReference({ id: bankId }) });
+  return data ? parseStoredOrNull(data) : null;
+}
+
+function isPaid(row: Traceable): boolean {
+  // The debit of a refunded transfer stays in the ledger.
+  if (DEAD_TRANSFER_STATUSES.includes(text(row.bank_state))) return false;
+  const mcId = row.managed_client_id;
+  const paid = isPortalKind(managed.get(mcId)?.bank_kind) ? storedRecordOf(mcId, row.bankId) : apiTransactionOf(row);
+  return isSettledState(paid?.state);
+}
+
+export function settleFromLedger(mcId: number): void {
+  const scope = scopeSql(mcId);
+  const traceable = sql<Traceable>(
+    `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
+     WHERE ${scope.sql} AND status IN ('pending', 'cancelled') AND bankId NOTNULL`,
+  ).all(...scope.args);
+  for (const { id, managed_client_id: payer, bankId } of traceable.filter(isPaid)) {
+    if (canAct(payer, 'payments.execute')) {
+      markExecuted(id, bankId);
+      markDirtyLazy(payer, 'payments');
+    } else {
+      // The log would refuse this person's entry.
+      withoutHooks(() => markExecuted(id, bankId));
+    }
+  }
+}
+
+/** Revolut pays on one request, so after a lost answer only its transaction, as it is read, can name the payment. */
+export function traceByRequestId(mcId: number, read: readonly BankTransaction[]): void {
+  const untraced = sql<string>(
+    `SELECT idempotency_key FROM outgoing_payments
+     WHERE managed_client_id = ? AND status IN ('pending', 'cancelled') AND bank_transfer_id ISNULL AND bank_ref ISNULL`,
+  );
+  const keys = new Set(untraced.pluck().all(mcId));
+  for (const { raw, bankReference } of read) {
+    const key = text(record(raw).request_id);
+    if (bankReference && keys.has(key)) noteBankRef(key, bankReference);
+  }
+}

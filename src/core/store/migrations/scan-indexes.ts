@@ -1,0 +1,27 @@
+import type { Connection } from '../db';
+
+/**
+ * Rows of transactions and documents are long, and these spare the queries of every launch reading them all.
+ * A partial index serves only a query that repeats its condition word for word.
+ */
+export function createScanIndexes(connection: Connection): void {
+  connection.exec(`
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_internal ON bank_transactions (direction) WHERE instr(data, '"INTERNAL"');
+
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_client_uid ON parsed_invoices (managed_client_id, vault_uid);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_no_qzid ON parsed_invoices (qzid) WHERE qzid IS NULL;
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download
+      ON parsed_invoices (download_status, capability_id, managed_client_id);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_newest ON parsed_invoices (parsed_at, managed_client_id);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_linked
+      ON parsed_invoices (linked_transfer_id, linked_transfer_mc, managed_client_id)
+      WHERE linked_transfer_id IS NOT NULL;
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_from_bank ON parsed_invoices (id) WHERE source = 'bank_attachment';
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_held
+      ON parsed_invoices (managed_client_id, download_status, content_sha256, file_hash) WHERE file_path <> '';
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_buyer ON parsed_invoices (
+      managed_client_id, json_extract(parsed_json, '$.buyer.vatId'), json_extract(parsed_json, '$.buyer.countryCode')
+    ) WHERE instr(fiscal_checks, '"code":"customer-is-company","ok":true')
+      AND CASE WHEN json_valid(parsed_json) THEN json_extract(parsed_json, '$.buyer.vatId') <> '' END;
+  `);
+}

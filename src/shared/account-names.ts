@@ -1,0 +1,19 @@
+/** Banks name an account after its holder, followed by a currency or a product. */
+
+const ACCOUNT_CURRENCY_CODES =
+  'EUR USD GBP CHF SEK NOK DKK JPY AUD CAD AED SGD HKD PLN CZK RON HUF BGN TRY ZAR MXN NZD CNY ISK ILS'.split(' ');
+const ACCOUNT_PRODUCT_TOKENS =
+  'SEPA MCCY SWIFT CURRENT SAVINGS MASTER MAIN WALLET ACCOUNT IBAN PHYSICAL VIRTUAL CARD BUSINESS PERSONAL'.split(' ');
+const SUFFIXES = new Set([...ACCOUNT_CURRENCY_CODES, ...ACCOUNT_PRODUCT_TOKENS]);
+
+/** "ACME LTD – EUR (main)" gives "ACME LTD". */
+export function stripAccountSuffix(name: string): string {
+  const words = name.trim().split(/\s+/);
+  while (words.length > 1 && isAccountSuffix(words.at(-1))) words.pop();
+  return words.join(' ').replace(/[\s,;–-]+$/, '');
+}
+
+/** A currency code, or a word such as "Main" or "(current)". */
+export function isAccountSuffix(word = ''): boolean {
+  return SUFFIXES.has(word.replace(/\P{L}/gu, '').toUpperCase());
+}

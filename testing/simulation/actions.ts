@@ -1,0 +1,122 @@
+/** What people do, through the bridge as a page would. Each action tells the model, and answers what happened. */
+import { CATEGORIES } from '#shared/categories';
+import { readBank } from './banks';
+import { factsOf } from './facts';
+import type { Mac } from './mac';
+import { type Action, NOTHING_AT_HAND, type Office } from './office';
+import { askOwner, cancelPayment, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
+import type { ActionName } from './plan';
+import { nth } from './random';
+
+/** Gives a fact a new value. The call needs no network, so only a device's death may fail it. */
+async function change({ model }: Office, mac: Mac, name: string, value: string | null, call: () => Promise<unknown>) {
+  const shown = factsOf(mac).get(name);
+  try {
+    await call();
+  } catch (error) {
+    if (!mac.isUp) model.inDoubt(name, { value, by: mac.name });
+    throw error;
+  }
+  model.acknowledged(name, { value, by: mac.name }, shown);
+  return `${name}: ${shown ?? 'none'} → ${value ?? 'none'}`;
+}
+
+function transferOf({ transferIds }: Office, pick: number): string {
+  return nth(transferIds, pick) ?? '';
+}
+
+/** A note's text begins with the number of the step that wrote it, which names it on every device. */
+function ownNote(mac: Mac, pick: number) {
+  const notes = mac.rows<{ id: string; transferId: string; tag: string }>(`
+    SELECT note_id AS id, transfer_id AS transferId, substr(body, 1, instr(body, ':') - 1) AS tag
+    FROM transaction_notes WHERE own AND deleted_at IS NULL ORDER BY tag`);
+  return nth(notes, pick);
+}
+
+const addNote: Action = (office, mac, { number, picks }) => {
+  const [transferId, body] = [transferOf(office, picks[0]), `${number}: as first written`];
+  return change(office, mac, `note ${number}`, `${transferId} ${body}`, () =>
+    mac.bridge.notesAdd(mac.mcId, transferId, body),
+  );
+};
+
+const editNote: Action = async (office, mac, step) => {
+  const note = ownNote(mac, step.picks[0]);
+  if (!note) return addNote(office, mac, step);
+  const body = `${note.tag}: as of step ${step.number}`;
+  return change(office, mac, `note ${note.tag}`, `${note.transferId} ${body}`, () =>
+    mac.bridge.notesEdit(mac.mcId, note.id, body),
+  );
+};
+
+const deleteNote: Action = async (office, mac, { picks }) => {
+  const note = ownNote(mac, picks[0]);
+  if (!note) return NOTHING_AT_HAND;
+  return change(office, mac, `note ${note.tag}`, null, () => mac.bridge.notesDelete(mac.mcId, note.id));
+};
+
+/** No transaction gets the same category twice, so that a value tells which write it came from. */
+const chooseCategory: Action = async (office, mac, { picks }) => {
+  const transferId = transferOf(office, picks[0]);
+  const name = `category ${transferId}`;
+  const category = CATEGORIES.find((each) => !office.model.wasWritten(name, each));
+  if (!category) return NOTHING_AT_HAND;
+  return change(office, mac, name, category, () => mac.bridge.bankSetCategory(mac.mcId, transferId, category));
+};
+
+const clearCategory: Action = async (office, mac, { picks }) => {
+  const transferId = transferOf(office, picks[0]);
+  const name = `category ${transferId}`;
+  if (!factsOf(mac).has(name)) return NOTHING_AT_HAND;
+  return change(office, mac, name, null, () => mac.bridge.bankSetCategory(mac.mcId, transferId, null));
+};
+
+const addDocument: Action = async ({ clock, model, papers }, mac, { picks }) => {
+  const paper = nth(papers, picks[0]);
+  if (!paper) return NOTHING_AT_HAND;
+  const [name, write] = [`document ${paper.number}`, { value: 'held', by: mac.name }];
+  // The reader needs the network.
+  const wasRead = await clock.run(mac.bridge.invoiceParse(mac.mcId, paper.path)).then(Boolean, () => false);
+  if (wasRead) model.acknowledged(name, write);
+  else model.inDoubt(name, write);
+  return `${paper.number} ${wasRead ? 'added' : 'could not be read'}`;
+};
+
+const linkDocument: Action = async (office, mac, { picks }) => {
+  const query = 'SELECT id, invoice_number AS number FROM parsed_invoices WHERE number NOTNULL ORDER BY number';
+  const document = nth(mac.rows<{ id: number; number: string }>(query), picks[0]);
+  if (!document) return NOTHING_AT_HAND;
+  const transferId = transferOf(office, picks[1]);
+  return change(office, mac, `link ${document.number} ${transferId}`, 'active', async () => {
+    const result = await mac.bridge.docLinksCreate(document.id, transferId);
+    if (!result.ok) throw new Error(`The link was refused: ${JSON.stringify(result)}`);
+  });
+};
+
+const unlinkDocument: Action = async (office, mac, { picks }) => {
+  const links = mac.rows<{ id: number; name: string }>(`
+    SELECT document_links.id, 'link ' || invoice_number || ' ' || transfer_id AS name
+    FROM document_links JOIN parsed_invoices ON parsed_invoices.id = invoice_id ORDER BY name`);
+  const link = nth(links, picks[0]);
+  if (!link) return NOTHING_AT_HAND;
+  office.model.unlinked.add(link.name);
+  return change(office, mac, link.name, null, () => mac.bridge.docLinksRemove(link.id));
+};
+
+export const ACTIONS: Record<ActionName, Action> = {
+  'add a note': addNote,
+  'edit a note': editNote,
+  'delete a note': deleteNote,
+  'choose a category': chooseCategory,
+  'clear a category': clearCategory,
+  'add a document': addDocument,
+  'link a document': linkDocument,
+  'unlink a document': unlinkDocument,
+  'read the bank': (office, mac, { bank }) => readBank(office, mac, bank),
+  pay: payBill,
+  'ask the owner': askOwner,
+  'have the owner decide': ownerDecides,
+  'have the owner pay in Wise': ownerPays,
+  'resume a payment': resumePayment,
+  'cancel a payment': cancelPayment,
+};

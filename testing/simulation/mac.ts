@@ -1,0 +1,69 @@
+/** One of the simulation's computers: a core in its own process, and a look into its database from outside. */
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import type { Bridge } from '#bridge/page-bridge';
+import type { Device } from '#testing/device';
+import type { BankName, MacName } from './plan';
+
+export class Mac {
+  readonly name: MacName;
+  readonly device: Device;
+  /** The company's managed client here. */
+  readonly mcId: number;
+  /** The installation's id, which its requests to the network service carry. */
+  readonly id: string;
+  #isUp = true;
+
+  constructor(name: MacName, device: Device, mcId: number) {
+    this.name = name;
+    this.device = device;
+    this.mcId = mcId;
+    this.id = this.column("SELECT value FROM settings WHERE key = 'device:id'").join();
+  }
+
+  get bridge(): Bridge {
+    return this.device.bridge;
+  }
+
+  get isUp(): boolean {
+    return this.#isUp;
+  }
+
+  /** The managed client through which this device pays at the bank. */
+  bankId(bank: BankName): number {
+    if (bank === 'portal') return this.mcId;
+    const [id] = this.column("SELECT id FROM managed_clients WHERE bank_kind = 'wise'");
+    if (!id) throw new Error(`${this.name} has not heard of the connection to Wise.`);
+    return Number(id);
+  }
+
+  async kill(): Promise<void> {
+    this.#isUp = false;
+    await this.device.kill();
+  }
+
+  /** Starts it again if it was killed. */
+  async wake(): Promise<void> {
+    if (this.#isUp) return;
+    await this.device.restart();
+    this.#isUp = true;
+  }
+
+  rows<Row>(query: string): Row[] {
+    return this.#read((database) => database.prepare<[], Row>(query).all());
+  }
+
+  column(query: string): string[] {
+    return this.#read((database) => database.prepare(query).pluck().all().map(String));
+  }
+
+  /** Read-only, so that what a killed core left unfinished is still there for its next start. */
+  #read<Result>(read: (database: Database.Database) => Result): Result {
+    const database = new Database(join(this.device.userData, 'quendrill.db'), { readonly: true });
+    try {
+      return read(database);
+    } finally {
+      database.close();
+    }
+  }
+}
