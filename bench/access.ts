@@ -1,11 +1,11 @@
 /** The check of an ability, which nearly every operation makes. It should cost little more than reading its row. */
 import { randomUUID } from 'node:crypto';
+import { applyGrants } from '#core/company/roster/grants';
+import { listedMemberships } from '#core/company/roster/listed';
 import { canAct } from '#core/identity/access';
 import { rowOfCompany } from '#core/identity/access-rows';
-import { applyGrants } from '#core/identity/companies/grants';
-import { listedMemberships } from '#core/identity/companies/listed';
 import { newDeviceKey } from '#core/identity/device-key';
-import { finishSignIn } from '#core/identity/session';
+import { finishSignIn } from '#core/sign-in/session';
 import { roleDefaults } from '#shared/abilities';
 import { range } from '#shared/collections';
 import { runCore } from '#testing/core-run';

@@ -5,7 +5,7 @@ import { recordLeaseState } from '#core/bank/lease/state';
 import { refreshAllQzids } from '#core/ledger/program-id-pass';
 import { getStored, getStoredCompany, storedData, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
-import { pendingCount } from '#core/network/outbox';
+import { pendingCount } from '#core/sharing/outbox';
 import { sql } from '#core/store/db';
 import { installBankHooks } from '#core/sync/bank-entries';
 import type { BankTransaction } from '#shared/bank-records';

@@ -1,6 +1,6 @@
 /** Taking a batch must cost about as much as reading its rows, however long the queue is. */
-import { queueEntry } from '#core/network/outbox';
-import { takeBatch } from '#core/network/outbox/batch';
+import { queueEntry } from '#core/sharing/outbox';
+import { takeBatch } from '#core/sharing/outbox/batch';
 import { sql, transaction } from '#core/store/db';
 import { runCore } from '#testing/core-run';
 import { addBank, COMPANY_UID } from '#testing/fixtures/store';

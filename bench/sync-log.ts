@@ -1,6 +1,6 @@
 /** A new device reading a long log: verifying and applying transaction entries, beside the raw insert of as many rows. */
 import { join } from 'node:path';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { sql, transaction } from '#core/store/db';
 import { setConnectionUid } from '#core/store/managed-clients';
 import { deps, setEngineDeps } from '#core/sync/engine/deps';

@@ -1,5 +1,5 @@
-import { setHost } from '#core/app/host';
 import { launch } from '#core/app/startup';
+import { setHost } from '#core/base/host';
 import { createChromiumHost } from '#host/chromium';
 
 setHost(createChromiumHost(import.meta.dirname));

@@ -1,7 +1,7 @@
 /** One run of the real core on a test host. The test harness, a second device and the benchmarks all start it here. */
 import http from 'node:http';
-import { setHost } from '#core/app/host';
 import { startCore, stopCore } from '#core/app/startup';
+import { setHost } from '#core/base/host';
 import { TestHost } from './host';
 import type { TestPageWindow } from './host-windows';
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { NETWORK_URL } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { startCore, startOfflineCore } from './core';

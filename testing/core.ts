@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import type { CoreEvents, EventName } from '#bridge/events';
 import type { Bridge } from '#bridge/page-bridge';
-import { readTextFile } from '#core/app/files';
+import { readTextFile } from '#core/base/files';
 import { addonEnv } from '#sandbox/addon/env';
 import type { Sandbox } from '#sandbox/sandbox';
 import { cancelAllTimers } from '#shared/clock';

@@ -2,10 +2,10 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { entrySigner } from '#core/network/entry';
-import type { OutboxRow } from '#core/network/outbox';
-import { takeBatch } from '#core/network/outbox/batch';
-import { applyReceipts, type Receipt, type ReceiptSummary } from '#core/network/outbox/receipts';
-import { signRows } from '#core/network/outbox/signing';
+import type { OutboxRow } from '#core/sharing/outbox';
+import { takeBatch } from '#core/sharing/outbox/batch';
+import { applyReceipts, type Receipt, type ReceiptSummary } from '#core/sharing/outbox/receipts';
+import { signRows } from '#core/sharing/outbox/signing';
 import { sql } from '#core/store/db';
 import { type JsonRecord, parseJson, record } from '#shared/values';
 

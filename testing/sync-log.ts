@@ -1,6 +1,6 @@
 /** Changes for tests of the sync log: made here, or played by a colleague's Mac on the stand-in. */
 import { randomUUID } from 'node:crypto';
-import { queueEntry } from '#core/network/outbox';
+import { queueEntry } from '#core/sharing/outbox';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Sandbox } from '#sandbox/sandbox';
 import { range } from '#shared/collections';

@@ -1,10 +1,10 @@
 /** Devices that share one company's vault. They take turns in this process, so a test can look into each one's tables. */
 import { cpSync, readdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { ensureDir } from '#core/app/files';
-import { pullVault } from '#core/network/vault/pull';
-import { type PushOptions, pushVault } from '#core/network/vault/push';
+import { ensureDir } from '#core/base/files';
 import { closeDb } from '#core/store/db';
+import { pullVault } from '#core/sync/vault/pull';
+import { type PushOptions, pushVault } from '#core/sync/vault/push';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { temporaryFolder } from './folder';
 import { startSignedIn } from './sign-in';

@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test';
-import { readTextFile } from '#core/app/files';
+import { readTextFile } from '#core/base/files';
 import { test } from './probe';
 import type { Probe } from './probe-core';
 

@@ -3,10 +3,10 @@ import { emit } from '#bridge/events';
 import type { Operations, Sender } from '#bridge/operations';
 import { createBridgeEnd } from '#bridge/register';
 import { installCrashLog } from '#core/app/crash-log';
-import { host, setHost } from '#core/app/host';
 import { installLinkPolicy } from '#core/app/link-policy';
 import { createWindow } from '#core/app/main-window';
 import { buildAppMenu } from '#core/app/menu';
+import { host, setHost } from '#core/base/host';
 import { createChromiumHost } from '#host/chromium';
 import type { HostWindow, MessageDialog, NewCookie, OpenDialog, PopupOptions, SaveDialog } from '#host/host';
 

@@ -3,22 +3,22 @@
  * inferred from an operation would make the types of this map and of the operations circular.
  */
 
-import type { ReaderState } from '#core/ai/background-reader';
-import { host } from '#core/app/host';
+import type { ReaderState } from '#core/ai-jobs/background-reader';
 import type { BankAccessAsk } from '#core/bank/access/watcher';
 import type { LateRead } from '#core/bank/deadline';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import type { BudgetNotice } from '#core/bank/request-budget/refusals';
-import type { PasskeyProgress } from '#core/identity/passkeys';
-import type { SignInStatus } from '#core/identity/session';
-import type { ProviderProgress } from '#core/identity/sign-in-methods/provider';
-import type { QrProgress } from '#core/identity/sign-in-methods/qr';
-import type { StepUpStatus } from '#core/identity/step-up';
-import type { CompanyRefreshState } from '#core/network/refresh/company';
-import type { SyncAllState } from '#core/network/refresh/sync-all';
-import type { RestoreProgress } from '#core/network/restore/progress';
-import type { VaultProgress } from '#core/network/vault/state/progress';
+import { host } from '#core/base/host';
+import type { ProviderProgress } from '#core/sign-in/methods/provider';
+import type { QrProgress } from '#core/sign-in/methods/qr';
+import type { PasskeyProgress } from '#core/sign-in/passkeys';
+import type { SignInStatus } from '#core/sign-in/session';
+import type { StepUpStatus } from '#core/sign-in/step-up';
+import type { CompanyRefreshState } from '#core/sync/refresh/company';
+import type { SyncAllState } from '#core/sync/refresh/sync-all';
+import type { RestoreProgress } from '#core/sync/restore/progress';
 import type { SyncLogStatus } from '#core/sync/status/record';
+import type { VaultProgress } from '#core/sync/vault/progress';
 import type { PageWindow } from '#host/host';
 import type { FeatureFlags } from '#shared/features';
 import type { PersonalState } from '#shared/personal-account';

@@ -2,10 +2,11 @@
  * Every operation that the pages can call. A feature writes its own table and lists it here.
  */
 
-import { aiJobOperations } from '#core/ai/job-operations';
 import { aiOperations } from '#core/ai/operations';
+import { aiJobOperations } from '#core/ai-jobs/operations';
 import { appOperations } from '#core/app/operations';
 import { hostingOperations } from '#core/archive/hosting/operations';
+import { keyringOperations } from '#core/archive/keyring/operations';
 import { archiveOperations } from '#core/archive/operations';
 import { bankAccessOperations } from '#core/bank/access/operations';
 import { bankCardOperations } from '#core/bank/operations/cards';
@@ -15,27 +16,26 @@ import { bankReadOperations } from '#core/bank/operations/reads';
 import { bankSignInOperations } from '#core/bank/operations/sign-in';
 import { revolutOperations } from '#core/bank/revolut/operations';
 import { companyOperations } from '#core/company/operations';
+import { storeOperations } from '#core/company/roster/operations';
 import { documentOperations } from '#core/documents/operations';
-import { vatSummaryOperations } from '#core/documents/vat-summary/operations';
-import { keyringOperations } from '#core/identity/keyring/operations';
-import { identityOperations } from '#core/identity/operations';
 import { counterpartyOperations } from '#core/ledger/counterparties/operations';
 import { ledgerOperations } from '#core/ledger/operations';
 import { networkOperations } from '#core/network/operations';
-import { recordOperations } from '#core/network/records/operations';
-import { refreshOperations } from '#core/network/refresh/operations';
-import { vaultOperations } from '#core/network/vault/operations';
 import { billOperations } from '#core/payments/bills/operations';
 import { issuedInvoiceOperations } from '#core/payments/issued-invoices/operations';
 import { paymentOperations } from '#core/payments/operations';
 import { personalOperations } from '#core/payments/personal/operations';
 import { payreqOperations } from '#core/payments/requests/operations';
-import { networkLedgerOperations } from '#core/reconcile/ledger-operations';
 import { reconcileOperations } from '#core/reconcile/operations';
+import { recordOperations } from '#core/sharing/records/operations';
+import { identityOperations } from '#core/sign-in/operations';
 import { statementOperations } from '#core/statements/operations';
-import { storeOperations } from '#core/store/operations';
+import { networkLedgerOperations } from '#core/sync/ledger-operations';
 import { syncOperations } from '#core/sync/operations';
+import { refreshOperations } from '#core/sync/refresh/operations';
+import { vaultOperations } from '#core/sync/vault/operations';
 import { vatOperations } from '#core/vat/operations';
+import { vatSummaryOperations } from '#core/vat/summary/operations';
 import type { PageWindow } from '#host/host';
 
 /** The window whose page made the call. */

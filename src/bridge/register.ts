@@ -1,8 +1,8 @@
 /**
  * The core's end of the bridge: it finds the handler for each call and sends back its answer.
  */
-import { background } from '#core/app/background';
-import { host } from '#core/app/host';
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
 import { onFeaturesChanged } from '#core/identity/features';
 import type { BridgeEnd } from '#host/host';
 import { errorText } from '#shared/errors';

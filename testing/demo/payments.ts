@@ -1,4 +1,4 @@
-import { pushVault } from '#core/network/vault/push';
+import { pushVault } from '#core/sync/vault/push';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
 import { TRADERS } from '#sandbox/demo/books/traders';
 import type { PaymentDraft } from '#shared/payment-draft';

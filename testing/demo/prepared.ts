@@ -9,7 +9,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
-import { readTextFile } from '#core/app/files';
+import { readTextFile } from '#core/base/files';
 import { addonEnv } from '#sandbox/addon/env';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';

@@ -1,7 +1,7 @@
 /** A company with something of everything, and the arguments that name it. */
 
 import { join } from 'node:path';
-import { ensureDir } from '#core/app/files';
+import { ensureDir } from '#core/base/files';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { PORTAL_CODE } from '#sandbox/portal/records';

@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { deserialize } from 'node:v8';
-import { readJsonFile } from '#core/app/files';
+import { readJsonFile } from '#core/base/files';
 import { createSecureStorage } from '#host/secure-storage';
 import { keychainFile } from '#sandbox/addon/env';
 import type { SeenRequest } from '#sandbox/frame/traffic';

@@ -9,7 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Locator, type Page } from '@playwright/test';
 import type { BridgeOperations } from '#bridge/page-bridge';
 import { BRIDGE_NAME } from '#bridge/wire';
-import { readTextFile } from '#core/app/files';
+import { readTextFile } from '#core/base/files';
 import { PAGE_ORIGIN, pagePath } from '#host/chromium/page-files';
 import type { Size } from '#host/host';
 import { STORAGE_KEY_BYTES } from '#host/secure-storage';

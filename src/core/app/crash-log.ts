@@ -2,14 +2,15 @@
  * Turns what nobody caught into one log line, and the core keeps running. The line names the error and where it
  * came from but leaves out its message, which may hold a customer's data.
  */
+
+import { randomHex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { addNotice } from '#core/store/notices';
 import { now } from '#shared/clock';
 import { MINUTE_MS, utcDay } from '#shared/days';
 import { errorCode } from '#shared/errors';
 import { isPresent, record, textOrNull } from '#shared/values';
-import { randomHex } from './hash';
-import { perRun } from './lifecycle';
-import { log } from './log';
 
 const MAX_LINES_PER_MINUTE = 20;
 const MAX_NOTES_PER_LAUNCH = 3;

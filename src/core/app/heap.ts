@@ -2,8 +2,8 @@
 import { performance } from 'node:perf_hooks';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { backgroundEvery } from '#core/base/background';
 import { SECOND_MS } from '#shared/days';
-import { backgroundEvery } from './background';
 
 /** Left alone, the heap grows to four times what is in use before it is collected. */
 const GROWTH_PERCENT = 30;

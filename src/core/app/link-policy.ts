@@ -1,6 +1,6 @@
+import { host } from '#core/base/host';
 import { AI_DOMAIN, MAKER_DOMAIN, NETWORK_DOMAIN } from '#shared/addresses';
 import { allBankHosts } from '#shared/bank-kinds';
-import { host } from './host';
 
 function isTrustedHost(hostname: string): boolean {
   const trusted = [MAKER_DOMAIN, NETWORK_DOMAIN, AI_DOMAIN, ...allBankHosts()];

@@ -1,5 +1,5 @@
+import { host } from '#core/base/host';
 import { appDisplayName } from '#shared/edition';
-import { host } from './host';
 
 export const MAIN_PAGE = 'shell';
 

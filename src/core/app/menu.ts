@@ -1,9 +1,9 @@
+import { host } from '#core/base/host';
+import { checkForUpdates } from '#core/updater';
 import type { Menu, MenuItem, MenuRole } from '#host/host';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { appDisplayName } from '#shared/edition';
-import { host } from './host';
 import { openOutside } from './link-policy';
-import { checkForUpdates } from './updater';
 
 const CHECK_FOR_UPDATES: MenuItem = { label: 'Check for Updates…', run: () => checkForUpdates(true) };
 

@@ -1,12 +1,12 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/base/host';
+import { logsDir } from '#core/base/log';
+import { renderQrSvg } from '#core/base/qr';
 import { getSettings, getWalletLayout, setSettings, setWalletLayout } from '#core/store/settings';
+import { checkForUpdates } from '#core/updater';
 import { DEFAULT_SETTINGS, type Settings, type WalletLayout } from '#shared/settings';
 import { idOf, isKeyOf, isPresent, isRecord, type JsonRecord, record, text } from '#shared/values';
-import { host } from './host';
-import { logsDir } from './log';
 import { rendererLog } from './page-log';
-import { renderQrSvg } from './qr';
-import { checkForUpdates } from './updater';
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
 

@@ -1,10 +1,11 @@
 /** Log lines sent by the pages: checked, cleaned of personal data and limited in rate. */
+
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { clip } from '#shared/text';
 import { isPositiveInteger } from '#shared/values';
-import { perRun } from './lifecycle';
-import { log } from './log';
 
 const TAG = /^[a-z][a-z0-9-]{1,31}$/;
 const EMAIL_LOCAL_PART = /(?<![\p{L}\p{N}._%+'-])[\p{L}\p{N}._%+'-]+(?=@[\p{L}\p{N}-]+\.[\p{L}\p{N}])/gu;

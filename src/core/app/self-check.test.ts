@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { nativeLoadProblem, nativePasskeys } from '#core/base/native-addon';
 import { startOfflineCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
-import { nativeLoadProblem, nativePasskeys } from './native-addon';
 import { runSelfCheck, selfCheckLine } from './self-check';
 
 const OPERATIONS = 'available: () => true, assert() {}, register() {}';

@@ -1,12 +1,12 @@
 /** Proves, without starting the app, that the database library and the passkey add-on load in this build. */
 import Database from 'better-sqlite3';
-import type { PasskeyAddon } from '#core/identity/passkey-addon';
+import { host } from '#core/base/host';
+import { nativeLoadProblem, nativePasskeys } from '#core/base/native-addon';
+import type { PasskeyAddon } from '#core/base/passkey-addon';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
-import { host } from './host';
-import { nativeLoadProblem, nativePasskeys } from './native-addon';
 
 const FLAG = '--tolvik-self-check';
 

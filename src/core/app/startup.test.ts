@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { background, backgroundAfter, backgroundIdle, defer } from '#core/base/background';
+import { onStop, perRun } from '#core/base/lifecycle';
 import { db } from '#core/store/db';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
-import { background, backgroundAfter, backgroundIdle, defer } from './background';
-import { onStop, perRun } from './lifecycle';
 
 test('a restart ends timers and forgets state, and keeps what was stored', async () => {
   const core = await startOfflineCore();

@@ -1,8 +1,8 @@
 /** Who touched a company's bank and data from this computer. Events wait here until the network service has them. */
 import { randomUUID } from 'node:crypto';
-import { attempt, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { attempt, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { actorBlock, isOnline } from '#core/network/installation';

@@ -1,6 +1,6 @@
 /** The person signs in on the bank's own page. We never see the password: we only wait for the session cookie. */
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { get } from '#core/store/managed-clients';
 import type { Cookie, HostWindow } from '#host/host';
 import { after } from '#shared/clock';

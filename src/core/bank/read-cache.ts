@@ -1,5 +1,5 @@
 /** This run's copies of the last good bank reads, and each managed client's last failure. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import type { BankMoney, BankTransaction, TransactionPage, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';

@@ -3,12 +3,12 @@
  * bank's kind.
  */
 
-import { attempt, background } from '#core/app/background';
-import { markDirtyLazy } from '#core/app/changed';
-import { ensureDir } from '#core/app/files';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { attempt, background } from '#core/base/background';
+import { ensureDir } from '#core/base/files';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { clientFolder } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankName, bankSpec, isKnownBankKind, isPortalKind } from '#shared/bank-kinds';

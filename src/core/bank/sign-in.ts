@@ -3,10 +3,10 @@
  * and `bankConnected`. Here is the way through the bank's own window, and the way out.
  */
 
-import { background } from '#core/app/background';
-import { clearDisconnected } from '#core/ledger/bank-entity/disconnected';
+import { background } from '#core/base/background';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { recordAccessEvent } from './access-events';
+import { clearDisconnected } from './entity/disconnected';
 import { guardBankConnection, releaseBankConnection } from './lease';
 import { openBankLogin } from './login-window';
 import { afterBankLogin, ownershipPreflight } from './ownership/check';

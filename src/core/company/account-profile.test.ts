@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getSingleton, saveRecord } from '#core/network/records/local';
+import { getSingleton, saveRecord } from '#core/sharing/records/local';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { addBank } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';

@@ -2,7 +2,7 @@
 import { type NetworkKind, networkKindOf } from '#core/bank/ownership/banking';
 import { networkCompanyType } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
-import { getSingleton, saveRecord } from '#core/network/records/local';
+import { getSingleton, saveRecord } from '#core/sharing/records/local';
 import { get, list } from '#core/store/managed-clients';
 import {
   type AccountProfile,

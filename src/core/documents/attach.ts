@@ -2,11 +2,11 @@
 
 import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import { attempt, background } from '#core/app/background';
-import { markDirtyLazy } from '#core/app/changed';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
 import { publishDocumentNow } from '#core/archive/hosting';
+import { attempt, background } from '#core/base/background';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { mimeFor } from './files';

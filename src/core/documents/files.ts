@@ -1,8 +1,8 @@
 /** The files behind documents and transaction links. */
 import { rmSync } from 'node:fs';
 import { extname } from 'node:path';
-import { isInside, userDataPath } from '#core/app/files';
-import { log } from '#core/app/log';
+import { isInside, userDataPath } from '#core/base/files';
+import { log } from '#core/base/log';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';
 

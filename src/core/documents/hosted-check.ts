@@ -1,11 +1,11 @@
 /** Checks now and then that a published document is still served, and is still the file that this Mac holds. */
 import { readFile } from 'node:fs/promises';
 import { emit } from '#bridge/events';
-import { attempt } from '#core/app/background';
-import { sha256Hex } from '#core/app/hash';
+import { attempt } from '#core/base/background';
+import { sha256Hex } from '#core/base/hash';
 import { syncLogEnabled } from '#core/network/registry';
-import type { FileHash } from '#core/network/vault/file-hash';
 import { sql, transaction } from '#core/store/db';
+import type { FileHash } from '#core/store/file-hash';
 import { archiveRequeued } from '#core/sync/consumers/documents/archive-check';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';

@@ -1,7 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { ensureDir } from '#core/app/files';
+import { ensureDir } from '#core/base/files';
 import { invoicePdf } from '#sandbox/model/samples';
 import { startCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';

@@ -1,5 +1,5 @@
 /** The document store's repairs at launch. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { list } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { demoteDuplicateBankPrimaries, restoreUnlinkedTwins } from './bank-attachments/roles';

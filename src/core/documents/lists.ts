@@ -1,6 +1,6 @@
 /** The stored documents as lists in which no paper appears twice. */
 
-import { atOnce, mapInSteps, promptly, type Steps } from '#core/app/steps';
+import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { chunk, getOrCreate, sumBy } from '#shared/collections';

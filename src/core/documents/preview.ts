@@ -1,6 +1,6 @@
 /** A document's file as an address that a page can show. */
 import { readFile, stat } from 'node:fs/promises';
-import { unreadableWords } from '#core/app/files';
+import { unreadableWords } from '#core/base/files';
 import { mimeFor } from './files';
 import { documentRow } from './rows';
 

@@ -1,10 +1,10 @@
 /** What hangs on a transfer besides its documents: the bank's files, a person's files, and back-office invoices. */
 import { constants, copyFileSync, existsSync, statSync } from 'node:fs';
 import { basename, join, parse } from 'node:path';
-import { ensureDir, safeFileName, writeFileAtomic } from '#core/app/files';
-import { host } from '#core/app/host';
 import type { BankId } from '#core/bank/records';
 import { downloadAttachment } from '#core/bank/router';
+import { ensureDir, safeFileName, writeFileAtomic } from '#core/base/files';
+import { host } from '#core/base/host';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { now } from '#shared/clock';

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { onSessionProblem } from '#core/sign-in/session';
 import { db } from '#core/store/db';
 import { add } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
@@ -6,7 +7,6 @@ import { HOUR_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
 import { assertCan, canAct, denyReason, kindDenyReason, mayRead, personModeFor, signInExpiredFor } from './access';
 import { NotAllowed } from './errors';
-import { onSessionProblem } from './session';
 
 test('a member acts and reads by their abilities', async () => {
   const { mcId } = await startSignedIn({ as: 'captain' });

@@ -5,7 +5,7 @@
  * for a missing one: the checks refuse, and the look-ups throw.
  */
 
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { ABILITY_WORDS, type NeededAbility, recordWriteAbility } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';

@@ -1,6 +1,6 @@
 /** The company that a piece of work is for. It follows the work through every wait, and chooses its AI credential. */
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 
 const context = perRun(() => new AsyncLocalStorage<number>());
 

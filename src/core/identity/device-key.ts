@@ -1,7 +1,7 @@
 /** The Ed25519 key with which this Mac signs for a person. Each sign-in makes a new one. */
 import { generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { removePath } from '#core/app/files';
-import { perRun } from '#core/app/lifecycle';
+import { removePath } from '#core/base/files';
+import { perRun } from '#core/base/lifecycle';
 import { publicKeyB64, signB64 } from '#core/network/ed25519';
 import { deviceId } from '#core/network/installation';
 import { LABELS } from '#shared/labels';

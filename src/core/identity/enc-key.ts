@@ -1,4 +1,4 @@
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import type { DeviceKey } from './device-key';

@@ -1,9 +1,9 @@
 /** The switches that the network service turns on for the signed-in person, and what two of them carry. */
 
 import { isIPv4 } from 'node:net';
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { recall, remember } from '#core/network/remembered';
 import { SERVICE_NAME } from '#shared/addresses';
 import { type Cancel, nowIso } from '#shared/clock';

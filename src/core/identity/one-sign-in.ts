@@ -1,8 +1,9 @@
 /** The older per-company keys and passphrases, which the person's sign-in has replaced. */
 
-import { log } from '#core/app/log';
 import { wipeLegacyPublishSecrets } from '#core/archive/encrypted-store/passphrases';
+import { wipeOperatorKeyring } from '#core/archive/keyring';
 import { wipeArchiveToken } from '#core/archive/statements/config';
+import { log } from '#core/base/log';
 import { wipeDocHostToken } from '#core/documents/hosting/config';
 import { wipeIngestKey } from '#core/network/endpoint';
 import { textSetting } from '#core/store/settings';
@@ -10,7 +11,6 @@ import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { retireKeyRows } from './access-rows';
 import { NoLegacyKeys } from './errors';
-import { wipeOperatorKeyring } from './keyring';
 import { currentPersonUid } from './session-store';
 
 export const SIGN_IN_AGAIN = 'Sign in again to share your changes — nothing is lost.';

@@ -1,7 +1,7 @@
 /** Data that the network service seals for this device alone: saved bank logins, and keys that the maker set up. */
 import { createDecipheriv, createPublicKey, diffieHellman, generateKeyPairSync, hkdfSync } from 'node:crypto';
-import { background } from '#core/app/background';
-import { base64url, fromBase64url } from '#core/app/hash';
+import { background } from '#core/base/background';
+import { base64url, fromBase64url } from '#core/base/hash';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { LABELS } from '#shared/labels';
 import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';

@@ -1,7 +1,7 @@
 /** The files of the identity folder: texts under the keychain's encryption, readable by their owner alone. */
 import type { KeyObject } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { ensureDir, OWNER_ONLY, removePath, userDataPath, writeFileAtomic } from '#core/app/files';
+import { ensureDir, OWNER_ONLY, removePath, userDataPath, writeFileAtomic } from '#core/base/files';
 import { privateKeyFromPkcs8 } from '#core/network/ed25519';
 import { canEncrypt, decryptText, encryptText } from '#core/store/secret-files';
 

@@ -1,6 +1,6 @@
 /** Who is signed in on this Mac, and how far the service's clock is from ours. */
-import { removePath } from '#core/app/files';
-import { perRun } from '#core/app/lifecycle';
+import { removePath } from '#core/base/files';
+import { perRun } from '#core/base/lifecycle';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { isRecord, oneOf, parseJson, record, records, text, textOrNull, texts } from '#shared/values';

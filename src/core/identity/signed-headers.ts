@@ -1,4 +1,4 @@
-import { randomBase64url, sha256Hex } from '#core/app/hash';
+import { randomBase64url, sha256Hex } from '#core/base/hash';
 import { signB64 } from '#core/network/ed25519';
 import { SERVICE_NAME } from '#shared/addresses';
 import { LABELS } from '#shared/labels';

@@ -1,10 +1,10 @@
 /** What the maker has set for each company and for this device, as the last "me" answer of the network service told it. */
 
 import { rememberNetworkModels } from '#core/ai/models';
-import { readJsonFile, userDataPath, writeFileAtomic } from '#core/app/files';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
 import { rememberMeBanking } from '#core/bank/ownership/banking';
+import { readJsonFile, userDataPath, writeFileAtomic } from '#core/base/files';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { denyReason } from '#core/identity/access';
 import { db, sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';

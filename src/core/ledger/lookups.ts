@@ -1,5 +1,5 @@
 /** Look-ups in two public services, VIES and OpenStreetMap. Neither throws, and only definite answers are remembered. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { GEOCODER_URL, LOOKUP_USER_AGENT, VIES_URL } from '#shared/addresses';
 import { SerialQueues, withAbortAfter } from '#shared/async';
 import { nowIso, sleep } from '#shared/clock';

@@ -1,8 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { bankAnsweredAt } from '#core/bank/entity/answered';
 import type { StoredQuery, StoredTransaction, TransactionPage } from '#shared/bank-records';
 import { dayParts, makeDay, utcDay } from '#shared/days';
 import { idOf, integerOrNull, isPresent, text } from '#shared/values';
-import { bankAnsweredAt } from './bank-entity/answered';
 import { categorizeStored, setManualCategory } from './categorize';
 import { rulesFor } from './company-rules';
 import { type CounterpartyQuery, counterpartyHistoryCompany, type WalletStatsQuery, walletStats } from './figures';

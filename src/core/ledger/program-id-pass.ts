@@ -1,14 +1,14 @@
 /** Keeps the stored program ids equal to the derived ones: it fills the missing, mends the stale and clears the lost. */
-import { backgroundAfter, backgroundEvery } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { eachInSteps, inTurns, type Steps } from '#core/app/steps';
+import { backgroundAfter, backgroundEvery } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
+import { bankQzidOf, mcRow, stmtQzidOf, txnQzid, walletQzids } from '#core/sharing/program-ids';
 import { lite } from '#core/store/companies';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { sumBy } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { bankQzidOf, mcRow, stmtQzidOf, txnQzid, walletQzids } from './program-ids';
 import type { TransactionRow } from './transactions';
 
 const FIRST_PASS_MS = 40 * SECOND_MS;

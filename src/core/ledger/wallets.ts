@@ -1,5 +1,5 @@
 /** The accounts, cards and card balances last read from each managed client's bank. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { reportedKind } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';

@@ -2,7 +2,7 @@
  * Every write of bank data is told to one listener, inside the writing transaction, so that the sync log's entry
  * commits or rolls back with the change.
  */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import type { BankMoney, BankTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
 
 export type WriteNotice =

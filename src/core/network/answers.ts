@@ -1,6 +1,6 @@
 /** What every answer of the network service may tell us besides its data: the time, and trouble with the session. */
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { setServerTime } from '#core/identity/session-store';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { SECOND_MS } from '#shared/days';

@@ -1,5 +1,5 @@
 /** The hash chain that links a company's entries in the service's order. */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import type { JsonRecord } from '#shared/values';
 import { canonicalJson } from './canonical-json';
 import { entryIdValid, type LogEntry, PERSON_UUID } from './entry';

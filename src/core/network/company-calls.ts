@@ -1,9 +1,9 @@
 /** Calls about one company: signed as the person or, where older keys are still allowed, with the company's key. */
 
-import { sha256Hex } from '#core/app/hash';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
 import { getLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
+import { sha256Hex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { personModeFor, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac, SIGN_IN_AGAIN, SIGN_IN_TO_SHARE } from '#core/identity/one-sign-in';
 import { get } from '#core/store/managed-clients';

@@ -1,6 +1,6 @@
 /** Ed25519 as it travels: keys as their 32 raw bytes, keys and signatures in base64url without padding. */
 import { createPrivateKey, createPublicKey, type KeyObject, sign, verify } from 'node:crypto';
-import { base64url, fromBase64url } from '#core/app/hash';
+import { base64url, fromBase64url } from '#core/base/hash';
 
 /** The PKCS#8 header that stands before a 32-byte Ed25519 seed (RFC 8410). */
 const ED25519_PKCS8_PREFIX = '302e020100300506032b657004220420';

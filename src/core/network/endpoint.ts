@@ -1,6 +1,6 @@
 /** Where the network service is, the ingest key of the older key mode, and the outcome of the last ledger push. */
 
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { assertLegacyKeys, legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { encryptionAvailable } from '#core/identity/sealed-files';
 import { readConfigFile, wipeConfigToken, writeConfigFile } from '#core/store/config-file';

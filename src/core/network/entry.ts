@@ -1,7 +1,7 @@
 /** One entry of a company's sync log: its fields, the text that is signed, and its id. */
 
 import type { KeyObject } from 'node:crypto';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { now } from '#shared/clock';
 import { LABELS } from '#shared/labels';
 import { isoSecond } from '#shared/stamps';

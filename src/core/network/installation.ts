@@ -1,8 +1,8 @@
 /** How this installation names itself to the network service: on every request, and beside what it writes. */
 import { randomUUID } from 'node:crypto';
 import { hostname, userInfo } from 'node:os';
-import { host } from '#core/app/host';
-import { onStop, perRun } from '#core/app/lifecycle';
+import { host } from '#core/base/host';
+import { onStop, perRun } from '#core/base/lifecycle';
 import { loadSession } from '#core/identity/session-store';
 import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';

@@ -1,6 +1,6 @@
 /** Keys derived from a company's passphrase, JSON sealed under them, and record ids. Every device computes the same. */
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto';
-import { sha256, sha256Hex } from '#core/app/hash';
+import { sha256, sha256Hex } from '#core/base/hash';
 import { LABELS } from '#shared/labels';
 import { isRecord, type JsonRecord, text } from '#shared/values';
 import { privateKeyFromSeed, publicKeyB64, signB64 } from './ed25519';

@@ -2,8 +2,10 @@ import { gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { getEncBlob } from '#core/archive/encrypted-store';
 import { setLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
+import { deriveKeyringKey, keyringLocator } from '#core/archive/keyring/format';
 import { recordExport } from '#core/archive/statements';
-import { deriveKeyringKey, keyringLocator } from '#core/identity/keyring/format';
+import { passState } from '#core/sharing/pass/state';
+import { syncNow } from '#core/sync/pass';
 import { MINUTE_MS } from '#shared/days';
 import { record, text } from '#shared/values';
 import { addDocument } from '#testing/fixtures/documents';
@@ -13,8 +15,6 @@ import { PASSPHRASE, startWithOlderKeys } from '#testing/older-keys';
 import { signedCall, signedHeaders } from './company-calls';
 import { companyUrl } from './endpoint';
 import { decryptJsonWithKey } from './keys';
-import { syncNow } from './pass';
-import { passState } from './pass/state';
 
 test('a pass takes the ledger, the owner view and the vault to the service with the company’s key', async () => {
   const core = await startWithOlderKeys({ env: { SYNC_LOG: '0' } });

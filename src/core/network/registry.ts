@@ -1,8 +1,8 @@
 /** What this Mac knows of the service's log (its type registry and signing device), and the switches on syncing. */
 
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';

@@ -1,5 +1,5 @@
 /** Facts that the service sends again with every refresh, so that failing to keep one is never worth an error. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { textSetting } from '#core/store/settings';
 import { errorText } from '#shared/errors';
 import { parseJson } from '#shared/values';

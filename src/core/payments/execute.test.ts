@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';

@@ -4,11 +4,12 @@
  * A payment is one row under one idempotency key, recorded before the bank hears of it. Every retry carries that key,
  * and the bank's transfer id once there is one, so that the bank never makes a second transfer.
  */
-import { markDirtyLazy } from '#core/app/changed';
-import { perRun } from '#core/app/lifecycle';
+
 import { guardBankConnection } from '#core/bank/lease';
+import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';

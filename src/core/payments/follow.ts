@@ -1,8 +1,9 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
-import { markDirtyLazy } from '#core/app/changed';
+
 import type { WaitingPaymentCheck } from '#core/bank/records';
 import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import { errorText } from '#shared/errors';
 import type { AppPayStatus } from '#shared/payment-states';

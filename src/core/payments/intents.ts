@@ -1,6 +1,6 @@
 /** The table of outgoing payments: one row for each idempotency key, and the moves between its statuses. */
 import { randomUUID } from 'node:crypto';
-import { queuePayment } from '#core/network/outbox/hooks/payments';
+import { queuePayment } from '#core/sharing/outbox/hooks/payments';
 import { scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';

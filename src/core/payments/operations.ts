@@ -1,11 +1,11 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { changed, markDirtyLazy } from '#core/app/changed';
-import { host } from '#core/app/host';
-import { perCompany } from '#core/app/per-company';
 import type { PaymentQuote } from '#core/bank/records';
 import * as router from '#core/bank/router';
+import { host } from '#core/base/host';
 import { getInvoice } from '#core/documents/ingest/stored';
-import { withRecordEntries } from '#core/network/records';
+import { changed, markDirtyLazy } from '#core/sharing/changed';
+import { withRecordEntries } from '#core/sharing/records';
+import { perCompany } from '#core/store/per-company';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { idOf, text, textOrNull } from '#shared/values';
 import { askOwner, decide, listApprovals, recordWithProof } from './approval';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { upsertTransactions } from '#core/ledger/transactions';
-import { moveOrderRow } from '#core/network/outbox/hooks/payments';
-import { keepPaymentProgress } from '#core/network/vault/apply/conflicts';
+import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
+import { keepPaymentProgress } from '#core/sync/vault/apply/conflicts';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';

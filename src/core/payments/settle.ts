@@ -2,12 +2,13 @@
  * The ledger has the last word on a payment. One whose answer was lost, or that was cancelled here after the bank had
  * it, counts as executed once the bank's own completed transaction for it is stored. Only ids decide, never likeness.
  */
-import { markDirtyLazy } from '#core/app/changed';
+
 import { transferReference } from '#core/bank/wise/ledger/rows';
 import { DEAD_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
 import { canAct } from '#core/identity/access';
 import { parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
-import { withoutHooks } from '#core/network/outbox/hooks';
+import { markDirtyLazy } from '#core/sharing/changed';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';

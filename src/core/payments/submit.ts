@@ -1,11 +1,11 @@
 /** Hands a recorded payment to its bank, and keeps what the bank said. */
 
-import { background } from '#core/app/background';
 import { publishDocumentNow } from '#core/archive/hosting';
 import { recordAccessEvent } from '#core/bank/access-events';
 import { hasBankCode, isDefiniteRejection, WebbankError } from '#core/bank/errors';
 import type { PaymentSubmitResult } from '#core/bank/records';
 import { ledgerIdOf, submitPayment } from '#core/bank/router';
+import { background } from '#core/base/background';
 import { attachPaymentDocument } from '#core/documents/attach';
 import { linkInvoice } from '#core/documents/ingest';
 import * as managed from '#core/store/managed-clients';

@@ -1,5 +1,5 @@
 /** The departments of a company's people, as its membership records give them. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { errorText } from '#shared/errors';

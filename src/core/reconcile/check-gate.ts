@@ -7,7 +7,7 @@ import { type OnceKey, type Outcome, once } from '#core/ai/results/once';
 import { contentShaOfFile } from '#core/documents/consolidate/identity';
 import type { DocumentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
-import { docKeyOf, isSha } from '#core/network/outbox/hooks/documents';
+import { docKeyOf, isSha } from '#core/sharing/outbox/hooks/documents';
 import { type JsonRecord, record } from '#shared/values';
 
 /** The error of a check that has no model to ask. The pages word it themselves. */

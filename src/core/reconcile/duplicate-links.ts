@@ -1,5 +1,5 @@
 /** Keeps one primary document on each transaction. Allocated links and the other roles never take part. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { demoteDuplicateBankPrimaries } from '#core/documents/bank-attachments/roles';
 import { getInvoice } from '#core/documents/ingest/stored';
 import { unlinkDocument } from '#core/documents/links';

@@ -2,17 +2,17 @@
 
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
-import { markDirtyLazy } from '#core/app/changed';
 import { deviceLabel, isOnline } from '#core/network/installation';
-import { hooksActive, queueNote } from '#core/network/outbox/hooks';
-import { recordAuthorLabel } from '#core/network/records/kinds';
 import { syncLogEnabled } from '#core/network/registry';
+import { markDirtyLazy } from '#core/sharing/changed';
+import { hooksActive, queueNote } from '#core/sharing/outbox/hooks';
+import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { localTransfer } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
+import { kick } from '#core/sync/annotation-sync';
+import { enqueue, notePayload } from '#core/sync/annotation-sync/outbox';
 import { nowIso } from '#shared/clock';
 import { integerOrNull, type JsonRecord, text, textOrNull } from '#shared/values';
-import { kick } from './annotation-sync';
-import { enqueue, notePayload } from './annotation-sync/outbox';
 import { DESKTOP_ACTOR } from './events/record';
 
 const MAX_BODY = 4000;

@@ -1,15 +1,15 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 import { documentRow } from '#core/documents/rows';
 import { assertCan } from '#core/identity/access';
-import { syncNow } from '#core/network/pass';
 import { syncLogEnabled } from '#core/network/registry';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
+import { type NetworkStatus, status, syncClient } from '#core/sync/annotation-sync';
+import { syncNow } from '#core/sync/pass';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
-import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
 import { findCandidates, type MatchCandidate } from './candidates';
 import { runDocCheck } from './document-check';

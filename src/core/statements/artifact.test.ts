@@ -1,6 +1,6 @@
 import excel from 'exceljs';
 import { describe, expect, test } from 'vitest';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { cashBook, statementData, statementDoc, statementRequest, statementTxn } from '#testing/fixtures/statements';
 import { buildStatementArtifacts } from './artifact';
 import { suggestedFilename } from './filename';

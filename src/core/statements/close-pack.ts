@@ -1,7 +1,7 @@
 /** The documents that a period is closed with, saved in one step. */
 import { join } from 'node:path';
-import { ensureDir, inChosenFolder, saveChosenFile } from '#core/app/files';
-import { host } from '#core/app/host';
+import { ensureDir, inChosenFolder, saveChosenFile } from '#core/base/files';
+import { host } from '#core/base/host';
 import { complianceExceptions } from '#core/documents/compliance/reports';
 import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
 import { collapseSpaces } from '#shared/text';

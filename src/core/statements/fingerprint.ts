@@ -3,8 +3,8 @@
  * same digest, years later too: the field names and their forms are fixed.
  */
 
-import { sha256Hex } from '#core/app/hash';
-import type { VatGroup } from '#core/documents/vat-summary/compute';
+import { sha256Hex } from '#core/base/hash';
+import type { VatGroup } from '#core/vat/summary/compute';
 import { compactIban } from '#shared/iban';
 import { stableStringify } from '#shared/stable-json';
 import { isPresent, text } from '#shared/values';

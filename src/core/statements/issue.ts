@@ -1,7 +1,7 @@
 /** Issuing: a signed document goes into the company's own folder, and the archive keeps who issued it and where it is. */
 import { join } from 'node:path';
-import { ensureDir } from '#core/app/files';
-import { host } from '#core/app/host';
+import { ensureDir } from '#core/base/files';
+import { host } from '#core/base/host';
 import { assertCan } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
 import { primaryOf } from '#core/store/companies';

@@ -1,9 +1,9 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { host } from '#core/app/host';
-import { perCompany } from '#core/app/per-company';
 import { issuedPath, listIssued } from '#core/archive/statements';
+import { host } from '#core/base/host';
 import { mayRead } from '#core/identity/access';
 import { primaryOf, scopeIds } from '#core/store/companies';
+import { perCompany } from '#core/store/per-company';
 import { idOf, text } from '#shared/values';
 import { type AccountantInput, getAccountant, setAccountant, setHomeCountry } from './accountant';
 import { type BundleArguments, prepareBundle } from './accountant/bundle';

@@ -1,10 +1,10 @@
 /** What a statement or an official document is made from, and what comes out. Amounts are in major units. */
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLinkRow } from '#core/documents/transaction-links';
-import type { PeriodVatReport } from '#core/documents/vat-summary';
-import type { VatReport } from '#core/documents/vat-summary/compute';
 import type { Delegation, StatementSigner } from '#core/identity/statement-keys';
 import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
+import type { PeriodVatReport } from '#core/vat/summary';
+import type { VatReport } from '#core/vat/summary/compute';
 import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
 import type { PrintedTaxPack } from './tax-pack/records';
 import type { VatReturnWorksheet } from './vat-return';

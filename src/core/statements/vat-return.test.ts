@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeVatSummary, emptyVatGroup, type VatSummary } from '#core/documents/vat-summary/compute';
+import { computeVatSummary, emptyVatGroup, type VatSummary } from '#core/vat/summary/compute';
 import { pageOf, statementData, statementRequest } from '#testing/fixtures/statements';
 import { buildVatReturn, returnSchema } from './vat-return';
 

@@ -1,6 +1,7 @@
 /** The five figures of a periodic VAT return, each beside the box of the state's form where that is certain. */
-import type { VatBucket, VatSummary } from '#core/documents/vat-summary/compute';
+
 import { EU, VAT_KB } from '#core/vat/law/countries';
+import type { VatBucket, VatSummary } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { DASH } from './vocabulary';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { ensureDir, userDataPath } from '#core/app/files';
+import { ensureDir, userDataPath } from '#core/base/files';
 import { nowIso } from '#shared/clock';
 import type { Connection } from './db';
 

@@ -1,5 +1,5 @@
 /** The small JSON files in the user-data folder that hold an endpoint and, with the older keys, its sealed token. */
-import { OWNER_ONLY, readJsonFile, userDataPath, writeFileAtomic } from '#core/app/files';
+import { OWNER_ONLY, readJsonFile, userDataPath, writeFileAtomic } from '#core/base/files';
 import { type JsonRecord, record } from '#shared/values';
 
 /** A missing or damaged file reads as empty. */

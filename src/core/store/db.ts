@@ -1,8 +1,8 @@
 import Database from 'better-sqlite3';
-import { userDataPath } from '#core/app/files';
-import { onStop } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { abandon, type Steps } from '#core/app/steps';
+import { userDataPath } from '#core/base/files';
+import { onStop } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { abandon, type Steps } from '#core/base/steps';
 import { now } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';

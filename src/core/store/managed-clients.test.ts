@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { writeFileAtomic } from '#core/app/files';
+import { writeFileAtomic } from '#core/base/files';
 import { MAKER_PORTAL_URL, PARTNER_PORTAL_URL } from '#shared/addresses';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';

@@ -1,5 +1,5 @@
 /** Short messages that the core raises for the person. They appear in a company's event feed. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { clamp, integerOrNull } from '#shared/values';

@@ -2,7 +2,7 @@
  * Money that a company moves between its own banks shows up twice, and is neither spending nor income. This finds
  * those pairs among the stored transactions, so that totals can leave them out. Nothing is written.
  */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { getOrCreate } from '#shared/collections';
 import { addDays, DAY_MS, dayStart } from '#shared/days';
 import { errorText } from '#shared/errors';

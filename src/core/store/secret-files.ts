@@ -1,7 +1,7 @@
 /** Secrets at rest, a file each, under the host's keychain-backed encryption. Nothing falls back to plain text. */
 import { existsSync } from 'node:fs';
-import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/app/files';
-import { host } from '#core/app/host';
+import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/base/files';
+import { host } from '#core/base/host';
 import { nowIso } from '#shared/clock';
 import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 

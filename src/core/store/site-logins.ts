@@ -1,8 +1,8 @@
 /** Saved site logins: a plain list in `accounts.json`, with each password in a secret file of its own. */
 import { randomUUID } from 'node:crypto';
 import { renameSync } from 'node:fs';
-import { readJsonFile, readTextFile, userDataPath, writeFileAtomic } from '#core/app/files';
-import { log } from '#core/app/log';
+import { readJsonFile, readTextFile, userDataPath, writeFileAtomic } from '#core/base/files';
+import { log } from '#core/base/log';
 import { now } from '#shared/clock';
 import { integerOrNull, parseJson, records, text } from '#shared/values';
 import { deleteSecret, hasSecret, readSecret, storeSecret } from './secret-files';

@@ -2,16 +2,17 @@
  * The Mac that holds a bank's lease shares that bank's transactions, accounts and cards through the log.
  * All of this runs inside the ledger's write, and a refresh that changed nothing queues nothing.
  */
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+
 import { bankLeaseState } from '#core/bank/lease/state';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { allocationOf } from '#core/ledger/allocations';
-import { accountQzid, bankQzidOf, cardQzid, txnQzid } from '#core/ledger/program-ids';
 import { anyCategorised, categoryOf, storedRecordOf } from '#core/ledger/transactions';
 import { bankOwnWalletId, isNetworkWalletId, walletRefs } from '#core/ledger/wallet-identity';
 import { onBankWrite, type WriteNotice } from '#core/ledger/write-notices';
 import { entryAt } from '#core/network/entry';
-import { queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/network/outbox/hooks';
+import { queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/sharing/outbox/hooks';
+import { accountQzid, bankQzidOf, cardQzid, txnQzid } from '#core/sharing/program-ids';
 import { networkTransferIds } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
 import type { BankMoney, StoredTransaction, WalletAccount, WalletCard } from '#shared/bank-records';

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/network/outbox/refused';
+import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { idOf, idOrNull } from '#shared/values';
 import { syncNow } from './engine';
 import { setPreferred } from './engine/preferred';

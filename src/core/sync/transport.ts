@@ -1,11 +1,11 @@
 /** The four calls of the sync log. Every answer is read into a plain record with lower-case ids and safe defaults. */
-import { base64url, fromBase64url } from '#core/app/hash';
-import { inThisRun } from '#core/app/lifecycle';
+import { base64url, fromBase64url } from '#core/base/hash';
+import { inThisRun } from '#core/base/lifecycle';
 import { personRequest } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import type { LogEntry } from '#core/network/entry';
-import type { Receipt } from '#core/network/outbox/receipts';
 import type { ServerDevice } from '#core/network/registry';
+import type { Receipt } from '#core/sharing/outbox/receipts';
 import { SECOND_MS } from '#shared/days';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import {

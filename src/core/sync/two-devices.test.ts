@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Bridge } from '#bridge/page-bridge';
-import { tick as readDueDocuments } from '#core/ai/background-reader';
+import { tick as readDueDocuments } from '#core/ai-jobs/background-reader';
 import { documentRow } from '#core/documents/rows';
 import { SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';

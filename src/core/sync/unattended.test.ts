@@ -4,7 +4,6 @@ import { expect, test } from 'vitest';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { documentRow } from '#core/documents/rows';
 import { canAct } from '#core/identity/access';
-import { startNetworkSync } from '#core/network/pass';
 import * as managed from '#core/store/managed-clients';
 import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from '#sandbox/demo/people';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -15,6 +14,7 @@ import { column } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { startSyncLog } from './engine';
+import { startNetworkSync } from './pass';
 
 async function start(as: 'manager' | 'operator' = 'manager', companies: DemoCompanyName[] = ['aurelia']) {
   const core = await startSignedIn({ as, companies });

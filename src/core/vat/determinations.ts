@@ -2,7 +2,7 @@
  * What the VAT engine is given and what it answers. Amounts are decimals in the document's currency, rounded to cents;
  * rates are percents. Every device computes the answers for itself: only a person's corrections travel.
  */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { isRecord, parseJson } from '#shared/values';
 import type { FiscalVerdict } from './fiscal-validity/record';
 import type { Citation } from './law/citations';

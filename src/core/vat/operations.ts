@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { assertCan } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
 import { getOrThrow } from '#core/store/managed-clients';

@@ -1,7 +1,7 @@
 /** "Confirm it’s you": a fresh proof that the person at this Mac is the one who is signed in. */
 import { KeyRound } from 'lucide';
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { SignInChallenge } from '#core/identity/password-sign-in';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { SignInChallenge } from '#core/sign-in/password-sign-in';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';

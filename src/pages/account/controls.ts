@@ -1,6 +1,6 @@
 /** The fields and marks that several account screens share. */
 import './account.css';
-import type { Provider } from '#core/identity/sign-in-methods/provider';
+import type { Provider } from '#core/sign-in/methods/provider';
 import { bridge } from '#pages/kit/bridge';
 import { el, svg } from '#pages/kit/el';
 import { codeInput, textInput } from '#pages/kit/field';

@@ -1,6 +1,6 @@
 /** The live line that is shown while the person finishes something in the browser. */
-import type { HandoffProgress } from '#core/identity/sign-in-methods/browser-handoff';
-import type { Provider } from '#core/identity/sign-in-methods/provider';
+import type { HandoffProgress } from '#core/sign-in/methods/browser-handoff';
+import type { Provider } from '#core/sign-in/methods/provider';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';

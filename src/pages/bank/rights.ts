@@ -1,5 +1,5 @@
-import { pageEdition } from '#pages/shell/edition';
-import { region } from '#pages/shell/frame';
+import { pageEdition } from '#pages/navigation/edition';
+import { region } from '#pages/navigation/frame';
 
 /** The owner's edition, which reads banks only from the network's copy. */
 export function isViewOnlyEdition(): boolean {

@@ -1,7 +1,7 @@
 /** Turns the empty page into the workspace. What is started here lives until the page is reloaded. */
 
 import { Fingerprint } from 'lucide';
-import type { SignedIn } from '#core/identity/session';
+import type { SignedIn } from '#core/sign-in/session';
 import { addAccountMenuItem, initAccountChip } from '#pages/account/chip';
 import { initIdentity, reloadIdentity } from '#pages/account/identity';
 import { setSignInOpener } from '#pages/account/identity/opener';
@@ -18,23 +18,23 @@ import { bridge } from '#pages/kit/bridge';
 import { runApart } from '#pages/kit/listeners';
 import { initModalKeys } from '#pages/kit/modal-keys';
 import { initTheme } from '#pages/kit/theme';
+import { pageEdition } from '#pages/navigation/edition';
+import { drawFrame, region } from '#pages/navigation/frame';
+import { navigate, restoredRoute } from '#pages/navigation/routes';
 import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
 import { initActivityCenter } from '#pages/sync/activity/core-work';
 import { loadSyncOverview } from '#pages/sync/feed';
 import { initFirstLaunch } from '#pages/sync/first-launch';
 import { initSyncSummary } from '#pages/sync/status-line';
-import { pageEdition } from './edition';
-import { drawFrame, region } from './frame';
 import { initShellControls } from './frame/controls';
 import { initUpdateRequired } from './frame/update-required';
 import { initNav } from './navigator';
 import { initHost } from './panel-host';
 import { keepRosterFresh, refreshRoster } from './roster';
-import { navigate, restoredRoute } from './routes';
-import { installShellNavigator } from './routes/shell-navigator';
 import { registerScreens } from './screens';
 import { initShellSearch } from './search';
 import { initSeats, readSeats } from './seats';
+import { installShellNavigator } from './shell-navigator';
 import { playLaunchIntro } from './welcome/intro';
 import { initBudgetSwitch, readFlag } from './workspace/budget-switch';
 

@@ -1,10 +1,10 @@
 import { bridge } from '#pages/kit/bridge';
 import { onPageEvent } from '#pages/kit/page-events';
+import { getRoute, navigate } from '#pages/navigation/routes';
+import { getSelectedManagedClient, onSelectedChange } from '#pages/navigation/selection';
 import { reloadNav } from './navigator/companies';
 import { setRoster } from './panel-host/roster';
-import { getRoute, navigate } from './routes';
-import { setShellRoster } from './routes/shell-navigator';
-import { getSelectedManagedClient, onSelectedChange } from './selection';
+import { setShellRoster } from './shell-navigator';
 
 /** Reads the companies again, for the sidebar, the head and the routes. Calls in a burst share their reads. */
 export async function refreshRoster(): Promise<void> {

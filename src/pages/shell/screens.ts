@@ -1,6 +1,6 @@
 /** Every screen that can fill the main panel. A tab without one is not shown. */
 import { Archive, Building2, FileCheck2, HandCoins, ReceiptText } from 'lucide';
-import { type ModuleDefinition, onFirstUse, registerKindModule, registerModule } from './modules';
+import { type ModuleDefinition, onFirstUse, registerKindModule, registerModule } from '#pages/navigation/modules';
 import { workspaceModules } from './workspace';
 
 /** One entry for each screen, with `mount: onFirstUse(async () => (await import('#pages/…')).mountScreen)`. */

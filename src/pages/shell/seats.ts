@@ -3,14 +3,14 @@ import { allAccess, effectiveAbilities } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
+import { pageEdition } from '#pages/navigation/edition';
+import { onRoute } from '#pages/navigation/routes';
+import { setInvoicesSwitch, setSeatDepartments, setSettingsSwitch } from '#pages/navigation/tab-switches';
 import type { Ability } from '#shared/abilities';
 import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
 import { APPROVALS_ABILITIES, type BadgeRow, type CompanySeat, type SeatsState } from '#shared/seats';
-import { pageEdition } from './edition';
-import { onRoute } from './routes';
-import { setInvoicesSwitch, setSeatDepartments, setSettingsSwitch } from './tabs/switches';
 
 interface SeatedCompany {
   abilities: readonly string[];

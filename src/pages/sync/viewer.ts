@@ -1,4 +1,4 @@
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 
 /** The view-only edition's own window, whose page says so with `<html data-view-only>`. */
 export function isViewerWindow(): boolean {

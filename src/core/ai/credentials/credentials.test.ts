@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { runMessage } from '#core/ai/messages';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { withCompany } from '#core/identity/company-context';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { SECOND_MS } from '#shared/days';

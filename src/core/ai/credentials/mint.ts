@@ -4,7 +4,7 @@
  */
 import { AiAuthError, type AiAuthKind } from '#core/ai/errors';
 import { API_VERSION, TOKEN_URL } from '#core/ai/vendor';
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { AiFederationInfo } from '#core/identity/features';
 import { type Answer, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';

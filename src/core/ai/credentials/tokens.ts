@@ -1,7 +1,7 @@
 /** Federated tokens, one for each company and purpose. They are kept in memory only. */
 import { AiAuthError, type AiAuthKind } from '#core/ai/errors';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { listAccess } from '#core/identity/access';
 import { workingCompany } from '#core/identity/company-context';
 import { type AiFederationInfo, aiFederationInfo, hasFeature, onFeaturesChanged } from '#core/identity/features';

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { modelsFor, rememberNetworkModels, servedModel } from '#core/ai/models';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { noticesFor } from '#core/store/notices';
 import { Blocks } from '#sandbox/model/prompt';
 import { now } from '#shared/clock';

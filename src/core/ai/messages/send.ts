@@ -6,7 +6,7 @@ import { type AiTask, modelWords, tokensOf, usdOf } from '#core/ai/models/catalo
 import { checkModelsSoon } from '#core/ai/models/check';
 import { classify, dropParam, fitBody } from '#core/ai/models/fit';
 import { type AiCredential, asCredential, MESSAGES_URL, vendorHeaders } from '#core/ai/vendor';
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { withAbortAfter } from '#shared/async';
 import { sleep } from '#shared/clock';
 import { unique } from '#shared/collections';

@@ -1,7 +1,7 @@
 /** Asks the vendor which models the credential may use. */
 import { MODELS_URL, type RequestCredential, vendorHeaders } from '#core/ai/vendor';
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { withAbortAfter } from '#shared/async';
 import { nowIso } from '#shared/clock';
 import { DAY_MS, SECOND_MS } from '#shared/days';

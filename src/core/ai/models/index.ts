@@ -1,5 +1,5 @@
 /** The model door: which model serves each class of task, and what is remembered about each. */
-import { background } from '#core/app/background';
+import { background } from '#core/base/background';
 import { addNotice } from '#core/store/notices';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';

@@ -1,6 +1,6 @@
 /** What the door has learnt about the vendor's models. It lives in memory and is saved whole at every change. */
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { jsonSetting } from '#core/store/settings';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';

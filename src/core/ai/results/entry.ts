@@ -1,5 +1,5 @@
 /** A result as it travels to the company's other devices. */
-import { AI_OUT_MAX_BYTES } from '#core/network/outbox/hooks';
+import { AI_OUT_MAX_BYTES } from '#core/sharing/outbox/hooks';
 import { isPresent, isRecord, type JsonRecord } from '#shared/values';
 import type { OnceTask } from './jobs';
 

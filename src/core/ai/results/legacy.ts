@@ -1,6 +1,6 @@
 /** Where the jobs kept their results before `ai_results`. What is found there is not paid for again. */
 import { countsAsUnread } from '#core/ai/reading/version';
-import { docKeySql } from '#core/network/outbox/hooks/documents';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { appMeta } from '#core/store/settings';

@@ -1,8 +1,8 @@
 /** The gate that every AI job passes, so that no device of a company pays twice for the same item. */
 
 import { WAITING_WORDS, type WaitReason } from '#core/ai/errors';
-import { perRun } from '#core/app/lifecycle';
 import { bankLeaseState } from '#core/bank/lease/state';
+import { perRun } from '#core/base/lifecycle';
 import { canAct, isInactive } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
 import { pulledOnce } from '#core/sync/engine';

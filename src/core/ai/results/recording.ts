@@ -1,7 +1,7 @@
 /** Writes down how a run ended. A success is shared with the other devices; a failure stays here. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { deviceId } from '#core/network/installation';
-import { queueAiRead } from '#core/network/outbox/hooks';
+import { queueAiRead } from '#core/sharing/outbox/hooks';
 import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';

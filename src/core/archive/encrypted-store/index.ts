@@ -3,16 +3,16 @@
  * wrote there, and passes to another key with a write that both have signed.
  */
 import { join } from 'node:path';
-import { OWNER_ONLY, readJsonFile, writeFileAtomic } from '#core/app/files';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { OWNER_ONLY, readJsonFile, writeFileAtomic } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { type Envelope, passphraseSigner, type SigningKey } from '#core/network/keys';
+import { isRemote, publishEndpoint, readConfig, resolveEndpoint, storeToken } from '#core/network/passphrases';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { LABELS } from '#shared/labels';
-import { isRemote, publishEndpoint, readConfig, resolveEndpoint, storeToken } from './config';
 import { rotationCandidates, setRotation } from './passphrases';
 
 const GET_TIMEOUT_MS = 30 * SECOND_MS;

@@ -1,7 +1,9 @@
 /** The sync passphrases of the older keys, and the earlier ones that may still hold a company's locators. */
-import { markKeyringDirtyLazy } from '#core/app/changed';
+
 import { assertLegacyKeys, legacyKeysAllowed } from '#core/identity/one-sign-in';
+import { dec, enc, readConfig, writeConfig } from '#core/network/passphrases';
 import { formerPassphrase } from '#core/payments/directory/older-keys';
+import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { entityMcIds } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -9,7 +11,6 @@ import { settingKeys, textSetting } from '#core/store/settings';
 import { unique } from '#shared/collections';
 import { forgetPublishedDocuments } from '../owner-view/publish/state';
 import { rejectUndecided } from '../owner-view/uploads/rows';
-import { dec, enc, readConfig, writeConfig } from './config';
 
 /** Empty when there is none, and always while older keys are not allowed. */
 export function getLanternwickPassphrase(mcId: number): string {

@@ -1,9 +1,18 @@
 /** The publish settings as a page sees and changes them. No secret leaves here. */
 import { assertLegacyKeys } from '#core/identity/one-sign-in';
+import {
+  chosenEndpoint,
+  dec,
+  enc,
+  isRemote,
+  readConfig,
+  resolveEndpoint,
+  storeToken,
+  writeConfig,
+} from '#core/network/passphrases';
 import { isPresent } from '#shared/values';
 import { forgetPublishedDocuments, type LastPublish, lastPublishes } from '../owner-view/publish/state';
 import type { EndpointPatch } from '../statements/config';
-import { chosenEndpoint, dec, enc, isRemote, readConfig, resolveEndpoint, storeToken, writeConfig } from './config';
 
 export interface PublishStatus {
   endpoint: string;

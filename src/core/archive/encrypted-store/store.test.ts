@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { wipeLegacyKeys } from '#core/identity/one-sign-in';
 import { encryptJsonWithKey } from '#core/network/keys';
+import { migrateEncEndpointSemantics } from '#core/network/passphrases';
 import { textSetting } from '#core/store/settings';
 import { startOfflineCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';
 import { PASSPHRASE, startWithOlderKeys } from '#testing/older-keys';
-import { migrateEncEndpointSemantics } from './config';
 import { getEncBlob, postTimeoutMs, putBlob, remoteAddress } from './index';
 import { getLanternwickPassphrase, rotationCandidates, setLanternwickPassphrase } from './passphrases';
 

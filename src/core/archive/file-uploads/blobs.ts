@@ -1,6 +1,6 @@
 /** The table `sync_blobs`: for each document file, whether it has gone up or come down, and when to try again. */
-import { companyUidOf } from '#core/network/outbox';
-import { docKeySql } from '#core/network/outbox/hooks/documents';
+import { companyUidOf } from '#core/sharing/outbox';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 

@@ -1,9 +1,9 @@
 /** Fetches the files that other devices' document entries name. */
-import { writeFileAtomic } from '#core/app/files';
-import { log } from '#core/app/log';
+import { writeFileAtomic } from '#core/base/files';
+import { log } from '#core/base/log';
 import { uidOf } from '#core/network/company-calls';
-import { docIsSql } from '#core/network/outbox/hooks/documents';
 import { networkTransport } from '#core/network/vault/transport';
+import { docIsSql } from '#core/sharing/outbox/hooks/documents';
 import { primaryIdForUid } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { userDataPath } from '#core/app/files';
-import { sha256Hex } from '#core/app/hash';
+import { userDataPath } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { now } from '#shared/clock';

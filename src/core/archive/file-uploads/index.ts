@@ -1,11 +1,11 @@
 /** The upload pass, which the sync log's engine drives: a few of the documents whose files are only on this Mac. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { NeedsSignIn } from '#core/network/errors';
-import { docKeyOf, docKeySql, isSha } from '#core/network/outbox/hooks/documents';
-import { hashFile } from '#core/network/vault/file-hash';
+import { companiesOnThisMac, ctxOf } from '#core/sharing/context';
+import { docKeyOf, docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
-import { companiesOnThisMac, ctxOf } from '#core/sync/engine/context';
+import { hashFile } from '#core/store/file-hash';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';

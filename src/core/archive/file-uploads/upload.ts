@@ -1,16 +1,16 @@
 /** Sends one document's file. A log entry names its file only by hash, so the file goes up before the entry. */
 import { existsSync, readFileSync } from 'node:fs';
 import { emit } from '#bridge/events';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { capabilityIdFor } from '#core/documents/hosting';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { http, personHeaders, resendingOnClockRefusal } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { NeedsSignIn } from '#core/network/errors';
-import { companyUidOf } from '#core/network/outbox';
-import { docKeyOf, queueDoc } from '#core/network/outbox/hooks/documents';
-import { hashFile } from '#core/network/vault/file-hash';
+import { companyUidOf } from '#core/sharing/outbox';
+import { docKeyOf, queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
+import { hashFile } from '#core/store/file-hash';
 import { SERVICE_NAME } from '#shared/addresses';
 import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';

@@ -1,11 +1,11 @@
 /** After a vault push, publishes the documents whose files the version holds. */
 
 import { emit } from '#bridge/events';
-import { log } from '#core/app/log';
-import { hashFile } from '#core/network/vault/file-hash';
+import { log } from '#core/base/log';
 import type { ManifestContents } from '#core/network/vault/manifest';
 import type { VaultContext } from '#core/network/vault/state';
 import type { HostFile, VaultTransport } from '#core/network/vault/transport';
+import { hashFile } from '#core/store/file-hash';
 import { chunk } from '#shared/collections';
 import { hostCompanyDocuments } from './company-papers';
 import { markHostFailed } from './marks';

@@ -1,14 +1,14 @@
 /** The company's own papers are published like its documents, under addresses made from their references. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
+import { orElse } from '#core/base/or-else';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { canAct } from '#core/identity/access';
-import { hashFile } from '#core/network/vault/file-hash';
 import type { VaultContext } from '#core/network/vault/state';
 import type { VaultTransport } from '#core/network/vault/transport';
 import { placeholders, sql } from '#core/store/db';
+import { hashFile } from '#core/store/file-hash';
 import { textSetting } from '#core/store/settings';
-import { orElse } from '#core/sync/or-else';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { userDataPath, writeFileAtomic } from '#core/app/files';
+import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { ensureCapabilities, flushDocHost } from '#core/documents/hosting';
 import { documentRow } from '#core/documents/rows';
-import { pushVault } from '#core/network/vault/push';
+import { pushVault } from '#core/sync/vault/push';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';

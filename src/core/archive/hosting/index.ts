@@ -2,19 +2,19 @@
 
 import { readFileSync } from 'node:fs';
 import { emit } from '#bridge/events';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { ensureCapabilities, flushDocHost, hostStateOf } from '#core/documents/hosting';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { canAct, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
-import { companyUidOf } from '#core/network/outbox';
 import { syncLogEnabled } from '#core/network/registry';
-import { hashFile } from '#core/network/vault/file-hash';
 import { NOT_KEPT, notYet, once, type VaultContext, vaultCtx } from '#core/network/vault/state';
 import type { HostFile } from '#core/network/vault/transport';
 import { networkTransport } from '#core/network/vault/transport';
+import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
+import { hashFile } from '#core/store/file-hash';
 import { pushPendingDocs } from '../file-uploads';
 import { publishDocNow } from '../file-uploads/upload';
 import { markHostFailed } from './marks';

@@ -1,5 +1,5 @@
 /** What this app and the view-only edition agree on, beside the snapshot itself. */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { decryptJsonWithKey, normUid } from '#core/network/keys';
 import { LABELS } from '#shared/labels';
 import { type JsonRecord, record } from '#shared/values';

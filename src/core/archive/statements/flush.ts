@@ -1,7 +1,7 @@
 /** How the records of issued documents reach the network: in the vault or, with the older keys, one post each. */
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { placeholders, sql } from '#core/store/db';
 import { singleFlight, withAbortAfter } from '#shared/async';

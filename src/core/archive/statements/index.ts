@@ -1,8 +1,8 @@
 /** Every issued document, once under its fingerprint: what a verifier needs, and where the file was saved. */
 
 import { existsSync } from 'node:fs';
-import { log } from '#core/app/log';
-import { stmtQzidOf } from '#core/ledger/program-ids';
+import { log } from '#core/base/log';
+import { stmtQzidOf } from '#core/sharing/program-ids';
 import type { DocType } from '#core/statements/records';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { isoUtc } from '#shared/stamps';

@@ -1,5 +1,6 @@
 import sodium from 'libsodium-wrappers';
 import { expect, test } from 'vitest';
+import { getBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
 import { get } from '#core/store/managed-clients';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
@@ -7,7 +8,6 @@ import { parseJson, text } from '#shared/values';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
-import { getBankCredentials, setBankCredentials } from '../local-login/credentials';
 import { pendingAdd } from './pending-add';
 
 function askFromPhone(core: SignedInCore, id: number, kind: 'revolut' | 'wise', publicKey: Uint8Array) {

@@ -1,7 +1,7 @@
 /** A portal bank can be added first: once the person has signed in to it, its holder tells whose it is. */
 import { randomInt } from 'node:crypto';
-import { attempt } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { log } from '#core/base/log';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
 import { uidOf } from '#core/network/company-calls';

@@ -1,5 +1,5 @@
 /** What a person's iPhone is sent when it asks for an API bank connection that this Mac holds. */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import type { BankAccessGrant } from '#core/identity/access-grants';
 import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
 import { describeCertificate } from '../revolut/certificate';

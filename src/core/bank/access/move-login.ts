@@ -1,8 +1,8 @@
 /** Moves a portal login that only this Mac has to the network service. The Mac's copy goes only once that is safe. */
-import { attempt } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { log } from '#core/base/log';
+import { clearBankCredentials, getBankCredentials } from '#core/store/bank-credentials';
 import { SERVICE_NAME } from '#shared/addresses';
-import { clearBankCredentials, getBankCredentials } from '../local-login/credentials';
 import { savedStatus, saveLogin } from '../saved-logins';
 import { touchId } from './touch-id';
 

@@ -1,4 +1,4 @@
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 
 /** Asked before a secret of this Mac goes elsewhere. Where Touch ID cannot prompt, the person's click stands. */
 export async function touchId(reason: string): Promise<boolean> {

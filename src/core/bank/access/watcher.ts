@@ -1,10 +1,10 @@
 /** While a Banking screen is open, looks for asks from the person's iPhone, and answers them on the person's word. */
 import { emit } from '#bridge/events';
 import type { Sender } from '#bridge/operations';
-import { background, backgroundAfter } from '#core/app/background';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background, backgroundAfter } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { type BankAccessGrant, bankWord, grantCodeWords, parseRequests } from '#core/identity/access-grants';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';

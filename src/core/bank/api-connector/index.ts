@@ -1,3 +1,4 @@
+import { afterHistorySync } from '#core/app/reactions';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { countStored, getStoredOne, getSyncState, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
@@ -16,7 +17,6 @@ import type {
 import { nowIso } from '#shared/clock';
 import { addDays, utcDay } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { afterHistorySync } from '../after-sync';
 import { type BankConnector, indicativeQuote } from '../connector';
 import { notSupported, WebbankError } from '../errors';
 import { extractHolderIdentity } from '../holder-identity';

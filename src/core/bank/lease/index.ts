@@ -3,9 +3,9 @@
  * session asks `guardBankConnection` first, and every path that closes one calls `releaseBankConnection`.
  */
 
-import { attempt, backgroundEvery } from '#core/app/background';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { attempt, backgroundEvery } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { denyReason, isInactive, personModeFor } from '#core/identity/access';
 import type { Answer } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';

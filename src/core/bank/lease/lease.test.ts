@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { writeFileAtomic } from '#core/app/files';
+import { writeFileAtomic } from '#core/base/files';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';

@@ -1,8 +1,8 @@
 /** Advisory lock files in a folder that the editions on one computer share. Device leases make them unnecessary. */
 import { join } from 'node:path';
-import { OWNER_ONLY, readJsonFile, removePath, writeFileAtomic } from '#core/app/files';
-import { host } from '#core/app/host';
-import { log } from '#core/app/log';
+import { OWNER_ONLY, readJsonFile, removePath, writeFileAtomic } from '#core/base/files';
+import { host } from '#core/base/host';
+import { log } from '#core/base/log';
 import { hasFeature } from '#core/identity/features';
 import { uidOf } from '#core/network/company-calls';
 import { deviceId, deviceLabel } from '#core/network/installation';

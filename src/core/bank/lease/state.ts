@@ -1,7 +1,7 @@
 /** What this computer knows of each bank's lease: the one it holds, stored, and the last check, in memory. */
 import { emit } from '#bridge/events';
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { jsonSetting, textSetting } from '#core/store/settings';
 import { takePassedOver } from '#core/sync/apply/passed-over';
 import { nowIso } from '#shared/clock';

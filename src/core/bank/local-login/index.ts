@@ -1,5 +1,11 @@
 /** The app's own sign-in form for a portal bank. The code step is a second call with the same login and the code. */
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
+import {
+  type BankCredentials,
+  clearBankCredentials,
+  getBankCredentials,
+  setBankCredentials,
+} from '#core/store/bank-credentials';
 import type { BankRefusal } from '#shared/bank-refusal-words';
 import { guardBankConnection } from '../lease';
 import { afterBankLogin, ownershipPreflight } from '../ownership/check';
@@ -9,7 +15,6 @@ import { programmaticLogin } from '../portal/login';
 import { ENTER_LOGIN_WORDS, savedStatus, saveLogin } from '../saved-logins';
 import { classifyFailure } from '../saved-logins/failures';
 import { bankConnected } from '../sign-in';
-import { type BankCredentials, clearBankCredentials, getBankCredentials, setBankCredentials } from './credentials';
 
 const SAVED_PASSWORD_REFUSED = 'The bank no longer accepts the saved password — type it again.';
 

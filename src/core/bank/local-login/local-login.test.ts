@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { hasBankCredentials } from '#core/store/bank-credentials';
 import { startCore } from '#testing/core';
 import { signInToBank } from '#testing/fixtures/bank';
 import { connectPortal, PORTAL_PASSWORD } from '#testing/fixtures/portal';
 import { setServerStop } from '../request-budget';
-import { hasBankCredentials } from './credentials';
 
 async function rememberLogin({ hasKeychain = true } = {}) {
   const core = await startCore();

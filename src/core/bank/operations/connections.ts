@@ -1,12 +1,12 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { markKeyringDirtyLazy } from '#core/app/changed';
 import { keysBeingFetched } from '#core/identity/provided-keys';
 import { bankSetupInfo } from '#core/identity/provided-keys/banks';
-import { bankEntityOverview, paymentSources } from '#core/ledger/bank-entity';
-import { addConnection, disconnectConnection } from '#core/ledger/bank-entity/connections';
-import { keysForConnectSheet } from '#core/network/pass/companions/keys';
+import { markKeyringDirtyLazy } from '#core/sharing/changed';
+import { keysForConnectSheet } from '#core/sharing/pass/companions/keys';
 import { loadConnectorSecrets } from '#core/store/secret-files';
 import { idOf, numberOrNull, record, text } from '#shared/values';
+import { bankEntityOverview, paymentSources } from '../entity';
+import { addConnection, disconnectConnection } from '../entity/connections';
 import type { CertificateOptions, ConnectorStatus } from '../records';
 import { connectorStatus, generateBankCertificate, getCapabilities, listBankProfiles } from '../router';
 

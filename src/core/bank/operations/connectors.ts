@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
 import { clearStored, countStored } from '#core/ledger/transactions';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import type { BankRefusal } from '#shared/bank-refusal-words';

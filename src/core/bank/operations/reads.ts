@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored, getStoredOne, mergeDetail, storedPage } from '#core/ledger/transactions';
 import { loadCardBalance, loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';

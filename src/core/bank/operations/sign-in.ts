@@ -1,9 +1,9 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { markKeyringDirtyLazy } from '#core/app/changed';
+import { markKeyringDirtyLazy } from '#core/sharing/changed';
+import { bankCredentialsStatus, clearBankCredentials } from '#core/store/bank-credentials';
 import { idOf, text } from '#shared/values';
 import { fetchBankLease, guardBankConnection } from '../lease';
 import { macLoginRetired, runFormLogin } from '../local-login';
-import { bankCredentialsStatus, clearBankCredentials } from '../local-login/credentials';
 import { attachIdentified, identifyOffer } from '../ownership/identify';
 import { ownershipState } from '../ownership/standing';
 import { resumeBankRequests } from '../request-budget';

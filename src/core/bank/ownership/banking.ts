@@ -1,5 +1,5 @@
 /** The banking facts of the network service's "me" answer. A change made here lasts until the next answer. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { recall, remember } from '#core/network/remembered';
 import { SUPPORT_EMAIL } from '#shared/addresses';
 import { asKind, type CompanyKind } from '#shared/company-kind';

@@ -3,8 +3,8 @@
  * anything that it read is shared, the network service is asked whether the bank's holder is the company.
  */
 
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { personModeFor } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { snapshotWallets } from '#core/ledger/wallets';

@@ -1,8 +1,8 @@
 /** A bank signed in to without a company is offered to those that its holder matches. Only the person attaches it. */
 
 import { emit } from '#bridge/events';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
 import { personCall, statusWords } from '#core/network/client';

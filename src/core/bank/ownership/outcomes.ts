@@ -1,9 +1,9 @@
 /** What follows when a holder check allows a bank, and when it refuses one. */
-import { attempt } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { log } from '#core/base/log';
 import { clearStored, countStored } from '#core/ledger/transactions';
 import { restoreWallets, snapshotWallets, type WalletSnapshot } from '#core/ledger/wallets';
-import { requeueStoppedLane } from '#core/network/outbox/lanes';
+import { requeueStoppedLane } from '#core/sharing/outbox/lanes';
 import { companyNameOf } from '#core/store/companies';
 import { type BankKind, bankName } from '#shared/bank-kinds';
 import type { BankRefusal, BankRefusalKind } from '#shared/bank-refusal-words';

@@ -1,8 +1,8 @@
 /** Whether each bank connection belongs to its company, as far as is known, and the stops on sharing its data. */
 
 import { uidOf } from '#core/network/company-calls';
-import { type Lane, requeueStoppedLane } from '#core/network/outbox/lanes';
 import { recall, remember } from '#core/network/remembered';
+import { type Lane, requeueStoppedLane } from '#core/sharing/outbox/lanes';
 import { isPrimary } from '#core/store/companies';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { networkOriginalBank } from '#core/store/companies/network-banks';

@@ -1,5 +1,5 @@
 /** Who holds the portal relation, and the accounts and cards it has. A read that fails answers the last known copy. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { oneMainAccount } from '#core/ledger/wallet-identity';
 import {
   loadCardBalance,

@@ -1,5 +1,5 @@
 /** What the portal knows of the two ends of a transfer. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { numberOrNull, record, records, text, textOrNull } from '#shared/values';

@@ -1,5 +1,7 @@
 /** The portal's transaction lists, and the sync that writes them into the ledger. */
-import { perRun } from '#core/app/lifecycle';
+
+import { afterHistorySync } from '#core/app/reactions';
+import { perRun } from '#core/base/lifecycle';
 import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, TransactionPage } from '#shared/bank-records';
@@ -7,7 +9,6 @@ import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, record, records } from '#shared/values';
-import { afterHistorySync } from '../after-sync';
 import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams } from '../records';
 import { ensureProfileId, getCards } from './accounts';

@@ -1,7 +1,7 @@
 /** Signing in to the portal with a password and a one-time code, and out of it again. */
 import { createHash } from 'node:crypto';
-import { attempt } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { log } from '#core/base/log';
 import * as managed from '#core/store/managed-clients';
 import { withAbortAfter } from '#shared/async';
 import { errorText } from '#shared/errors';

@@ -1,5 +1,5 @@
 /** Sending a portal transfer: the first call creates it and asks for a one-time code, the second authorises it. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { paymentRefusal } from '#core/ledger/company-rules';
 import { isSettledState } from '#shared/bank-records';
 import { errorText } from '#shared/errors';

@@ -1,5 +1,5 @@
 /** The portal's transport: one request at a time for each managed client, within the budget, with its token. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { SingleFlights, withAbortAfter } from '#shared/async';
 import { errorCode, errorText } from '#shared/errors';
 import { jsonOrText, record, text } from '#shared/values';

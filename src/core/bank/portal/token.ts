@@ -1,7 +1,7 @@
 /** The portal's session token. It lives only in a cookie of the client's partition, which the login window shares. */
-import { attempt } from '#core/app/background';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { attempt } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import * as managed from '#core/store/managed-clients';
 import type { Cookie, Partition } from '#host/host';
 import { SerialQueues } from '#shared/async';

@@ -2,8 +2,8 @@
  * Revolut can limit a business's API to listed addresses, and a desktop has no fixed one. While the network service
  * says so, Revolut's requests leave through the maker's relay.
  */
-import { onStop, perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { onStop, perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { hasFeature, onFeaturesChanged, relayInfo } from '#core/identity/features';
 import { uidOf } from '#core/network/company-calls';
 import { RELAY_IPV4 } from '#shared/addresses';

@@ -1,5 +1,5 @@
 /** The short-lived passes with which the network service lets a company open tunnels. A pass is never logged. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { personCall, statusWords } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
 import { isCredentialGap } from '#core/network/errors';

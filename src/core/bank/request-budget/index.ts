@@ -1,10 +1,10 @@
 /** This computer's one request budget. Every request to a bank portal asks it first and reports the answer to it. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { emit } from '#bridge/events';
-import { background } from '#core/app/background';
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { updateGateOn } from '#core/network/registry';
 import { get } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';

@@ -4,7 +4,6 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
-import { isDisconnected, markDisconnected } from '#core/ledger/bank-entity/disconnected';
 import { countStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { REVOLUT_REDIRECT_URI } from '#shared/addresses';
@@ -21,6 +20,7 @@ import {
 } from '#testing/fixtures/revolut';
 import { temporaryFolder } from '#testing/folder';
 import { startSignedIn } from '#testing/sign-in';
+import { isDisconnected, markDisconnected } from '../entity/disconnected';
 import { describeCertificate, generateSelfSignedCertificate } from './certificate';
 import { revolutSecrets } from './secrets';
 import { selfOutcome } from './setup/self-set-up';

@@ -1,5 +1,5 @@
 /** Revolut Business. The owner approves access once; a refresh token and a signed assertion then keep it alive. */
-import { background } from '#core/app/background';
+import { background } from '#core/base/background';
 import { handBackBankToken } from '#core/identity/provided-keys/banks';
 import { get } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';

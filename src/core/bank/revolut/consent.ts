@@ -1,4 +1,4 @@
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 import { withTimeout } from '#shared/async';
 import { stripTrailingSlashes } from '#shared/text';
 import { WebbankError } from '../errors';

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { markKeyringDirtyLazy } from '#core/app/changed';
+import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { idOf, text } from '#shared/values';
 import { relayIpv4, relayOn } from '../relay';
 import { revolutSecrets } from './secrets';

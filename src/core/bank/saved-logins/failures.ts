@@ -1,5 +1,5 @@
 /** What a failed bank login means, and how its message may be logged. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { clip, collapseSpaces } from '#shared/text';
 
 export const LOCK_WORDS = /ERR(?:104|005|319)|\block(?:ed)?\b|too many|blocked|wait \d+ ?min|try again in \d/i;

@@ -1,5 +1,5 @@
 /** Logins that wait in memory between two steps of a flow. They never reach the disk. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 

@@ -1,16 +1,16 @@
 /** Portal logins that the network service keeps for a company's bank connection: saving, listing and forgetting. */
 
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
 import { canAct, personModeFor } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
+import { clearBankCredentials } from '#core/store/bank-credentials';
 import { SERVICE_NAME } from '#shared/addresses';
 import { isPortalKind } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
 import { isOneOf, isPresent, type JsonRecord, record, records, textOrNull } from '#shared/values';
-import { clearBankCredentials } from '../local-login/credentials';
 import { type SavedLoginState, savedLoginState, setSavedLoginLocal } from '../ownership/banking';
 import { reportedKindOf } from '../ownership/first-read';
 import { peekConnectionUid } from '../ownership/standing';

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { MINUTE_MS } from '#shared/days';
 import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
 import { startSignedIn } from '#testing/sign-in';
-import { hasBankCredentials, setBankCredentials } from '../local-login/credentials';
 import { saveLogin } from '.';
 import { classifyFailure, LOCKED_WORDS, redactBankMessage } from './failures';
 

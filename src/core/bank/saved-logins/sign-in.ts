@@ -1,6 +1,6 @@
 /** Signing in with a saved login. It arrives sealed for this device, and the bank still asks for its one-time code. */
 
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { DeviceKey } from '#core/identity/device-key';
 import { ensureEncKey } from '#core/identity/enc-key';
 import { openSealed } from '#core/identity/sealed-box';

@@ -1,7 +1,7 @@
 /** Desktop notifications: invoices that are due, missing documents, the daily digest, and an owner's answer. */
 import { showAndEmit } from '#bridge/events';
-import { background } from '#core/app/background';
-import { host } from '#core/app/host';
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
 import type { MissingDocItem } from '#core/documents/compliance/reports';
 import { currentPersonUid } from '#core/identity/session-store';
 import type { CockpitInvoice } from '#core/payments/invoice-list';

@@ -1,5 +1,5 @@
 /** When a notice may be shown, and how its amounts are written. */
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 import { transaction } from '#core/store/db';
 import { hasFired, recordFired } from '#core/store/notifications-log';
 import type { DesktopNotification } from '#host/host';

@@ -1,5 +1,5 @@
 /** Looks for what the person should be told. Each notice is shown once per key, so looking often repeats nothing. */
-import { backgroundAfter, backgroundEvery } from '#core/app/background';
+import { backgroundAfter, backgroundEvery } from '#core/base/background';
 import { missingDocItems } from '#core/documents/compliance/reports';
 import { listInvoices, listManagedWithCounts } from '#core/payments/invoice-list';
 import { hasFired } from '#core/store/notifications-log';

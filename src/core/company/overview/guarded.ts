@@ -1,4 +1,4 @@
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { errorText } from '#shared/errors';
 
 /** A read that fails costs its own figure, and not the whole overview. */

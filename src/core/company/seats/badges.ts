@@ -1,7 +1,7 @@
 /** The counts of what waits for the person in each company. The network service decides what each one counts. */
 import { emit } from '#bridge/events';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { currentPersonUid } from '#core/identity/session-store';
 import { personRequest } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';

@@ -1,5 +1,5 @@
 /** The signed-in person's seat in each company on this Mac. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { accessOf } from '#core/identity/access';
 import { budgetParts, hasFeature } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';

@@ -1,9 +1,10 @@
 /** Asks the bank which files it holds for a transfer, and downloads them. Only portal banks hold any. */
-import { attempt, background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+
 import { recordAccessEvent } from '#core/bank/access-events';
 import { bankSaidStop } from '#core/bank/errors';
 import { getTransferAttachments } from '#core/bank/router';
+import { attempt, background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { sql } from '#core/store/db';
 import { SingleFlights } from '#shared/async';
 import type { BankDocument } from '#shared/bank-records';

@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs';
 import { emit } from '#bridge/events';
 import { AiWaiting } from '#core/ai/errors';
-import { attempt } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { attempt } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { sql } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import { reparseRow } from '../ingest';

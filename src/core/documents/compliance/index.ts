@@ -1,10 +1,10 @@
 /** Keeps the documentation status of every transaction current. A status that a person set is left alone. */
 
 import { emit } from '#bridge/events';
-import { backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { atOnce, eachInSteps, inTurns, type Steps } from '#core/app/steps';
+import { backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { atOnce, eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';

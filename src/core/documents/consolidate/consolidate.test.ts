@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
-import { userDataPath } from '#core/app/files';
+import { backgroundIdle } from '#core/base/background';
+import { userDataPath } from '#core/base/files';
 import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';

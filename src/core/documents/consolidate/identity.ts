@@ -1,7 +1,8 @@
 /** Finds a document by its bytes, or by a reference under which some channel knows it. */
-import { hashFile } from '#core/network/vault/file-hash';
+
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
+import { hashFile } from '#core/store/file-hash';
 import { type DocumentRow, updateDocument } from '../rows';
 
 const UNHASHED = "SELECT id, file_path FROM parsed_invoices WHERE content_sha256 IS NULL AND file_path <> ''";

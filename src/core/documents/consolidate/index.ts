@@ -1,9 +1,9 @@
 /** Keeps one row for each document, however many channels brought it. */
 
-import { background, backgroundAfter, defer } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { inTurns, mapInSteps, type Steps } from '#core/app/steps';
+import { background, backgroundAfter, defer } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { inTurns, mapInSteps, type Steps } from '#core/base/steps';
 import { scheduleAllocation } from '#core/ledger/allocations';
 import { writeBackup } from '#core/store/backups';
 import { lite, primaryOf, scopeSql } from '#core/store/companies';

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { userDataPath } from '#core/app/files';
+import { userDataPath } from '#core/base/files';
 import { DAY_MS } from '#shared/days';
 import { startCore, startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';

@@ -5,12 +5,12 @@
 
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
-import { background, backgroundAfter } from '#core/app/background';
-import { base64url, randomHex, sha256 } from '#core/app/hash';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { renderQrSvg } from '#core/app/qr';
 import { publishPendingNow } from '#core/archive/hosting';
+import { background, backgroundAfter } from '#core/base/background';
+import { base64url, randomHex, sha256 } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { renderQrSvg } from '#core/base/qr';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { syncLogEnabled } from '#core/network/registry';
 import { sql, transaction } from '#core/store/db';

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { READER_VERSION } from '#core/ai/reading/version';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';

@@ -1,6 +1,6 @@
 /** Puts a reading into the columns of the document store. */
 import type { ParsedDocument } from '#core/ai/reading/record';
-import { background } from '#core/app/background';
+import { background } from '#core/base/background';
 import { type DocumentRow, documentRow, READING_COLUMNS, updateDocument } from '#core/documents/rows';
 import { scheduleAllocation } from '#core/ledger/allocations';
 import { scopeSql } from '#core/store/companies';

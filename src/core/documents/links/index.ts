@@ -2,7 +2,7 @@
  * Makes, changes and removes the links between documents and payments. Each change is one transaction with the
  * document's link short-cut and its sync-log entry.
  */
-import { queueDoc } from '#core/network/outbox/hooks/documents';
+import { queueDoc } from '#core/sharing/outbox/hooks/documents';
 import { entityMcIds } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';

@@ -1,11 +1,11 @@
 /** What follows a change of links. Nothing here can fail the change. */
 
-import { background, backgroundAfter } from '#core/app/background';
-import { markDirtyLazy } from '#core/app/changed';
-import { perRun } from '#core/app/lifecycle';
+import { background, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { scheduleAllocation } from '#core/ledger/allocations';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { runVatPass } from '#core/vat/passes';
 import type { Cancel } from '#shared/clock';
 import { unique } from '#shared/collections';

@@ -1,6 +1,6 @@
 /** The network service links phone receipts itself, by a shared record. Removing such a link has to retire that too. */
-import { hooksActive, queueRecord } from '#core/network/outbox/hooks';
-import { type RecordRow, writeRecord } from '#core/network/records/local/rows';
+import { hooksActive, queueRecord } from '#core/sharing/outbox/hooks';
+import { type RecordRow, writeRecord } from '#core/sharing/records/local/rows';
 import { networkTransferId } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';

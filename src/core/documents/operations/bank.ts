@@ -1,9 +1,9 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { safeFileName, saveChosenFile } from '#core/app/files';
-import { host } from '#core/app/host';
 import { hasBankCode } from '#core/bank/errors';
 import type { BankId } from '#core/bank/records';
 import { downloadAttachment, getTransferAttachments } from '#core/bank/router';
+import { safeFileName, saveChosenFile } from '#core/base/files';
+import { host } from '#core/base/host';
 import { getOrThrow } from '#core/store/managed-clients';
 import type { BankDocument } from '#shared/bank-records';
 import { errorText } from '#shared/errors';

@@ -1,8 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { changed } from '#core/app/changed';
-import { perCompany } from '#core/app/per-company';
 import type { BankId } from '#core/bank/records';
+import { changed } from '#core/sharing/changed';
 import { getOrThrow } from '#core/store/managed-clients';
+import { perCompany } from '#core/store/per-company';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { clip } from '#shared/text';
 import { idOf, isOneOf, text } from '#shared/values';

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { host } from '#core/app/host';
-import { perCompany } from '#core/app/per-company';
 import type { BankId } from '#core/bank/records';
+import { host } from '#core/base/host';
+import { perCompany } from '#core/store/per-company';
 import { idOf, text } from '#shared/values';
 import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ingest';
 import { getInvoice } from '../ingest/stored';

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { host } from '#core/app/host';
 import type { BankId } from '#core/bank/records';
 import { revealClientFolder } from '#core/bank/router';
+import { host } from '#core/base/host';
 import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { clip } from '#shared/text';

@@ -5,7 +5,7 @@ import { personUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { type Refusal, refusal } from '../refusals';
-import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-methods/words';
+import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 
 export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
 export const SIGN_IN_EXPIRED = 'Your sign-in has expired — sign in to Tolvik again.';

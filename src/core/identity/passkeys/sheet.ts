@@ -1,15 +1,15 @@
 /** Apple's passkey sheet, which the add-on shows over the app's window. */
 
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { nativeLoadProblem, nativePasskeys } from '#core/app/native-addon';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { nativeLoadProblem, nativePasskeys } from '#core/base/native-addon';
+import type { PasskeyAddon, WindowHandle } from '#core/base/passkey-addon';
+import { RP_ID } from '#core/sign-in/passkeys/webauthn';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorCode, errorText } from '#shared/errors';
-import type { PasskeyAddon, WindowHandle } from '../passkey-addon';
 import { refusal } from '../refusals';
-import { type CancelableRefusal, canceled } from '../sign-in-methods/words';
-import { RP_ID } from './webauthn';
+import { type CancelableRefusal, canceled } from '../sign-in-words';
 
 export const MAC_SOON = 'Passkeys on this Mac: being set up by Tolvik';
 

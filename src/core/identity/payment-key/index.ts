@@ -1,7 +1,9 @@
 /** Confirms an act with the payment key behind Touch ID or, on a Mac that has none, with a passkey. */
 
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
+import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
 import type { Answer } from '#core/network/client';
+import { actProof } from '#core/sign-in/passkeys';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
@@ -9,12 +11,10 @@ import { errorCode, errorText } from '#shared/errors';
 import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
-import type { PaymentKeyAnswer } from '../passkey-addon';
-import { actProof } from '../passkeys';
 import { callAsPerson, SIGN_IN_FIRST } from '../passkeys/calls';
 import { type Refusal, refusal } from '../refusals';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
-import { SIGN_IN_CODES } from '../sign-in-methods/words';
+import { SIGN_IN_CODES } from '../sign-in-words';
 import { type Act, actMessage } from './act';
 import {
   type Backend,

@@ -1,12 +1,12 @@
 /** A person's payment key as the add-on keeps it, and our record of its registration. */
-import { fromBase64url, sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
-import { nativePasskeys } from '#core/app/native-addon';
+import { fromBase64url, sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
+import { nativePasskeys } from '#core/base/native-addon';
+import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
 import { jsonSetting } from '#core/store/settings';
 import { REVERSE_DOMAIN } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { record, text } from '#shared/values';
-import type { PaymentKeyAnswer } from '../passkey-addon';
 
 const POINT_BYTES = 65;
 const UNCOMPRESSED = 4;

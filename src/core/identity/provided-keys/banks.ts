@@ -1,5 +1,5 @@
 /** Set-up keys of Revolut and Wise connections, which become the secrets that their connectors read. */
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
 import { signedCall } from '#core/network/company-calls';
 import { primaryOf } from '#core/store/companies';
 import { accountForConnection } from '#core/store/companies/placing';

@@ -1,9 +1,9 @@
 /** Keys that the maker sets up for a company, so that nobody has to type them. The service seals each to this device. */
 
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { signedCall } from '#core/network/company-calls';
-import { forgetKeyAsks } from '#core/network/pass/companions/keys';
+import { forgetKeyAsks } from '#core/sharing/pass/companions/keys';
 import { entityOf, primaryOf, scopeIds } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';

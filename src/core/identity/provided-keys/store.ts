@@ -1,5 +1,5 @@
 /** The set-up keys that this Mac holds. A bank's key itself lies with its connection's secrets. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { deleteSecret, readSecret, storeSecret } from '#core/store/secret-files';
 import { parseJson, record } from '#shared/values';
 import { encryptionAvailable } from '../sealed-files';

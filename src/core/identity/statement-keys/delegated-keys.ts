@@ -1,6 +1,6 @@
 /** A signing key for each managed client, certified by the install key, with which the owner's edition signs. */
 import { generateKeyPairSync } from 'node:crypto';
-import { OWNER_ONLY, readTextFile, userDataPath, writeFileAtomic } from '#core/app/files';
+import { OWNER_ONLY, readTextFile, userDataPath, writeFileAtomic } from '#core/base/files';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { decryptText } from '#core/store/secret-files';
 import { nowIso } from '#shared/clock';

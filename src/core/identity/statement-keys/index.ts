@@ -1,7 +1,7 @@
 /** The signed-in person's statement key, which the network service certifies for one company and one holder. */
 import { generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { publicKeyB64, signB64 } from '#core/network/ed25519';
 import { primaryOf } from '#core/store/companies';

@@ -1,7 +1,7 @@
 /** This installation's statement key. It signs when no certified key can, and is never replaced. */
 import { createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { OWNER_ONLY, readTextFile, userDataPath, writeFileAtomic } from '#core/app/files';
-import { perRun } from '#core/app/lifecycle';
+import { OWNER_ONLY, readTextFile, userDataPath, writeFileAtomic } from '#core/base/files';
+import { perRun } from '#core/base/lifecycle';
 import { publicKeyB64, signB64 } from '#core/network/ed25519';
 import { decryptText, encryptText } from '#core/store/secret-files';
 import { nowIso } from '#shared/clock';

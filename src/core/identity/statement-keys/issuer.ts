@@ -1,5 +1,5 @@
 /** The issuer whose details statements and official documents print. */
-import { readJsonFile, userDataPath } from '#core/app/files';
+import { readJsonFile, userDataPath } from '#core/base/files';
 import { ISSUER_FIELDS, type NetworkIssuer, networkIssuer, parseIssuer } from '#core/ledger/company-rules';
 
 export type IssuerDetails = Required<NetworkIssuer>;

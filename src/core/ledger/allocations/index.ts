@@ -4,9 +4,9 @@
  */
 
 import { isDeepStrictEqual } from 'node:util';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { inTurns } from '#core/app/steps';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { inTurns } from '#core/base/steps';
 import { sql, transaction, writeInSteps } from '#core/store/db';
 import type { CategoryShare } from '#shared/bank-records';
 import { after } from '#shared/clock';

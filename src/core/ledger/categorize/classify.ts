@@ -6,7 +6,7 @@ import { servedModel } from '#core/ai/models';
 import { hasResult, storedOf } from '#core/ai/results';
 import { merchantSubject } from '#core/ai/results/jobs';
 import { type Origin, onceBatch } from '#core/ai/results/once';
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import * as managed from '#core/store/managed-clients';
 import { type Category, isCategory } from '#shared/categories';
 import { chunk } from '#shared/collections';

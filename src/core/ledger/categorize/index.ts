@@ -4,9 +4,9 @@
  */
 import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
-import { attempt, background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { queueCategoryChoice } from '#core/network/outbox/hooks';
+import { attempt, background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { appMeta } from '#core/store/settings';

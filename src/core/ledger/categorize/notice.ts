@@ -1,7 +1,7 @@
 import { emit } from '#bridge/events';
-import { defer } from '#core/app/background';
-import { markDirtyLazy } from '#core/app/changed';
+import { defer } from '#core/base/background';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
+import { markDirtyLazy } from '#core/sharing/changed';
 
 /** Tells the pages, and whatever depends on categories, that some of the managed client's have changed. */
 export function broadcast(mcId: number): void {

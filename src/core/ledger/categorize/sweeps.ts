@@ -1,5 +1,5 @@
 /** Repairs of categories that older rules got wrong. Each runs once for a managed client, and again with a new version. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { sql, transaction } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { STATION_SOURCE } from '#shared/categories';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { atOnce } from '#core/app/steps';
+import { atOnce } from '#core/base/steps';
 import { linkDocument } from '#core/documents/links';
 import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { range } from '#shared/collections';

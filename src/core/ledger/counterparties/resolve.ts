@@ -1,10 +1,10 @@
 /** Ties each transaction to its counterparty: one that is known here already, or one that the network service names. */
 
 import type { Origin } from '#core/ai/results/once';
-import { attempt, background, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { inTurns, type Steps } from '#core/app/steps';
+import { attempt, background, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { inTurns, type Steps } from '#core/base/steps';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { chunk, countBy, getOrCreate, indexBy, maxBy, sumBy } from '#shared/collections';

@@ -1,7 +1,7 @@
 /** The counterparties that this device has met, shared by all its companies, and the transactions that point to them. */
 
 import { emit } from '#bridge/events';
-import { eachInSteps, type Steps } from '#core/app/steps';
+import { eachInSteps, type Steps } from '#core/base/steps';
 import { sql } from '#core/store/db';
 import { parseJson, recordOrNull } from '#shared/values';
 import type { Counterparty, CounterpartyRow } from './records';

@@ -1,9 +1,9 @@
 /** A transfer between two connections managed here is stored twice. The pairing pass finds such twins. */
 
 import { emit } from '#bridge/events';
-import { background, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { fetchIssuedInvoices } from '#core/payments/issued-invoices';
 import { lite, primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { linkDocument } from '#core/documents/links';
 import type { BankTransaction } from '#shared/bank-records';
 import { MINUTE_MS } from '#shared/days';

@@ -1,9 +1,9 @@
 /** After a repair the company's vault, which its other devices read, is written again. */
 
-import { backgroundAfter } from '#core/app/background';
-import { log } from '#core/app/log';
-import { markDirty } from '#core/network/pass/dirty';
+import { backgroundAfter } from '#core/base/background';
+import { log } from '#core/base/log';
 import { primaryOf } from '#core/store/companies';
+import { markDirty } from '#core/sync/pass/dirty';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';

@@ -3,8 +3,8 @@
  * and is tried again at the next launch.
  */
 import { emit } from '#bridge/events';
-import { background } from '#core/app/background';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { log } from '#core/base/log';
 import { primaryOf } from '#core/store/companies';
 import { addNotice } from '#core/store/notices';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -1,5 +1,5 @@
 import { bankLeaseState, hasGivenUpBank, heldNetworkLeaseId } from '#core/bank/lease/state';
-import { hasBankCredentials } from '#core/bank/local-login/credentials';
+import { hasBankCredentials } from '#core/store/bank-credentials';
 import * as managed from '#core/store/managed-clients';
 import { hasConnectorSecrets } from '#core/store/secret-files';
 import { bankSpec } from '#shared/bank-kinds';

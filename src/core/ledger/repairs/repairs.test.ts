@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { userDataPath, writeFileAtomic } from '#core/app/files';
+import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { writeBackup } from '#core/store/backups';
 import { db, sql } from '#core/store/db';
 import { noticesFor } from '#core/store/notices';

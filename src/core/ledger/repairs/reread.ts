@@ -1,5 +1,5 @@
 /** Rows that wait to be read from the bank again. An ordinary history read does it: the bank's record replaces a thin one. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { texts, trimmedOrNull } from '#shared/values';

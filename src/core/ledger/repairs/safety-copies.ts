@@ -1,9 +1,9 @@
 /** Reads transactions out of the whole copies of the database that were written before risky changes. */
 import { constants, copyFileSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { removePath, userDataPath } from '#core/app/files';
-import { host } from '#core/app/host';
-import { log } from '#core/app/log';
+import { removePath, userDataPath } from '#core/base/files';
+import { host } from '#core/base/host';
+import { log } from '#core/base/log';
 import { db } from '#core/store/db';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';

@@ -1,5 +1,5 @@
 /** A version of a company's vault is a manifest that names its parts and files by their SHA-256. */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { EDITION_NAMES } from '#shared/edition';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, recordOrNull, records, text, textOrNull, texts } from '#shared/values';

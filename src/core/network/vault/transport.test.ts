@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { startSignedIn } from '#testing/sign-in';

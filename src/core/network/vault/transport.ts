@@ -1,8 +1,9 @@
 /** The client of the service's vault routes. Requests are paced over the whole app and tried again when it is busy. */
-import { sha256Hex } from '#core/app/hash';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { sha256Hex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { personModeFor } from '#core/identity/access';
+import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { withAbortAfter } from '#shared/async';
 import { now, sleep } from '#shared/clock';
 import { chunk } from '#shared/collections';
@@ -22,7 +23,6 @@ import {
 import { innerCode, observePersonResponse, observeServerTime } from '../answers';
 import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
 import { companyUrl } from '../endpoint';
-import { isSha } from '../outbox/hooks/documents';
 import { DamagedBlob, VaultError } from './errors';
 import { type Manifest, readManifest, type StoredManifest } from './manifest';
 

@@ -2,7 +2,7 @@
  * The fingerprint that ties a decision to one version of a payment. The network service computes the same digests, so
  * each normalisation is exactly the service's, and none is JavaScript's own.
  */
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { LABELS } from '#shared/labels';
 import { text } from '#shared/values';
 import type { PaymentRow } from '../records';

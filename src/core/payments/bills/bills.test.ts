@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { documentRow } from '#core/documents/rows';
 import { confirm } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';

@@ -1,7 +1,7 @@
 /** Which files may be a bill or travel with a payment request, where their copies lie, and how one is shown. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname, join } from 'node:path';
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { networkTransport } from '#core/network/vault/transport';
 import { clientFolder } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -2,13 +2,13 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { attempt } from '#core/app/background';
-import { OWNER_ONLY, writeFileAtomic } from '#core/app/files';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { canAct, denyReason } from '#core/identity/access';
-import { isSha } from '#core/network/outbox/hooks/documents';
 import { networkTransport } from '#core/network/vault/transport';
+import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { primaryOf } from '#core/store/companies';
 import type { BillMoved } from '#shared/bills/answers';
 import type { BillState } from '#shared/bills/vocabulary';

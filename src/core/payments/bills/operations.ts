@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { background } from '#core/app/background';
-import { host } from '#core/app/host';
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
 import { primaryOf } from '#core/store/companies';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';

@@ -2,8 +2,8 @@
 import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
-import { catchUpWithLog, isCancelledInLog } from '#core/network/outbox/hooks/payments';
-import { blankState, holderOf, saveRecordState } from '#core/network/records/state';
+import { catchUpWithLog, isCancelledInLog } from '#core/sharing/outbox/hooks/payments';
+import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
 import { primaryOf } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';

@@ -1,6 +1,5 @@
 /** The accounts into which a bank connection receives money. */
 import { getAccounts, getFundingInstructions } from '#core/bank/router';
-import { type DirectoryAccount, UNNAMED_HOLDER } from '#core/reconcile/ledger-push/directory';
 import { reportedKind } from '#core/store/companies/connections';
 import { bankName } from '#shared/bank-kinds';
 import { uniqueBy } from '#shared/collections';
@@ -8,6 +7,7 @@ import { compactIban } from '#shared/iban';
 import type { ManagedClient } from '#shared/managed-client';
 import { type JsonRecord, text, trimmedOrNull } from '#shared/values';
 import { type Refused, refused } from '../records';
+import { type DirectoryAccount, UNNAMED_HOLDER } from './service';
 
 export interface ReceivingAccount {
   iban: string;

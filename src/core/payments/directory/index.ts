@@ -5,7 +5,6 @@ import { canAct, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { passphraseOf, signedCall, uidOf } from '#core/network/company-calls';
 import { passphraseSigner } from '#core/network/keys';
-import { type DirectoryEntry, directoryEntryOf, resolveDirectoryEntry } from '#core/reconcile/ledger-push/directory';
 import { primaryIdForUid } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
@@ -19,6 +18,7 @@ import { type Refused, refused } from '../records';
 import { directoryAccounts, gatherReceiving, holderNameOf, type Receiving, receivingAccount } from './accounts';
 import { publishSigned } from './older-keys';
 import { openOwnEntry, payDirLocator, sealOwnEntry, storeFailureWords } from './own-entry';
+import { type DirectoryEntry, directoryEntryOf, resolveDirectoryEntry } from './service';
 
 export interface PayDirectoryStatus {
   published: boolean;

@@ -1,7 +1,6 @@
 /** Publishing with older keys: the entry belongs to the key of the company's sync passphrase. */
 import { encryptionAvailable } from '#core/identity/sealed-files';
 import { normUid, passphraseSigner } from '#core/network/keys';
-import { type DirectoryAccount, publishDirectoryEntry } from '#core/reconcile/ledger-push/directory';
 import { reportedKind } from '#core/store/companies/connections';
 import { decryptText, encryptText } from '#core/store/secret-files';
 import { type Setting, textSetting } from '#core/store/settings';
@@ -12,6 +11,7 @@ import { compactIban } from '#shared/iban';
 import { LABELS } from '#shared/labels';
 import type { ManagedClient } from '#shared/managed-client';
 import { directoryAccounts, type Receiving } from './accounts';
+import { type DirectoryAccount, publishDirectoryEntry } from './service';
 
 const ENCRYPTED = 'e:';
 

@@ -3,7 +3,7 @@
  * company's uid, so the entry is sealed only against those who do not know that.
  */
 import { scryptSync } from 'node:crypto';
-import { sha256, sha256Hex } from '#core/app/hash';
+import { sha256, sha256Hex } from '#core/base/hash';
 import { decryptJsonWithKey, type Envelope, encryptJsonWithKey, normUid } from '#core/network/keys';
 import { entityMcIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';

@@ -1,8 +1,8 @@
 /** Asking the network service about the invoices that its companies issued. */
 import { http } from '#core/network/client';
 import { signedHeaders } from '#core/network/company-calls';
+import { isNetworkHost } from '#core/network/downloads';
 import { companyUrl } from '#core/network/endpoint';
-import { isNetworkHost } from '#core/network/restore/downloads';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';

@@ -1,9 +1,9 @@
 /** What a person can do with a personal account. It lives on the network service, so nothing here enters the log. */
-import { background } from '#core/app/background';
-import { safeFileName, saveChosenFile } from '#core/app/files';
-import { host } from '#core/app/host';
-import { log } from '#core/app/log';
-import { refreshCompanies } from '#core/identity/companies';
+import { background } from '#core/base/background';
+import { safeFileName, saveChosenFile } from '#core/base/files';
+import { host } from '#core/base/host';
+import { log } from '#core/base/log';
+import { refreshCompanies } from '#core/company/roster';
 import { type FullAnswer, type HttpMethod, personDownload, personRequest } from '#core/network/client';
 import { companyUrl, personUrl } from '#core/network/endpoint';
 import { primaryIdForUid } from '#core/store/companies';

@@ -1,5 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { errorText } from '#shared/errors';
 import type { PersonalFailure } from '#shared/personal-account';
 import { idOf, isKeyOf, list, text, textOrNull } from '#shared/values';

@@ -1,7 +1,7 @@
 /** What this Mac knows of the personal accounts that the person can see. */
 import { emit } from '#bridge/events';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { hasFeature } from '#core/identity/features';
 import { primaryIdForUid, primaryOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';

@@ -1,5 +1,5 @@
 /** A company's payment requests, its QR pay code and its QR limit. Every `mcId` is the company's primary one. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { uidOf } from '#core/network/company-calls';
 import { SingleFlights } from '#shared/async';
 import { type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';

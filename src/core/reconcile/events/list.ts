@@ -1,10 +1,10 @@
 /** The inbox as the pages show it. */
-import { log } from '#core/app/log';
-import { type ReceiptRow, receiptQueueError } from '#core/documents/phone-receipts/queue';
+import { log } from '#core/base/log';
 import { companyBanks, primaryOf } from '#core/store/companies';
 import { networkTransferId, transferResolver } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { type NoticeRow, noticesFor } from '#core/store/notices';
+import { type ReceiptRow, receiptQueueError } from '#core/sync/phone-receipts/queue';
 import { isVarnholtReceipt } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankName } from '#shared/bank-kinds';

@@ -1,7 +1,7 @@
 /** Desktop notifications of what other people just did. */
 import { showAndEmit } from '#bridge/events';
-import { background } from '#core/app/background';
-import { host } from '#core/app/host';
+import { background } from '#core/base/background';
+import { host } from '#core/base/host';
 import { notifyPaymentDecisions } from '#core/company/notifications';
 import { localTransfer } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';

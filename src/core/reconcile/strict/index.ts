@@ -5,8 +5,8 @@
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
 import type { Origin } from '#core/ai/results/once';
-import { background, defer } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background, defer } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { downloadAllBankAttachments } from '#core/documents/bank-attachments/fetch';
 import { ingestBankAttachments } from '#core/documents/bank-attachments/ingest';
 import { ensureCapabilities, flushDocHost } from '#core/documents/hosting';

@@ -1,8 +1,8 @@
 /** Everything that the accountant files a period from, in one dated folder. What cannot be made is listed with why. */
 import { join } from 'node:path';
-import { attempt } from '#core/app/background';
-import { ensureDir } from '#core/app/files';
-import { host } from '#core/app/host';
+import { attempt } from '#core/base/background';
+import { ensureDir } from '#core/base/files';
+import { host } from '#core/base/host';
 import { entityMcIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { freezeVatRun, listVatRuns } from '#core/vat/frozen-runs';

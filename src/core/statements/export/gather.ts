@@ -1,10 +1,9 @@
 /** Everything that a document needs beyond the rows of its request. What cannot be read is left out. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { complianceStatusByTransfer } from '#core/documents/compliance/reports';
 import { type DocumentLinkDto, listActiveLinksByTransfer } from '#core/documents/links/lists';
 import type { LinkRole } from '#core/documents/rows';
 import type { TransactionLinkRow } from '#core/documents/transaction-links';
-import { cashVatSummary, vatSummary } from '#core/documents/vat-summary';
 import { certifiedSigner, type StatementSigner } from '#core/identity/statement-keys';
 import { getStatementKeyId, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { getIssuer } from '#core/identity/statement-keys/issuer';
@@ -12,6 +11,7 @@ import { entityMcIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { lookupVatCountry } from '#core/vat/law/countries';
+import { cashVatSummary, vatSummary } from '#core/vat/summary';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';

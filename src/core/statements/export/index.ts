@@ -1,5 +1,5 @@
 /** Writes one statement or official document, where the person says or where the caller does. */
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 import { buildStatementArtifacts } from '../artifact';
 import { readRequest } from '../read-request';
 import type { StatementRequest } from '../records';

@@ -1,9 +1,9 @@
 /** The steps that every way of exporting is made of: build, ask where, write, and only then record. */
 import { join } from 'node:path';
-import { saveChosenFile } from '#core/app/files';
-import { host } from '#core/app/host';
 import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
+import { saveChosenFile } from '#core/base/files';
+import { host } from '#core/base/host';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { buildStatementArtifacts } from '../artifact';
 import { suggestedFilename } from '../filename';

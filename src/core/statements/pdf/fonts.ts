@@ -1,8 +1,8 @@
 /** The brand's faces, embedded so that a PDF looks the same whatever fonts the computer has. */
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { errorText } from '#shared/errors';
 import { joinPresent } from '#shared/text';
 

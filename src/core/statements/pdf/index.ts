@@ -1,5 +1,5 @@
-import { saveChosenFile } from '#core/app/files';
-import { host } from '#core/app/host';
+import { saveChosenFile } from '#core/base/files';
+import { host } from '#core/base/host';
 import type { PrintJob } from '#host/host';
 import type { PageArtifact } from '../records';
 import { brandFonts, withPdfFonts, withPdfFooterFonts } from './fonts';

@@ -1,5 +1,5 @@
 /** The single page that a holder hands to others so that they can pay. */
-import { renderQrSvg } from '#core/app/qr';
+import { renderQrSvg } from '#core/base/qr';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import type { StatementAccount, StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';

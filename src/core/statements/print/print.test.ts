@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { vatSummary } from '#core/documents/vat-summary';
+import { vatSummary } from '#core/vat/summary';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import {

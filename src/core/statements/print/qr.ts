@@ -1,5 +1,5 @@
-import { log } from '#core/app/log';
-import { renderQrSvg } from '#core/app/qr';
+import { log } from '#core/base/log';
+import { renderQrSvg } from '#core/base/qr';
 import type { StatementData } from '../records';
 import { DASH } from '../vocabulary';
 import { Html, html } from './html';

@@ -1,4 +1,6 @@
 /** The sections of the VAT statement. Its tables by month also appear on bank and cash book statements. */
+
+import { VAT_KB_AS_OF } from '#core/vat/law/countries';
 import {
   type CountryVatGroup,
   supplierVatCountry,
@@ -6,8 +8,7 @@ import {
   type VatBucket,
   type VatRow,
   type VatSummary,
-} from '#core/documents/vat-summary/compute';
-import { VAT_KB_AS_OF } from '#core/vat/law/countries';
+} from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
 import { compareText, joinPresent, plural, pluralWord } from '#shared/text';

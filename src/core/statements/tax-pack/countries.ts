@@ -1,6 +1,7 @@
 /** Which jurisdiction a document or a bank movement belongs to. Nothing is guessed without saying so. */
-import type { VatRow } from '#core/documents/vat-summary/compute';
+
 import { lookupVatCountry, normalizeCountryCode } from '#core/vat/law/countries';
+import type { VatRow } from '#core/vat/summary/compute';
 import type { BankTransaction } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';

@@ -1,8 +1,8 @@
 /** The rows of a tax pack's lists, each with what is still wrong with it. */
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { fiscalNotRead, type VatInvoiceVerdict, vatInvoiceVerdict } from '#core/documents/links/verdict';
-import type { VatRow } from '#core/documents/vat-summary/compute';
 import { normalizeCountryCode } from '#core/vat/law/countries';
+import type { VatRow } from '#core/vat/summary/compute';
 import type { CompanyTransaction, ComplianceStatus } from '#shared/bank-records';
 import { text } from '#shared/values';
 import { directedAmount, hostedAddress } from '../vocabulary';

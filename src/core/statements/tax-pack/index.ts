@@ -1,10 +1,10 @@
 /** Sorts a period's documents, payments and payslips into the jurisdictions they belong to, and counts the gaps. */
 import { listActiveLinksByTransfer } from '#core/documents/links/lists';
-import { vatSummary } from '#core/documents/vat-summary';
-import type { CountryVatGroup, VatRow } from '#core/documents/vat-summary/compute';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
+import { vatSummary } from '#core/vat/summary';
+import type { CountryVatGroup, VatRow } from '#core/vat/summary/compute';
 import type { Category } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { countBy, indexBy, unique } from '#shared/collections';

@@ -1,7 +1,7 @@
 /** A company's taxes of one period, jurisdiction by jurisdiction. Amounts are in major units. */
 import type { VatInvoiceVerdict } from '#core/documents/links/verdict';
 import type { LinkRole } from '#core/documents/rows';
-import type { VatBucket, VatRow } from '#core/documents/vat-summary/compute';
+import type { VatBucket, VatRow } from '#core/vat/summary/compute';
 import type { ComplianceStatus, Direction } from '#shared/bank-records';
 import type { ISSUE_LABEL } from '../print/vocabulary';
 import type { VatReturnWorksheet } from '../vat-return';

@@ -1,13 +1,14 @@
 /** One jurisdiction's VAT: its figures, and the worksheet of its return. */
-import { selfAssessedOn } from '#core/documents/vat-summary';
+
+import { EU, lookupVatCountry } from '#core/vat/law/countries';
+import { selfAssessedOn } from '#core/vat/summary';
 import {
   type CountryVatGroup,
   computeVatSummary,
   type VatBucket,
   type VatGroup,
   type VatRow,
-} from '#core/documents/vat-summary/compute';
-import { EU, lookupVatCountry } from '#core/vat/law/countries';
+} from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';

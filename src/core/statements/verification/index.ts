@@ -1,6 +1,6 @@
 /** The link by which whoever holds a document can check it on the maker's public page. */
-import { base64url } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { base64url } from '#core/base/hash';
+import { log } from '#core/base/log';
 import type { StatementSigner } from '#core/identity/statement-keys';
 import { STATEMENT_VERIFY_URL as VERIFY_BASE } from '#shared/addresses';
 import type { StatementData, StatementMeta, StatementRequest, VerifyLink } from '../records';

@@ -1,6 +1,6 @@
 /** How each bank of a company is named on the network service, and how its transfer ids travel. */
-import { randomHex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { randomHex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { bankName, portalKindForUrl, portalUrlOf } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
 import { entityName } from '#shared/company-groups';

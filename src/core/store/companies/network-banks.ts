@@ -1,5 +1,5 @@
 /** The company's bank connections as the network service last listed them. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { isRecord, list, textOrNull } from '#shared/values';

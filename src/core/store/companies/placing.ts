@@ -1,5 +1,5 @@
 /** Finds the managed client that holds a bank connection reported by the network service or a vault. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { isBankKindShape } from '#shared/bank-kinds';
 import { isConnectionUid } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';

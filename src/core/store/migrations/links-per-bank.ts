@@ -1,4 +1,4 @@
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { errorText } from '#shared/errors';
 import { writeBackup } from '../backups';
 import type { Connection } from '../db';

@@ -2,14 +2,15 @@
 import { validate } from '#core/ai/reading/validate';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
 import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
-import { background, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { writeReading } from '#core/documents/ingest/write-reading';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import { categorizeStored } from '#core/ledger/categorize';
 import { setCached } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
+import type { CompanyContext } from '#core/sharing/context';
 import { localTransfer } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
@@ -31,7 +32,6 @@ import {
 } from '#shared/values';
 import { type EntryState, KEPT } from '../apply/result';
 import { CompanyJobs } from '../consumers/steps';
-import type { CompanyContext } from '../engine/context';
 import { docRowsOf } from './documents/rows';
 
 const BAD_BODY = `${KEPT}bad ai.read body`;

@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { GENESIS_HASH } from '#core/network/chain';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { deviceId } from '#core/network/installation';
+import { loggedObject, priorState } from '#core/sharing/objects';
 import { db } from '#core/store/db';
 import { logOf, OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
 import { positionsOf } from '../appliers/records/positions';
 import { applyHooks } from '../engine/deps';
-import { loggedObject, priorState } from '../objects';
 import { applyEntry } from '.';
 import { replayHeld } from './held';
 

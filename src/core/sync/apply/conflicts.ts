@@ -1,9 +1,9 @@
 /** Whether another device's entry may change anything here, by the conflict rule of its type. */
 import type { LogEntry } from '#core/network/entry';
+import type { SyncObjectRow } from '#core/sharing/objects';
 import type { SyncType } from '#shared/log-types';
 import { machineStateOfBody, machineStep } from '#shared/payment-states';
 import { parseJson, recordOrNull, text, textOrNull } from '#shared/values';
-import type { SyncObjectRow } from '../objects';
 import { BANK_WINS_SKIP, type EntryState, IMMUTABLE_SKIP } from './result';
 
 export interface Verdict {

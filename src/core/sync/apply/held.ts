@@ -1,5 +1,5 @@
 /** The table `sync_held`: verified entries that the cursor has passed but that could not be applied yet. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
 import { sql, transaction } from '#core/store/db';

@@ -1,10 +1,12 @@
 /** The one door through which an entry of a company's log reaches this Mac's tables. */
 
-import { log } from '#core/app/log';
-import { eachInSteps, inTurns } from '#core/app/steps';
+import { log } from '#core/base/log';
+import { eachInSteps, inTurns } from '#core/base/steps';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import { entryIdValid, entrySigValid, type LogEntry } from '#core/network/entry';
-import { withoutHooks } from '#core/network/outbox/hooks';
+import type { CompanyContext } from '#core/sharing/context';
+import { loggedObject, noteReadObject } from '#core/sharing/objects';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type SyncType, syncType } from '#shared/log-types';
@@ -12,9 +14,7 @@ import { text } from '#shared/values';
 import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
 import { keepsPositionState } from '../appliers/records/positions';
-import type { CompanyContext } from '../engine/context';
 import { droppedAt } from '../launch/absent';
-import { loggedObject, noteReadObject } from '../objects';
 import { decide, skip, type Verdict } from './conflicts';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';

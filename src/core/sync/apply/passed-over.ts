@@ -3,12 +3,12 @@
  * the new holder wrote. Those facts are kept as their objects' state, and taken when the bank is given up.
  */
 
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { LogEntry } from '#core/network/entry';
-import { companyUidOf } from '#core/network/outbox';
+import { ctxOf } from '#core/sharing/context';
+import { companyUidOf } from '#core/sharing/outbox';
 import { sql, transaction } from '#core/store/db';
 import { bankAccountFor, readsEntryBankHere } from '../appliers/bank';
-import { ctxOf } from '../engine/context';
 import { notifyApplied } from '../pull/batch';
 import { runApplier } from '.';
 import { recordAppliedLater } from './outcomes';

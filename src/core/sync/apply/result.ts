@@ -1,7 +1,7 @@
 /** What comes of applying one entry, and the words by which the consumers tell the cases apart. */
 import type { LogEntry } from '#core/network/entry';
+import type { CompanyContext } from '#core/sharing/context';
 import { isRecord, type JsonRecord } from '#shared/values';
-import type { CompanyContext } from '../engine/context';
 
 /** `skipped`: read and recorded, but its applier did not run. `failed`: it does not verify, or its applier threw. */
 export type Outcome = 'applied' | 'skipped' | 'failed';

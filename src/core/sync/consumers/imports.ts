@@ -2,20 +2,20 @@
  * Some records are work for this Mac: a file that the owner's edition sent, or a crew member's papers. They wait in
  * memory only; what a quit loses is found again among the stored records at the next launch.
  */
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { canAct } from '#core/identity/access';
 import type { LogEntry } from '#core/network/entry';
 import { refreshSummary } from '#core/payments/bills/client/summary';
 import { billsChanged, payreqsChanged } from '#core/payments/change-notices';
+import type { CompanyContext } from '#core/sharing/context';
 import { sql } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { contentOf } from '../appliers/records';
 import { type AppliedEntry, keptAsState, recordIdOf, stateOf } from '../apply/result';
-import type { CompanyContext } from '../engine/context';
 import { activeCompanies, CompanyJobs, guarded, isActive, warnFailed } from './steps';
 
 const IMPORTS_DEBOUNCE_MS = 1500;

@@ -1,18 +1,12 @@
 /** Keeps the crew's phone receipts moving: from the log to the importer, and on to their payments as those arrive. */
-import { backgroundAfter, backgroundEvery } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
-import { broadcastReceipts, processExternalReceipts, rematchSoon } from '#core/documents/phone-receipts';
-import {
-  companiesWithReceiptWork,
-  enqueueReceiptsVisibly,
-  receiptQueueError,
-  requeueReceiptsFromLog,
-} from '#core/documents/phone-receipts/queue';
+import { backgroundAfter, backgroundEvery } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { canAct } from '#core/identity/access';
 import { onFeaturesChanged } from '#core/identity/features';
 import type { LogEntry } from '#core/network/entry';
 import { type ReceiptEvent, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
+import type { CompanyContext } from '#core/sharing/context';
 import { primaryOf } from '#core/store/companies';
 import { textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
@@ -21,7 +15,13 @@ import type { FeatureFlags } from '#shared/features';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { type AppliedEntry, stateOf } from '../apply/result';
-import type { CompanyContext } from '../engine/context';
+import { broadcastReceipts, processExternalReceipts, rematchSoon } from '../phone-receipts';
+import {
+  companiesWithReceiptWork,
+  enqueueReceiptsVisibly,
+  receiptQueueError,
+  requeueReceiptsFromLog,
+} from '../phone-receipts/queue';
 import { backfillServerReceipts, filedOnServer, storedExpenses } from './filed-receipts';
 import { isReceiptDoc, isReceiptLink, serverFilesReceipts } from './filed-receipts/bodies';
 import { returnToImporter } from './filed-receipts/rows';

@@ -1,6 +1,6 @@
 /** What the consumers have in common. None of them may stop a batch, so each step logs its own failure. */
-import { backgroundAfter } from '#core/app/background';
-import { log } from '#core/app/log';
+import { backgroundAfter } from '#core/base/background';
+import { log } from '#core/base/log';
 import { isInactive } from '#core/identity/access';
 import { primaryIdForUid } from '#core/store/companies';
 import type { Cancel } from '#shared/clock';

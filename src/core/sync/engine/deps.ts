@@ -1,15 +1,15 @@
 /** Everything outside itself that the engine asks. */
 
-import { host } from '#core/app/host';
-import { perRun } from '#core/app/lifecycle';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
 import { deviceId, isOnline } from '#core/network/installation';
-import { entryIdentity } from '#core/network/outbox/signing';
-import { historyFirst } from '#core/network/pass/companions/history';
 import { serverDevice, updateGateOn } from '#core/network/registry';
+import { companiesOnThisMac } from '#core/sharing/context';
+import { entryIdentity } from '#core/sharing/outbox/signing';
 import { readsEntryBankHere } from '../appliers/bank';
 import type { ApplyHooks } from '../apply';
+import { historyFirst } from '../pass/companions/history';
 import { networkSyncTransport, type SyncTransport } from '../transport';
-import { companiesOnThisMac } from './context';
 
 interface EngineDeps {
   transport: SyncTransport;

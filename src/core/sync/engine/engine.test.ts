@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { setUpdateGate } from '#core/network/registry';
+import { cursorOf } from '#core/sharing/cursors';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
 import { HEADS_EVERY_MS, pulledOnce, pulledOnceNow, startSyncLog } from '.';
-import { cursorOf } from './cursors';
 import { setEngineDeps } from './deps';
 import { checkHeads } from './heads';
 

@@ -1,15 +1,15 @@
 /** Failures, the back-off that follows them, and companies that the service pauses. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { NotSignedIn } from '#core/network/errors';
+import { shortUids } from '#core/sharing/context';
+import { saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { Reply } from '../transport';
-import { shortUids } from './context';
-import { saveCursor } from './cursors';
-import { memory } from './memory';
 
 /** By the number of failures in a row. */
 const BACKOFF_MS = [5, 15, 30, 60].map((seconds) => seconds * SECOND_MS);

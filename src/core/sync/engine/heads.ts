@@ -1,9 +1,12 @@
 /** The cheap question that is asked all day: has any company's log moved? */
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { personModeFor } from '#core/identity/access';
 import { rememberRegistry } from '#core/network/registry';
+import { ctxOf, shortUid, shortUids } from '#core/sharing/context';
+import { cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
@@ -12,11 +15,8 @@ import { rememberAbsent } from '../launch/absent';
 import { pullInBackground } from '../pull';
 import { broadcastSyncLog } from '../status';
 import type { CompanyHead, HeadsReply } from '../transport';
-import { ctxOf, shortUid, shortUids } from './context';
-import { cursorOf, isBroken, isSound, saveCursor } from './cursors';
 import { deps, mayCallService } from './deps';
 import { fail, inBackoff, pauseNamed, ranThrough, statusAndCode, unexpectedStatus } from './failures';
-import { memory } from './memory';
 import { fetchRegistryOnce } from './type-registry';
 
 const HEADS_REFUSED_MS = 15 * MINUTE_MS;

@@ -1,12 +1,14 @@
 /** The sync log's engine: when the heads are checked, the logs are pulled and the outbox is pushed. */
 
-import { background, backgroundAfter, backgroundEvery } from '#core/app/background';
-import { host } from '#core/app/host';
-import { onStop, perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
 import { docsDue } from '#core/archive/file-uploads';
-import { companiesWithQueued, onQueued, pruneOutbox } from '#core/network/outbox';
+import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
+import { host } from '#core/base/host';
+import { onStop, perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { onUpdateGate, syncLogEnabled, whenSyncLogEnabled } from '#core/network/registry';
+import { cursorOf, isSound, pausedCompanies, saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
+import { companiesWithQueued, onQueued, pruneOutbox } from '#core/sharing/outbox';
 import { now, sleep } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { REGISTRY_VERSION } from '#shared/log-types';
@@ -19,11 +21,9 @@ import { launchRepairs } from '../launch';
 import { pull } from '../pull';
 import { kick, push } from '../push';
 import { broadcastSyncLog } from '../status';
-import { cursorOf, isSound, pausedCompanies, saveCursor } from './cursors';
 import { deps } from './deps';
 import { resetBackoff } from './failures';
 import { checkHeads } from './heads';
-import { memory } from './memory';
 import { setPreferred } from './preferred';
 
 export const HEADS_EVERY_MS = 15 * SECOND_MS;

@@ -1,10 +1,10 @@
 /** The company on screen. Its entries, history and files travel first, and the status line speaks of it. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
+import { memory } from '#core/sharing/memory';
+import { syncState } from '#core/sharing/state';
 import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
-import { syncState } from '../state';
-import { memory } from './memory';
 
 const PREFER_KEY = 'sync:prefer';
 

@@ -1,5 +1,5 @@
+import { memory } from '#core/sharing/memory';
 import { deps } from './deps';
-import { memory } from './memory';
 
 /** What may be seen of the engine from outside. */
 export function engineState() {

@@ -1,6 +1,6 @@
 /** Reads the service's type registry and signing device: once a launch, and again when it refuses ours. */
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { registryBehind, rememberRegistry, rememberServerDevice, serverDevice } from '#core/network/registry';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';

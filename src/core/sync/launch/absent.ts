@@ -2,12 +2,13 @@
  * Companies that the person can reach but that are not on this Mac. Their logs are never applied here. Each has
  * a skip position, so that the service does not send its history, and is read from the first entry once added.
  */
-import { forgetHistory } from '#core/network/pass/companions/history';
+
+import { allCursors, cursorOf, firstAppliedAt } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
+import { syncState } from '#core/sharing/state';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
-import { allCursors, cursorOf, firstAppliedAt } from '../engine/cursors';
-import { memory } from '../engine/memory';
-import { syncState } from '../state';
+import { forgetHistory } from '../pass/companions/history';
 
 const ABSENT = 'absent:';
 const DROPPED = 'dropped:';

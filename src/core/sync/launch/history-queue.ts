@@ -1,4 +1,4 @@
-import { background } from '#core/app/background';
+import { background } from '#core/base/background';
 
 const HISTORY_PARALLEL = 3;
 

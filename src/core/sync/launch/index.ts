@@ -1,13 +1,13 @@
 /** What is put right once a launch, before the first pull. */
-import { log } from '#core/app/log';
-import { requeueRefusedAiReads } from '#core/network/outbox/refused';
+import { log } from '#core/base/log';
+import { shortUids } from '#core/sharing/context';
+import { memory } from '#core/sharing/memory';
+import { requeueRefusedAiReads } from '#core/sharing/outbox/refused';
 import { sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
-import { shortUids } from '../engine/context';
 import { deps } from '../engine/deps';
-import { memory } from '../engine/memory';
 import { rememberedPrefer } from '../engine/preferred';
 import { replayHeldEntries } from '../pull/batch';
 import { repairAbsent } from './absent';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { cursorOf, saveCursor } from '#core/sharing/cursors';
 import { nextTurn } from '#shared/async';
 import { startOfflineCore } from '#testing/core';
 import { addBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
-import { cursorOf, saveCursor } from '../engine/cursors';
 import { setPreferred } from '../engine/preferred';
 import { engineState } from '../engine/state';
 import { launchRepairs } from '.';

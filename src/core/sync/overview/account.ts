@@ -1,16 +1,15 @@
 /** Gathers what every part of the core knows of one managed client into its status. */
 
 import { pendingAccessEvents } from '#core/bank/access-events';
+import { bankAnswered } from '#core/bank/entity/answered';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { connectorStatus, isLoggedIn } from '#core/bank/router';
 import { canAct, isFrozen, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
-import { bankAnswered } from '#core/ledger/bank-entity/answered';
-import { pendingLocalRecords } from '#core/network/records/local';
-import { pendingRecords } from '#core/network/records/state';
-import { status as notesSyncStatus } from '#core/reconcile/annotation-sync';
+import { pendingLocalRecords } from '#core/sharing/records/local';
+import { pendingRecords } from '#core/sharing/records/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
@@ -19,6 +18,7 @@ import { now } from '#shared/clock';
 import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { maxIso, parseStamp } from '#shared/stamps';
+import { status as notesSyncStatus } from '../annotation-sync';
 import type { OwnerViewPublication, SyncAccountStatus, VaultLine } from './record';
 import { logInStepAt, shareWords, vaultLine } from './sources';
 import {

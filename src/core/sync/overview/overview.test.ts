@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { saveRecord } from '#core/network/records/local';
+import { saveRecord } from '#core/sharing/records/local';
 import * as managed from '#core/store/managed-clients';
 import { insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';

@@ -1,10 +1,11 @@
 /** What the overview takes from the network sync pass, the log and the vault. */
-import { plainReason } from '#core/network/pass/outcome';
-import type { PushStatus } from '#core/network/pass/status';
+
+import { orElse } from '#core/base/or-else';
 import { syncLogEnabled } from '#core/network/registry';
 import { vaultStatus } from '#core/network/vault/state';
-import { cursorOf, isSound } from '../engine/cursors';
-import { orElse } from '../or-else';
+import { cursorOf, isSound } from '#core/sharing/cursors';
+import { plainReason } from '../pass/outcome';
+import type { PushStatus } from '../pass/status';
 import type { VaultLine } from './record';
 
 /** Why the company's changes are not reaching its team, or null. */

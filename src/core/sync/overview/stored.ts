@@ -1,13 +1,14 @@
 /** What the tables say of one managed client. A figure that cannot be read counts as none. */
-import { companyUidOf } from '#core/network/outbox';
-import { recordSyncSummary } from '#core/network/records/state';
+
+import { orElse } from '#core/base/or-else';
+import { companyUidOf } from '#core/sharing/outbox';
+import { recordSyncSummary } from '#core/sharing/records/state';
 import { isPrimary, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { textSetting } from '#core/store/settings';
 import { sumBy } from '#shared/collections';
 import { maxIso } from '#shared/stamps';
 import { list, parseJson, record, text } from '#shared/values';
-import { orElse } from '../or-else';
 import type { BankMerge, DataClass, HostedDocuments, OwnerViewPublication, SyncNeed } from './record';
 
 const MERGES_SHOWN = 5;

@@ -1,9 +1,11 @@
 /** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
 import { emit } from '#bridge/events';
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { type ChainWalk, walkChain } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
+import { type CompanyContext, ctxOf, shortUid } from '#core/sharing/context';
+import { type Cursor, saveCursor } from '#core/sharing/cursors';
 import { transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -14,8 +16,6 @@ import { activityAfterBatch } from '../consumers/activity';
 import { docsAfterBatch } from '../consumers/documents';
 import { importsAfterBatch } from '../consumers/imports';
 import { receiptsAfterBatch } from '../consumers/receipts';
-import { type CompanyContext, ctxOf, shortUid } from '../engine/context';
-import { type Cursor, saveCursor } from '../engine/cursors';
 import { applyHooks, deps } from '../engine/deps';
 
 const BANK_ROW_TYPES = ['txn', 'account', 'card'];

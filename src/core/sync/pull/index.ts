@@ -1,18 +1,18 @@
 /** Reads what others added to every company's log, page by page. */
 
-import { background } from '#core/app/background';
-import { log } from '#core/app/log';
 import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
-import { rewindPending, settleRewind } from '#core/network/reread';
+import { background } from '#core/base/background';
+import { log } from '#core/base/log';
+import { shortUid, shortUids } from '#core/sharing/context';
+import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { checkAhead } from '../apply';
 import { companiesMoved } from '../consumers/activity/me-refresh';
-import { shortUid, shortUids } from '../engine/context';
-import { cursorOf, isBroken, isSound } from '../engine/cursors';
 import { applyHooks, deps, mayCallService } from '../engine/deps';
 import { fail, pauseNamed, ranThrough, unexpectedStatus } from '../engine/failures';
-import { memory } from '../engine/memory';
+import { rewindPending, settleRewind } from '../reread';
 import { broadcastSyncLog } from '../status';
 import type { ChangesReply } from '../transport';
 import { bringNewCompanies, settleBringing } from './new-companies';

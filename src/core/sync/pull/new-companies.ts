@@ -1,12 +1,12 @@
 /** A company that is new to the log here gets its history from its vault before its log is read. */
-import { inThisRun, perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { inThisRun, perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { shortUid } from '#core/sharing/context';
+import { cursorOf } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { nextTurn } from '#shared/async';
 import { plural } from '#shared/text';
-import { shortUid } from '../engine/context';
-import { cursorOf } from '../engine/cursors';
 import { deps } from '../engine/deps';
-import { memory } from '../engine/memory';
 import { forgetAbsent } from '../launch/absent';
 import { HistoryQueue } from '../launch/history-queue';
 import { broadcastSyncLog } from '../status';

@@ -1,16 +1,16 @@
 /** One page of changes: what is asked for, and what is done with each company's part of the answer. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
-import { rewindPending, rewindReadDone, rewindSnapshot } from '#core/network/reread';
+import { shortUid } from '#core/sharing/context';
+import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
 import { nowIso } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { hashAt } from '../apply/outcomes';
-import { shortUid } from '../engine/context';
-import { type Cursor, cursorOf, isBroken, isSound, saveCursor } from '../engine/cursors';
 import { deps } from '../engine/deps';
-import { memory } from '../engine/memory';
 import { absentCompanies, rememberAbsent } from '../launch/absent';
+import { rewindPending, rewindReadDone, rewindSnapshot } from '../reread';
 import { type ChangesReply, type CompanyChanges, decodeCursor, encodeCursor, type Positions } from '../transport';
 import { applyBatch } from './batch';
 import { countAsBrought } from './new-companies';

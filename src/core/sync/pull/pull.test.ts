@@ -1,15 +1,15 @@
 import { describe, expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
-import { rewindDone } from '#core/network/reread';
+import { backgroundIdle } from '#core/base/background';
+import { cursorOf } from '#core/sharing/cursors';
 import * as managed from '#core/store/managed-clients';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
-import { cursorOf } from '../engine/cursors';
 import { setEngineDeps } from '../engine/deps';
 import { checkHeads } from '../engine/heads';
 import { absentSkip } from '../launch/absent';
+import { rewindDone } from '../reread';
 import { pull } from '.';
 
 const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });

@@ -1,11 +1,11 @@
-import { background } from '#core/app/background';
-import { log } from '#core/app/log';
+import { background } from '#core/base/background';
+import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
-import { beginRewind, parseRewind, type Rewind, type RewindStart } from '#core/network/reread';
+import { shortUids } from '#core/sharing/context';
+import { memory } from '#core/sharing/memory';
 import { errorText } from '#shared/errors';
-import { shortUids } from '../engine/context';
 import { deps } from '../engine/deps';
-import { memory } from '../engine/memory';
+import { beginRewind, parseRewind, type Rewind, type RewindStart } from '../reread';
 import { broadcastSyncLog } from '../status';
 import { pullInBackground } from '.';
 

@@ -1,19 +1,19 @@
 /** What follows from a batch that the service answered entry by entry. */
-import { log } from '#core/app/log';
-import type { OutboxRow } from '#core/network/outbox';
-import { applyReceipts, type ReceiptSummary } from '#core/network/outbox/receipts';
+import { log } from '#core/base/log';
 import { registryBehind, rememberRegistry } from '#core/network/registry';
+import { ctxOf, shortUid } from '#core/sharing/context';
+import { cursorOf, saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
+import type { OutboxRow } from '#core/sharing/outbox';
+import { applyReceipts, type ReceiptSummary } from '#core/sharing/outbox/receipts';
 import { sql } from '#core/store/db';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
 import { adoptCurrent } from '../apply';
 import { docAfterStale } from '../consumers/documents';
-import { ctxOf, shortUid } from '../engine/context';
-import { cursorOf, saveCursor } from '../engine/cursors';
 import { applyHooks, deps } from '../engine/deps';
 import { pauseCompany } from '../engine/failures';
-import { memory } from '../engine/memory';
 import { changedHere, notifyApplied } from '../pull/batch';
 import type { EntriesReply } from '../transport';
 import { applyBankStops } from './bank-stops';

@@ -1,9 +1,10 @@
 /** The service refuses a bank's facts while it doubts whose bank it is. The bank's other rows then wait too. */
-import { log } from '#core/app/log';
+
 import { markForRecheck } from '#core/bank/ownership/check';
 import { isPushStopCode, stopBankPush } from '#core/bank/ownership/standing';
-import { BANK_FACT_TYPES } from '#core/network/outbox/lanes';
-import type { ReceiptSummary } from '#core/network/outbox/receipts';
+import { log } from '#core/base/log';
+import { BANK_FACT_TYPES } from '#core/sharing/outbox/lanes';
+import type { ReceiptSummary } from '#core/sharing/outbox/receipts';
 import { sql } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { uniqueBy } from '#shared/collections';

@@ -1,20 +1,21 @@
 /** Sends the outbox, one company's batch at a time. */
 
-import { background, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
 import { docsDue, docsMayWait, pushPendingDocs } from '#core/archive/file-uploads';
 import { stoppedBankLanes } from '#core/bank/ownership/standing';
+import { background, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { NotSignedIn } from '#core/network/errors';
-import type { OutboxRow } from '#core/network/outbox';
-import { takeBatch } from '#core/network/outbox/batch';
-import { signRows } from '#core/network/outbox/signing';
+import { shortUid } from '#core/sharing/context';
+import { pausedCompanies, saveCursor } from '#core/sharing/cursors';
+import { memory } from '#core/sharing/memory';
+import type { OutboxRow } from '#core/sharing/outbox';
+import { takeBatch } from '#core/sharing/outbox/batch';
+import { signRows } from '#core/sharing/outbox/signing';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
-import { shortUid } from '../engine/context';
-import { pausedCompanies, saveCursor } from '../engine/cursors';
 import { deps, mayCallService } from '../engine/deps';
 import {
   backOff,
@@ -26,7 +27,6 @@ import {
   statusAndCode,
   unexpectedStatus,
 } from '../engine/failures';
-import { memory } from '../engine/memory';
 import { fetchRegistry } from '../engine/type-registry';
 import { pullInBackground } from '../pull';
 import { broadcastSyncLog } from '../status';

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
-import { queueEntry } from '#core/network/outbox';
+import { backgroundIdle } from '#core/base/background';
+import { cursorOf } from '#core/sharing/cursors';
+import { loggedObject } from '#core/sharing/objects';
+import { queueEntry } from '#core/sharing/outbox';
 import * as managed from '#core/store/managed-clients';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -8,8 +10,6 @@ import { column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
 import { resumeAfterStepUp } from '../engine';
-import { cursorOf } from '../engine/cursors';
-import { loggedObject } from '../objects';
 import { push } from '.';
 
 const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });

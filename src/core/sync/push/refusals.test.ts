@@ -1,7 +1,7 @@
 /** The engine's tests prove something only while the stand-in is as strict as the service. */
 import { expect, test } from 'vitest';
 import { buildEntry, type EntryFields, entryAt, type LogEntry } from '#core/network/entry';
-import { entryIdentity } from '#core/network/outbox/signing';
+import { entryIdentity } from '#core/sharing/outbox/signing';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { networkSyncTransport } from '../transport';

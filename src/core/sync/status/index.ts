@@ -1,25 +1,25 @@
 /** Builds the sync log's status record, and sends it to the windows when it has changed. */
 
 import { emit } from '#bridge/events';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { orElse } from '#core/base/or-else';
 import { isInactive } from '#core/identity/access';
-import { type OutboxRow, pendingCount, refusedCount } from '#core/network/outbox';
-import { listRefused } from '#core/network/outbox/refused';
-import { jobsFailedTwice } from '#core/network/pass/jobs';
-import { pendingLocalRecords } from '#core/network/records/local';
-import { pendingRecords } from '#core/network/records/state';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
+import { shortUid } from '#core/sharing/context';
+import { allCursors, type Cursor } from '#core/sharing/cursors';
+import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
+import { listRefused } from '#core/sharing/outbox/refused';
+import { jobsFailedTwice } from '#core/sharing/pass/jobs';
+import { pendingLocalRecords } from '#core/sharing/records/local';
+import { pendingRecords } from '#core/sharing/records/state';
 import { lite, primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isoUtc } from '#shared/stamps';
-import { shortUid } from '../engine/context';
-import { allCursors, type Cursor } from '../engine/cursors';
 import { engineState } from '../engine/state';
-import { orElse } from '../or-else';
 import { demoState } from './demo';
 import type { RefusedEntry, SyncLogCompany, SyncLogState, SyncLogStatus } from './record';
 

@@ -1,6 +1,6 @@
 /** The one record that the pages read about the sync log. */
 import type { ChainBreak } from '#core/network/chain';
-import type { Bringing } from '../engine/memory';
+import type { Bringing } from '#core/sharing/memory';
 
 export const SYNC_LOG_STATES = [
   'off',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { saveRecord } from '#core/network/records/local';
+import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';

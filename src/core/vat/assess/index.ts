@@ -1,5 +1,5 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
-import { atOnce, type Steps } from '#core/app/steps';
+import { atOnce, type Steps } from '#core/base/steps';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction, writeInSteps } from '#core/store/db';

@@ -1,5 +1,5 @@
-import { markDirtyLazy } from '#core/app/changed';
 import { assertCan } from '#core/identity/access';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { sql } from '#core/store/db';
 import { record, textOrNull } from '#shared/values';
 import type { KnownNature } from '../natures';

@@ -1,8 +1,9 @@
 /** The VAT types of a company's bank rows. Only what a person sets is stored. */
-import { markDirtyLazy } from '#core/app/changed';
-import { eachInSteps, type Steps } from '#core/app/steps';
+
+import { eachInSteps, type Steps } from '#core/base/steps';
 import { FISCAL_TYPES } from '#core/documents/rows';
 import type { TransactionRow } from '#core/ledger/transactions';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';

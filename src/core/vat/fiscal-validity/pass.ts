@@ -1,5 +1,5 @@
 import { emit } from '#bridge/events';
-import { backgroundAfter } from '#core/app/background';
+import { backgroundAfter } from '#core/base/background';
 import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';

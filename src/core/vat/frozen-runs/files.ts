@@ -1,7 +1,7 @@
 /** A frozen run as files for the accountant: the whole run as JSON, and six tables. */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ensureDir, inChosenFolder } from '#core/app/files';
+import { ensureDir, inChosenFolder } from '#core/base/files';
 import { asPlainCell } from '#shared/csv';
 import { hasDayShape } from '#shared/days';
 import type { TxnVatClassification } from '../bank-rows/record';

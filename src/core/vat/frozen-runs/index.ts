@@ -1,12 +1,12 @@
 /** A frozen run is kept exactly as the person saw it, with its figures signed. Nothing changes or removes it. */
 
 import { randomUUID } from 'node:crypto';
-import { markDirtyLazy } from '#core/app/changed';
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { getStatementPublicKey, signStatementMessage } from '#core/identity/statement-keys/install-key';
 import { uidOf } from '#core/network/company-calls';
 import { verifyB64 } from '#core/network/ed25519';
 import { handOffFrozenRun } from '#core/payments/bills/filing';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';

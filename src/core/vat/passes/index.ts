@@ -1,10 +1,10 @@
 /** The passes that keep a company's fiscal checks and VAT answers up to date. None of them fails its caller. */
 
 import { emit } from '#bridge/events';
-import { announceFirstPass } from '#core/ai/recheck/first-pass';
-import { attempt } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { inTurns } from '#core/app/steps';
+import { announceFirstPass } from '#core/ai-jobs/recheck/first-pass';
+import { attempt } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { inTurns } from '#core/base/steps';
 import { parseAttachments } from '#core/documents/bank-attachments/read';
 import { runDocCheck } from '#core/reconcile/document-check';
 import { sql } from '#core/store/db';

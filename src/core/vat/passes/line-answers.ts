@@ -1,6 +1,6 @@
 /** A short label for each bank row that says how its VAT stands. */
 
-import { promptly, type Steps } from '#core/app/steps';
+import { promptly, type Steps } from '#core/base/steps';
 import { fromSnapshot } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { joinPresent } from '#shared/text';

@@ -1,6 +1,6 @@
 /** Reads a company's VAT profile from its records, for as long as no person has confirmed one. */
 import { accountProfile } from '#core/company/account-profile';
-import { getSingleton } from '#core/network/records/local';
+import { getSingleton } from '#core/sharing/records/local';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';

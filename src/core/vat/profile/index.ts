@@ -1,5 +1,5 @@
 /** The VAT profile in force: the one a person saved, or else the one read from the company's records. */
-import { markDirtyLazy } from '#core/app/changed';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { parseJson, recordOrNull } from '#shared/values';

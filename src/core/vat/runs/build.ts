@@ -1,4 +1,4 @@
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import type { TxnVatClassification } from '../bank-rows/record';

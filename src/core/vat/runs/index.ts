@@ -1,6 +1,6 @@
 /** Builds a period's VAT return run from the store. */
 
-import { attempt } from '#core/app/background';
+import { attempt } from '#core/base/background';
 import { bringPaidBillsFor } from '#core/payments/bills/filing';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';

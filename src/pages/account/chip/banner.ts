@@ -2,7 +2,7 @@
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { muted } from '#pages/kit/text';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 import { getStatus, openSignInAgain } from '../identity';
 import { hasLapsed, signInAgainWords } from '../identity/words';
 

@@ -9,7 +9,7 @@ import type { Icon } from '#pages/kit/icon';
 import { type MenuEntry, type MenuItem, menuEntry, openMenu as openKitMenu } from '#pages/kit/menu';
 import { strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 import { orNull } from '../answers';
 import { canRenewByPasskey, getStatus, getStepUp, onSession, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';

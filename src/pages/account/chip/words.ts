@@ -1,6 +1,6 @@
-import type { CompanyRefreshResult } from '#core/identity/companies';
-import type { SignInStatus } from '#core/identity/session';
-import type { StepUpStatus } from '#core/identity/step-up';
+import type { CompanyRefreshResult } from '#core/company/roster';
+import type { SignInStatus } from '#core/sign-in/session';
+import type { StepUpStatus } from '#core/sign-in/step-up';
 import { hasLapsed, nameOrEmail } from '../identity/words';
 import { clockTime } from '../times';
 

@@ -1,13 +1,13 @@
 /** The page's model of who is signed in and what they may do in each company. */
 
 import type { AccessRecord } from '#core/identity/access';
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { SignInStatus } from '#core/identity/session';
-import type { StepUpStatus } from '#core/identity/step-up';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { SignInStatus } from '#core/sign-in/session';
+import type { StepUpStatus } from '#core/sign-in/step-up';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
-import { companyOf } from '#pages/shell/routes/shell-navigator';
+import { companyOf } from '#pages/shell/shell-navigator';
 import { ABILITIES, type Ability } from '#shared/abilities';
 import { unique } from '#shared/collections';
 import { openStepUpSheet } from '../step-up';

@@ -4,7 +4,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { toast } from '#pages/kit/toast';
-import { navigate } from '#pages/shell/routes';
+import { navigate } from '#pages/navigation/routes';
 import { sleep } from '#shared/clock';
 import { idOrNull, record, text } from '#shared/values';
 import { MY_PERSONAL_ACCOUNT, openOffer, type PersonalOffer } from './personal-model';

@@ -1,4 +1,4 @@
-import type { SignInStatus } from '#core/identity/session';
+import type { SignInStatus } from '#core/sign-in/session';
 import { SERVICE_NAME } from '#shared/addresses';
 
 export type Person = NonNullable<SignInStatus['person']>;

@@ -1,9 +1,9 @@
 /** The screen that follows a first sign-in and shows each company arriving on this Mac. It only watches the core. */
 import './setting-up.css';
 import type { AccessRecord } from '#core/identity/access';
-import type { SignInStatus } from '#core/identity/session';
-import type { RestoreProgress } from '#core/network/restore/progress';
-import type { VaultProgress } from '#core/network/vault/state/progress';
+import type { SignInStatus } from '#core/sign-in/session';
+import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { VaultProgress } from '#core/sync/vault/progress';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { VaultProgress } from '#core/network/vault/state/progress';
+import type { VaultProgress } from '#core/sync/vault/progress';
 import { companyProgress, countWords } from './model';
 
 const READER = { abilities: ['txn.read'] };

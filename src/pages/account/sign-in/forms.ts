@@ -1,6 +1,6 @@
 /** The two forms of the sign-in sheet. */
 import { KeyRound } from 'lucide';
-import type { SignInOptions } from '#core/identity/sign-in-methods';
+import type { SignInOptions } from '#core/sign-in/methods';
 import { button, linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { field } from '#pages/kit/field';

@@ -1,6 +1,6 @@
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { SignedIn } from '#core/identity/session';
-import type { SignInOptions } from '#core/identity/sign-in-methods';
+import type { SignInOptions } from '#core/sign-in/methods';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { SignedIn } from '#core/sign-in/session';
 import { bridge } from '#pages/kit/bridge';
 import { SERVICE_NAME } from '#shared/addresses';
 import { orRefusal, refusalWords } from '../answers';

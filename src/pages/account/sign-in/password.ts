@@ -1,5 +1,5 @@
 /** Signing in with a password and the one-time code that follows it. Both forms share it. */
-import type { SignInChallenge } from '#core/identity/password-sign-in';
+import type { SignInChallenge } from '#core/sign-in/password-sign-in';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';

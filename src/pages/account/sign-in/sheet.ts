@@ -1,7 +1,7 @@
 /** The full-window dialog through which a person signs this Mac in. Every step is an operation of the core. */
 import './sign-in.css';
-import type { JoinOffer } from '#core/identity/device-group/join';
-import type { SignInOptions } from '#core/identity/sign-in-methods';
+import type { JoinOffer } from '#core/sign-in/device-group/join';
+import type { SignInOptions } from '#core/sign-in/methods';
 import { avatar } from '#pages/kit/avatar';
 import { wordMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
@@ -10,7 +10,7 @@ import { el } from '#pages/kit/el';
 import { delay } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
 import { strong } from '#pages/kit/text';
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
 import { orNull, orRefusal, refusalWords } from '../answers';

@@ -1,5 +1,5 @@
 /** What the steps of the sign-in sheet are made of, and what they may ask of the sheet. */
-import type { SignedIn } from '#core/identity/session';
+import type { SignedIn } from '#core/sign-in/session';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button, linkButton } from '#pages/kit/button';

@@ -1,4 +1,4 @@
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import { renderWelcomeStage } from '#pages/shell/welcome';
 import { sleep } from '#shared/clock';
 import { openCover } from '../cover';

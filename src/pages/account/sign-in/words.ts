@@ -1,9 +1,9 @@
 /** What the sign-in sheet says, and what it checks before it asks the core. */
-import type { JoinOffer } from '#core/identity/device-group/join';
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { SignInChallenge } from '#core/identity/password-sign-in';
-import type { SignInOptions } from '#core/identity/sign-in-methods';
-import type { HandoffProgress } from '#core/identity/sign-in-methods/browser-handoff';
+import type { JoinOffer } from '#core/sign-in/device-group/join';
+import type { SignInOptions } from '#core/sign-in/methods';
+import type { HandoffProgress } from '#core/sign-in/methods/browser-handoff';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { SignInChallenge } from '#core/sign-in/password-sign-in';
 import { SERVICE_NAME } from '#shared/addresses';
 import { pad2, SECOND_MS } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';

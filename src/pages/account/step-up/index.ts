@@ -1,7 +1,7 @@
 /** The sheet in which one of the maker's administrators renews their 12 hours of access. */
 import { KeyRound } from 'lucide';
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { StepUpResult } from '#core/identity/step-up';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { StepUpResult } from '#core/sign-in/step-up';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';

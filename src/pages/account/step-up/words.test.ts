@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StepUpStatus } from '#core/identity/step-up';
+import type { StepUpStatus } from '#core/sign-in/step-up';
 import { stepUpEntry } from '../chip/words';
 import { stepUpLead } from './words';
 

@@ -1,5 +1,5 @@
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
-import type { StepUpStatus } from '#core/identity/step-up';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
+import type { StepUpStatus } from '#core/sign-in/step-up';
 import { plural } from '#shared/text';
 import { passkeyNote } from '../sign-in/words';
 import { clockTime } from '../times';

@@ -1,11 +1,11 @@
 /** The ways from the Bank tab to the other modules. Each is a tab of the shell, or a sheet where the shell declines. */
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
+import { storedHolder, storedLedger } from '#pages/navigation/stored';
+import { isPartOn } from '#pages/navigation/tab-switches';
 import { openSyncModal } from '#pages/shell/companies';
 import { companyLabelOf } from '#pages/shell/panel-host/roster';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
-import { isPartOn } from '#pages/shell/tabs/switches';
-import { storedHolder, storedLedger } from '#pages/shell/workspace/stored';
 import { refreshComplianceMaps } from '../chips/documentation';
 import { controls } from '../frame/markup';
 import { bankState, hasSeveralBanks } from '../state';

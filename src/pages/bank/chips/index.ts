@@ -1,7 +1,7 @@
 /** The row of chips above the wallet, one for each bank of a company that has several. */
 import './chips.css';
 import { Landmark, Layers, Plus } from 'lucide';
-import type { BankConnectionSummary, BankEntityOverview } from '#core/ledger/bank-entity';
+import type { BankConnectionSummary, BankEntityOverview } from '#core/bank/entity';
 import { brandMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -9,7 +9,7 @@ import { chip, statusDot } from '#pages/kit/chip';
 import { type Content, classes, el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { moreButton } from '#pages/kit/menu';
-import { type BankChip, bankChips } from '#pages/shell/routes/bank-chips';
+import { type BankChip, bankChips } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import type { Balances } from '#shared/balances';
 import { isPortalKind } from '#shared/bank-kinds';

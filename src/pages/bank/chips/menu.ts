@@ -1,13 +1,13 @@
 /** What can be done with one bank from its chip. */
 
-import type { BankConnectionSummary, BankEntityOverview } from '#core/ledger/bank-entity';
+import type { BankConnectionSummary, BankEntityOverview } from '#core/bank/entity';
 import { bridge } from '#pages/kit/bridge';
 import type { MenuEntry } from '#pages/kit/menu';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
+import { type ChipAction, chipActions } from '#pages/navigation/routes/bank-chips';
 import { openEditManagedClient } from '#pages/shell/companies';
-import { type ChipAction, chipActions } from '#pages/shell/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankRights } from '../rights';
 import { rosterRow } from './company';

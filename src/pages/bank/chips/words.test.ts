@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { BankConnectionSummary } from '#core/ledger/bank-entity';
-import { bankChips } from '#pages/shell/routes/bank-chips';
+import type { BankConnectionSummary } from '#core/bank/entity';
+import { bankChips } from '#pages/navigation/routes/bank-chips';
 import { chipWords, documentationWords, toConn } from './words';
 
 const UNFINISHED: BankConnectionSummary = {

@@ -1,8 +1,8 @@
 /** What a bank's chip says, and the documentation count. */
 
+import type { BankConnectionSummary } from '#core/bank/entity';
 import type { ComplianceSummary } from '#core/documents/compliance/reports';
-import type { BankConnectionSummary } from '#core/ledger/bank-entity';
-import type { BankChip, BankConnection, ChipAction } from '#pages/shell/routes/bank-chips';
+import type { BankChip, BankConnection, ChipAction } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';

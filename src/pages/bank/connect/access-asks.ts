@@ -8,7 +8,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { toast } from '#pages/kit/toast';
-import { getRoute, onRoute } from '#pages/shell/routes';
+import { getRoute, onRoute } from '#pages/navigation/routes';
 import { SERVICE_NAME } from '#shared/addresses';
 import './connect.css';
 

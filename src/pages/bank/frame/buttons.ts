@@ -1,6 +1,6 @@
 import { bridge } from '#pages/kit/bridge';
-import { getModule } from '#pages/shell/modules';
-import { isPartOn } from '#pages/shell/tabs/switches';
+import { getModule } from '#pages/navigation/modules';
+import { isPartOn } from '#pages/navigation/tab-switches';
 import { bankRights } from '../rights';
 import { paintFresh, refreshUpdatedLabel } from '../session-pill';
 import { bankState, isSignedInInView, signedIn, watchCompany } from '../state';

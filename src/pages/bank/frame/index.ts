@@ -5,7 +5,7 @@ import { isShortcut, swallow } from '#pages/kit/keys';
 import { isModalOpen } from '#pages/kit/sheets';
 import { loadVatRates } from '#pages/ledger/facts';
 import { initInvoiceDropZone } from '#pages/ledger/row/drops';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 import * as actions from '../actions';
 import { onConnect, onLogout } from '../actions/connect';
 import { setBankChipsSource } from '../chips';

@@ -28,7 +28,7 @@ import type { Icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { eyebrow } from '#pages/kit/text';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 
 function control(id: string, label: string, options: ButtonOptions = {}): HTMLButtonElement {
   return button(label, { ...options, attributes: { id, hidden: '' } });

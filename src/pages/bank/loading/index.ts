@@ -6,7 +6,7 @@ import { toastError } from '#pages/kit/toast';
 import { buildVatByTransfer } from '#pages/ledger/facts/line-vat';
 import { appendTxns, paintTxns } from '#pages/ledger/list';
 import { storeFilter } from '#pages/ledger/list/filters';
-import { ledgerRead } from '#pages/shell/routes/ledger-rows';
+import { ledgerRead } from '#pages/navigation/routes/ledger-rows';
 import type { StoredTransaction, TransactionFilter, TransactionPage } from '#shared/bank-records';
 import { countBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';

@@ -3,7 +3,7 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { failedState, loadingState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
-import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/shell/routes/refresh-all';
+import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/navigation/routes/refresh-all';
 import { bankPhrase } from '#shared/bank-kinds';
 import type { WalletCard } from '#shared/bank-records';
 import { showConnectCta } from '../actions/connect';

@@ -5,7 +5,7 @@ import { iconButton } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { isModalOpen } from '#pages/kit/sheets';
 import { eyebrow } from '#pages/kit/text';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 
 interface SideSheet {
   element: HTMLElement;

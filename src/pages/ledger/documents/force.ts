@@ -1,4 +1,4 @@
-import type { ForceInput } from '#core/ai/background-reader/force';
+import type { ForceInput } from '#core/ai-jobs/background-reader/force';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { toastError } from '#pages/kit/toast';

@@ -3,7 +3,7 @@ import { lastBankOverview } from '#pages/bank/chips';
 import { bankState, complianceMap, rowKey } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { keyValues } from '#pages/kit/key-values';
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import type { StoredTransaction } from '#shared/bank-records';
 import { type LineVat, lineVatOf } from './line-vat';
 import { factsBlock, factsPane } from './lines';

@@ -1,5 +1,5 @@
 /** The ledger's filter. It lasts as long as the window, also from one company to the next. */
-import type { LedgerFilter } from '#pages/shell/ledger-link';
+import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import type { StoredTransaction, TransactionFilter } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
 import { isOneOf, oneOf } from '#shared/values';

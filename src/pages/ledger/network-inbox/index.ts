@@ -1,7 +1,7 @@
 /** The network tools over the ledger: the pill that says how the sync stands, and the inbox of what others did. */
 
-import type { NetworkStatus } from '#core/reconcile/annotation-sync';
 import type { NetworkEvent } from '#core/reconcile/events/record';
+import type { NetworkStatus } from '#core/sync/annotation-sync';
 import { refreshNoteCounts } from '#pages/bank/chips/documentation';
 import { focusTransactionIn } from '#pages/bank/chips/focus';
 import { bankState, watchCompany } from '#pages/bank/state';
@@ -12,7 +12,7 @@ import { disclosure } from '#pages/kit/list';
 import { closePopover, isPopoverOpen, openPopover } from '#pages/kit/popover';
 import { emptyState, failedState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { currentSyncLog } from '#pages/sync/feed';
 import { lineText, syncLogWords } from '#pages/sync/status-words';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -1,6 +1,6 @@
 /** How a company's sync stands, in one line, while the sync log is not in charge of it. */
 
-import type { NetworkStatus } from '#core/reconcile/annotation-sync';
+import type { NetworkStatus } from '#core/sync/annotation-sync';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
 import { localTime } from '#shared/days';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { NetworkStatus } from '#core/reconcile/annotation-sync';
 import type { NetworkEvent } from '#core/reconcile/events/record';
+import type { NetworkStatus } from '#core/sync/annotation-sync';
 import { inboxEntries } from './entries';
 import { pillWords } from './pill-words';
 

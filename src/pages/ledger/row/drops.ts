@@ -3,7 +3,7 @@ import { bankState } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { acceptDrops } from '#pages/kit/drop-zone';
 import { toast } from '#pages/kit/toast';
-import { region } from '#pages/shell/frame';
+import { region } from '#pages/navigation/frame';
 import { docWriteMode } from '../documents/chain/context';
 import { openInvoiceParseFlow, parseAndLinkToTransaction } from '../documents/parse-and-link';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PaymentSource } from '#core/ledger/bank-entity';
+import type { PaymentSource } from '#core/bank/entity';
 import { fmtMoney } from '#pages/kit/format';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';

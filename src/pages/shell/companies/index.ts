@@ -8,12 +8,12 @@ import { raisePageEvent } from '#pages/kit/page-events';
 import { openSheet } from '#pages/kit/sheets';
 import { type SheetCardOptions, sheetCard, sheetNote } from '#pages/kit/sheets/card';
 import { toast, toastError } from '#pages/kit/toast';
+import { pageEdition } from '#pages/navigation/edition';
+import { setSelectedManagedClient } from '#pages/navigation/selection';
 import { openSyncCenter } from '#pages/sync/centre';
 import { SUPPORT_EMAIL } from '#shared/addresses';
 import { portalUrlOf } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
-import { pageEdition } from '../edition';
-import { setSelectedManagedClient } from '../selection';
 import { refreshSidebar } from './list';
 import { bankChange, localCompanyEmail, offeredBankKinds } from './rules';
 

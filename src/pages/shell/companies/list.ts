@@ -2,10 +2,10 @@
 
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
+import { getSelectedManagedClient, onSelectedChange, setSelectedManagedClient } from '#pages/navigation/selection';
 import { onSyncOverview, syncDot } from '#pages/sync/feed';
 import type { RosterEntry } from '#shared/managed-client';
 import { line, lineName } from '../navigator/line';
-import { getSelectedManagedClient, onSelectedChange, setSelectedManagedClient } from '../selection';
 import { openAccountMenu } from './menu';
 
 let cache: RosterEntry[] = [];

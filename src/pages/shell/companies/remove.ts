@@ -5,9 +5,9 @@ import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { strong, toned } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
+import { getSelectedManagedClient, setSelectedManagedClient } from '#pages/navigation/selection';
 import { sumBy } from '#shared/collections';
 import type { ManagedClient } from '#shared/managed-client';
-import { getSelectedManagedClient, setSelectedManagedClient } from '../selection';
 import { refreshSidebar } from './list';
 import { removalWords, unsentWords } from './rules';
 

@@ -10,9 +10,9 @@ import { list, listRow } from '#pages/kit/list';
 import { formSheet } from '#pages/kit/sheets/form';
 import { bullets, muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { getRoute, navigate } from '#pages/navigation/routes';
 import type { AccountProfile, CompanyKind } from '#shared/company-kind';
 import { record, records, text, textOrNull } from '#shared/values';
-import { getRoute, navigate } from '../routes';
 import { KIND_ICONS } from './icons';
 import { canSetKind, type KindBridge, readProfile, saveKind } from './profile';
 import {

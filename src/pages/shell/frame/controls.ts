@@ -2,8 +2,8 @@ import { Moon, Sun } from 'lucide';
 import { fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { getResolvedTheme, onThemeChange, toggleNightDay } from '#pages/kit/theme';
+import { region } from '#pages/navigation/frame';
 import { isEditing, setEditing } from '../navigator/state';
-import { region } from './index';
 
 /** Wires the buttons at the foot of the sidebar. */
 export function initShellControls(): void {

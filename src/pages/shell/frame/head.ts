@@ -2,8 +2,8 @@
 import { chip } from '#pages/kit/chip';
 import { el, fill, isShown } from '#pages/kit/el';
 import type { HeaderMeta } from '#pages/kit/surfaces';
+import { region } from '#pages/navigation/frame';
 import { classifySubtitle, titleChipTone } from './head-words';
-import { region } from './index';
 
 const TITLE_PARTS = '.tc-title, .tc-title-text, .tc-eyebrow';
 

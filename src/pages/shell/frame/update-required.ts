@@ -4,8 +4,8 @@ import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { backdrop } from '#pages/kit/sheets';
 import { sheetCard, sheetNote } from '#pages/kit/sheets/card';
+import { pageEdition } from '#pages/navigation/edition';
 import { EDITION_NAMES } from '#shared/edition';
-import { pageEdition } from '../edition';
 
 interface Versions {
   current: string;

@@ -6,10 +6,10 @@ import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
 import { isModalOpen } from '#pages/kit/sheets';
+import { region } from '#pages/navigation/frame';
+import { getRoute, navigate } from '#pages/navigation/routes';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { region } from '../frame';
-import { getRoute, navigate } from '../routes';
 import { type RefreshStatus, refreshWords } from './words';
 
 const REPAINT_MS = 30 * SECOND_MS;

@@ -1,4 +1,4 @@
-import type { CompanyRefreshState } from '#core/network/refresh/company';
+import type { CompanyRefreshState } from '#core/sync/refresh/company';
 import { localDay, localTime, MINUTE_MS, SHORT_MONTH_NAMES } from '#shared/days';
 
 export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error'>;

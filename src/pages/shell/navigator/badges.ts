@@ -2,9 +2,9 @@
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
+import { pageEdition } from '#pages/navigation/edition';
+import { getRoute } from '#pages/navigation/routes';
 import { errorText } from '#shared/errors';
-import { pageEdition } from '../edition';
-import { getRoute } from '../routes';
 import { badgesFor } from '../seats';
 import { repaint } from './state';
 

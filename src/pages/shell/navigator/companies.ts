@@ -3,12 +3,12 @@ import { accessFor, effectiveAbilities } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
+import { pageEdition } from '#pages/navigation/edition';
+import type { ModuleDefinition } from '#pages/navigation/modules';
+import { primaryOfRoster } from '#pages/navigation/routes/roster';
 import { groupByCompany } from '#shared/company-groups';
 import { type AccountProfile, type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
 import type { RosterEntry } from '#shared/managed-client';
-import { pageEdition } from '../edition';
-import type { ModuleDefinition } from '../modules';
-import { primaryOfRoster } from '../routes/roster';
 import { modulesFor } from '../tabs';
 import type { Relation, TreeCompany } from './tree';
 

@@ -5,15 +5,15 @@ import { accessFor, effectiveAbilities, reloadIdentity } from '#pages/account/id
 import { bridge } from '#pages/kit/bridge';
 import { type Child, classes, el } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
+import { pageEdition } from '#pages/navigation/edition';
+import { getRoute, navigate } from '#pages/navigation/routes';
 import { syncDot } from '#pages/sync/feed';
 import { type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
 import { joinPresent } from '#shared/text';
 import { openCompanyMenu } from '../companies/menu';
 import { KIND_ICONS } from '../company-kind/icons';
 import { KIND_SHORT } from '../company-kind/words';
-import { pageEdition } from '../edition';
 import { refreshRoster } from '../roster';
-import { getRoute, navigate } from '../routes';
 import type { CompanyRow } from './companies';
 import { draggable, line, lineName, moveButtons } from './line';
 import { isEditing, moveCompany, repaint } from './state';

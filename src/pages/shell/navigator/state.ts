@@ -2,8 +2,8 @@
 import { getStatus } from '#pages/account/identity';
 import { el } from '#pages/kit/el';
 import { listeners } from '#pages/kit/listeners';
+import type { ModuleDefinition } from '#pages/navigation/modules';
 import { clamp } from '#shared/values';
-import type { ModuleDefinition } from '../modules';
 import { loadOrder, loadTabOrder, movedTo, moveInOrder, type OrderRecord, saveOrder, saveTabOrder } from './order';
 
 const SPEAK_AFTER_MS = 30;

@@ -1,5 +1,5 @@
 /** Holding a tab to arrange the tabs, and dragging it to its new place. */
-import type { ModuleDefinition } from '../modules';
+import type { ModuleDefinition } from '#pages/navigation/modules';
 import { arrangingPerson, isArranging, moveTab, repaint, setArranging } from './state';
 
 const HOLD_MS = 500;

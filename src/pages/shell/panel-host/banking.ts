@@ -2,9 +2,9 @@
 import { chip } from '#pages/kit/chip';
 import { classes, el, fill } from '#pages/kit/el';
 import { indexAfterKey } from '#pages/kit/keys';
-import { region } from '../frame';
+import { region } from '#pages/navigation/frame';
+import { navigate } from '#pages/navigation/routes';
 import { entityTypeFor } from '../navigator/companies';
-import { navigate } from '../routes';
 import { cashTitle } from '../tabs';
 
 type SubTab = 'bank' | 'cash';

@@ -1,10 +1,10 @@
 /** What a route comes to for this person, worked out before anything is drawn. */
 import type { AccessRecord } from '#core/identity/access';
 import { accessFor } from '#pages/account/identity';
+import { getModule } from '#pages/navigation/modules';
+import { isTopLevel, type Route } from '#pages/navigation/routes';
 import type { CompanyKind } from '#shared/company-kind';
-import { getModule } from '../modules';
 import { companyModules, entityTypeFor } from '../navigator/companies';
-import { isTopLevel, type Route } from '../routes';
 import { budgetV2For } from '../seats';
 import { bankingSubTabs, moduleFor } from '../tabs';
 

@@ -1,8 +1,9 @@
 /** The host's copy of the bank records, from which the head takes its names. */
+
+import { getRoute, navigate, setRouteRoster } from '#pages/navigation/routes';
+import { banksOfRoster } from '#pages/navigation/routes/roster';
 import { groupByCompany } from '#shared/company-groups';
 import type { RosterEntry } from '#shared/managed-client';
-import { getRoute, navigate, setRouteRoster } from '../routes';
-import { banksOfRoster } from '../routes/roster';
 
 let clients: readonly RosterEntry[] = [];
 

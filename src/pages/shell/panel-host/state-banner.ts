@@ -10,7 +10,7 @@ import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import { navigate } from '../routes';
+import { navigate } from '#pages/navigation/routes';
 import { bankRecordsOf, labelOf } from './roster';
 
 export function stateBanner(company: number | null, grant: AccessRecord | null): HTMLElement | null {

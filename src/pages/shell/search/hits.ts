@@ -1,13 +1,13 @@
 /** What a search finds on this Mac, source by source. */
 import { bridge } from '#pages/kit/bridge';
 import { dayWord, fmtMoney } from '#pages/kit/format';
+import { openBanking } from '#pages/navigation/ledger-link';
+import { getRoute, navigate } from '#pages/navigation/routes';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import type { StoredTransaction } from '#shared/bank-records';
 import { type CompanyGroup, groupByCompany } from '#shared/company-groups';
 import { joinPresent } from '#shared/text';
-import { openBanking } from '../ledger-link';
 import { entityTypeFor } from '../navigator/companies';
-import { getRoute, navigate } from '../routes';
-import { openInShell } from '../routes/open-in-shell';
 import { modulesFor } from '../tabs';
 
 export interface Hit {

@@ -7,8 +7,8 @@ import { type Icon, icon } from '#pages/kit/icon';
 import { indexAfterKey, isShortcut, swallow } from '#pages/kit/keys';
 import { isModalOpen } from '#pages/kit/sheets';
 import { keyCap, truncated } from '#pages/kit/text';
+import { region } from '#pages/navigation/frame';
 import { clamp } from '#shared/values';
-import { region } from '../frame';
 import { findHits, type Hit } from './hits';
 
 const DEBOUNCE_MS = 140;

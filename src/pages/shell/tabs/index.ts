@@ -2,13 +2,13 @@
 
 import { Landmark } from 'lucide';
 import { personalTabsOf } from '#pages/account/identity/personal-state';
+import { pageEdition } from '#pages/navigation/edition';
+import { getKindModule, getModule, type ModuleDefinition } from '#pages/navigation/modules';
+import { isPartOn, type SeatDepartment, seatDepartmentOf } from '#pages/navigation/tab-switches';
 import { unique } from '#shared/collections';
 import { asKind } from '#shared/company-kind';
 import type { AppFlavor } from '#shared/edition';
 import { isOneOf } from '#shared/values';
-import { pageEdition } from '../edition';
-import { getKindModule, getModule, type ModuleDefinition } from '../modules';
-import { isPartOn, type SeatDepartment, seatDepartmentOf } from './switches';
 import {
   BY_TYPE,
   LANTERNWICK,

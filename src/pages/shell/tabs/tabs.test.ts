@@ -1,11 +1,16 @@
 import { expect, test, vi } from 'vitest';
+import { type ModuleDefinition, registerKindModule, registerModule } from '#pages/navigation/modules';
+import {
+  setBudgetV2Switch,
+  setCashSwitch,
+  setProvisioningSwitch,
+  setToPaySwitch,
+} from '#pages/navigation/tab-switches';
 import { roleDefaults } from '#shared/abilities';
 import type { AppFlavor } from '#shared/edition';
-import { type ModuleDefinition, registerKindModule, registerModule } from '../modules';
 import { topLevelSeats } from '../seats';
 import { type AccessGate, modulesFor, personalBaseTabs, withParts } from './index';
 import { createListCache } from './list-cache';
-import { setBudgetV2Switch, setCashSwitch, setProvisioningSwitch, setToPaySwitch } from './switches';
 import type { TabId } from './tables';
 
 vi.hoisted(() => vi.stubGlobal('quendrill', { capabilities: { app: 'thistlecomb' } }));

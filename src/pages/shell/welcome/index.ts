@@ -2,10 +2,10 @@
 import { ArrowRight } from 'lucide';
 import { type Action, button } from '#pages/kit/button';
 import { type Content, classes, el, svg } from '#pages/kit/el';
+import { pageEdition } from '#pages/navigation/edition';
 import { STATEMENT_VERIFY_URL } from '#shared/addresses';
 import { BANKS } from '#shared/bank-kinds';
 import type { AppFlavor } from '#shared/edition';
-import { pageEdition } from '../edition';
 import { mountCardFx, tolvikCardEl } from './card';
 import { horizon, introLeaving, reducedMotion, sky, wordmarkLayer } from './intro';
 

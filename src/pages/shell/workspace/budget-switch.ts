@@ -1,7 +1,7 @@
 /** Follows the feature switch of the second budget engine, on which a company's tabs depend. */
 import { bridge } from '#pages/kit/bridge';
+import { setBudgetV2Switch } from '#pages/navigation/tab-switches';
 import { reloadNav } from '../navigator/companies';
-import { setBudgetV2Switch } from '../tabs/switches';
 
 let budgetFlag = false;
 

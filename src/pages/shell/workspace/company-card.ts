@@ -3,10 +3,10 @@ import { el, fill } from '#pages/kit/el';
 import { page } from '#pages/kit/layout';
 import { debounced, until } from '#pages/kit/lifetime';
 import { muted } from '#pages/kit/text';
+import type { Dispose } from '#pages/navigation/modules';
+import { readCompanyCard } from '#pages/navigation/stored';
 import { companyQrCard } from '#pages/payments/requests/company-qr';
-import type { Dispose } from '../modules';
 import { type CrewRenewal, renewalTable } from './renewals';
-import { readCompanyCard } from './stored';
 
 /** Where the core does not serve it, there are no crew certificates. */
 interface CrewOperations {

@@ -4,13 +4,13 @@ import { type Surface, showProgressOverlay, type WindowSurface } from '#pages/ki
 import { tabs } from '#pages/kit/tabs';
 import { renderInvoiceLibrary } from '#pages/ledger/documents/library';
 import { renderReconcileWorkspace } from '#pages/ledger/reconcile';
+import type { MountContext } from '#pages/navigation/modules';
+import { navigate } from '#pages/navigation/routes';
+import { storedLedger } from '#pages/navigation/stored';
+import { childSurface, clearSlots, guard } from '#pages/navigation/surfaces';
 import type { StoredTransaction } from '#shared/bank-records';
 import { oneOf } from '#shared/values';
-import type { MountContext } from '../modules';
-import { navigate } from '../routes';
 import { renderCompanyCardInto } from './company-card';
-import { storedLedger } from './stored';
-import { childSurface, clearSlots, guard } from './surfaces';
 
 const DOC_TABS = ['library', 'reconcile', 'card'] as const;
 

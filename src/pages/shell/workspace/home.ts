@@ -1,5 +1,5 @@
 /** "All companies": the welcome stage, the home of the person's role, or the overview. */
-import './workspace.css';
+import '#pages/navigation/workspace.css';
 import { effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
 import { followOverview, renderOverview } from '#pages/bank/overview';
 import { bridge } from '#pages/kit/bridge';
@@ -11,14 +11,14 @@ import { page, row, stack } from '#pages/kit/layout';
 import { readStored, writeStored } from '#pages/kit/storage';
 import type { Surface, WindowSurface } from '#pages/kit/surfaces';
 import { eyebrow, muted } from '#pages/kit/text';
+import { pageEdition } from '#pages/navigation/edition';
+import { region } from '#pages/navigation/frame';
+import { emptyLine, type MountContext } from '#pages/navigation/modules';
+import { childSurface, clearSlots } from '#pages/navigation/surfaces';
 import { oneOf } from '#shared/values';
 import { openAddManagedClient } from '../companies';
-import { pageEdition } from '../edition';
-import { region } from '../frame';
-import { emptyLine, type MountContext } from '../modules';
 import { renderWelcomeStage } from '../welcome';
 import { getHome, HOME_KINDS, type HomeDrawing, type HomeKind } from './role-homes';
-import { childSurface, clearSlots } from './surfaces';
 
 type View = 'overview' | 'role';
 

@@ -1,6 +1,6 @@
 /** The workspace's own modules. Each loads its screen on first use. */
 import { Files, LayoutGrid, Percent, Send } from 'lucide';
-import { type ModuleDefinition, onFirstUse } from '../modules';
+import { type ModuleDefinition, onFirstUse } from '#pages/navigation/modules';
 
 export function workspaceModules(): ModuleDefinition[] {
   return [

@@ -1,7 +1,7 @@
 /** The homes that stand in place of the overview for a person's role. */
 import type { Surface } from '#pages/kit/surfaces';
+import type { Mount } from '#pages/navigation/modules';
 import type { AppFlavor } from '#shared/edition';
-import type { Mount } from '../modules';
 
 export const HOME_KINDS = ['owner', 'fleet', 'today', 'close'] as const;
 

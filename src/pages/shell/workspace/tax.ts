@@ -1,11 +1,11 @@
 /** The module "VAT & tax": the VAT tab or the tax packs, with a switch between them. */
 import type { Surface, WindowSurface } from '#pages/kit/surfaces';
 import { segmented } from '#pages/kit/tabs';
+import type { MountContext } from '#pages/navigation/modules';
+import { storedHolder } from '#pages/navigation/stored';
+import { childSurface, clearSlots, guard } from '#pages/navigation/surfaces';
 import { renderTaxesPanel } from '#pages/tax/packs';
 import { renderVatTab } from '#pages/tax/vat-tab';
-import type { MountContext } from '../modules';
-import { storedHolder } from './stored';
-import { childSurface, clearSlots, guard } from './surfaces';
 
 const VIEWS = [
   { value: 'vat', label: 'VAT' },

@@ -1,10 +1,10 @@
 /** The line that says that a company is still arriving on this Mac. */
-import './workspace.css';
+import '#pages/navigation/workspace.css';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
+import type { Dispose } from '#pages/navigation/modules';
 import { arrivingNow } from '#pages/sync/first-launch';
 import { isKeyOf } from '#shared/values';
-import type { Dispose } from '../modules';
 
 interface VaultReport {
   managedClientId: number;

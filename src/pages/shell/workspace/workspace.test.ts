@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { bankOnScreen } from '#pages/navigation/route-params';
 import { renewalRows, renewalStatus } from './renewals';
-import { bankOnScreen } from './route-params';
 import { hasArrived } from './vault-strip';
 
 test('renewals come soonest first, each with its status', () => {

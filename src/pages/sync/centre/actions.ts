@@ -5,7 +5,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { INFO_EMAIL, SERVICE_NAME } from '#shared/addresses';
 import { after, now } from '#shared/clock';
 import type { ManagedClient } from '#shared/managed-client';

@@ -1,7 +1,7 @@
 import { chip } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { repaint } from '#pages/kit/repaint';
-import { hasShell } from '#pages/shell/routes/open-in-shell';
+import { hasShell } from '#pages/navigation/routes/open-in-shell';
 import { cachedSyncStatus, onSyncOverview, syncPillFor } from '../feed';
 import { openSyncCenter } from './index';
 

@@ -1,5 +1,5 @@
 /** Company by company: whether the bank answered today, the team has everything, and the owner's view is current. */
-import type { SyncAllState } from '#core/network/refresh/sync-all';
+import type { SyncAllState } from '#core/sync/refresh/sync-all';
 import { openSignInAgain } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';

@@ -1,5 +1,5 @@
 /** What the Sync centre says and offers. */
-import type { SyncAllState } from '#core/network/refresh/sync-all';
+import type { SyncAllState } from '#core/sync/refresh/sync-all';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankPhrase } from '#shared/bank-kinds';
 import { unique } from '#shared/collections';

@@ -1,6 +1,6 @@
 /** Which companies are coming down to this Mac for the first time, and how far they have come. */
-import type { RestoreProgress } from '#core/network/restore/progress';
-import type { VaultProgress } from '#core/network/vault/state/progress';
+import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { VaultProgress } from '#core/sync/vault/progress';
 import { now } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';
 import { fractionOf } from '../status-words/state';

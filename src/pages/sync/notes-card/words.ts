@@ -1,7 +1,8 @@
 /** What the notes card says of a note, of the line's activity, and of whether notes reach the service. */
-import type { NetworkStatus } from '#core/reconcile/annotation-sync';
+
 import type { NetworkEvent } from '#core/reconcile/events/record';
 import type { TransactionNote } from '#core/reconcile/notes';
+import type { NetworkStatus } from '#core/sync/annotation-sync';
 import type { Tone } from '#pages/kit/tone';
 import { eventLine, receiptOutcome } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';

@@ -4,7 +4,7 @@ import { openSignIn } from '#pages/account/identity/opener';
 import { openStepUpSheet } from '#pages/account/step-up';
 import { bridge } from '#pages/kit/bridge';
 import { onPageEvent } from '#pages/kit/page-events';
-import { getSelectedManagedClient } from '#pages/shell/selection';
+import { getSelectedManagedClient } from '#pages/navigation/selection';
 import { every, now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { ACTIVITY_KEY, activityLead, onActivityChange } from '../activity';

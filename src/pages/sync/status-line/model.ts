@@ -1,9 +1,9 @@
 /** From everything that the page knows about sharing to the state that the status line speaks of. */
 
-import type { SignInStatus } from '#core/identity/session';
-import type { StepUpStatus } from '#core/identity/step-up';
-import type { SyncAllState } from '#core/network/refresh/sync-all';
+import type { SignInStatus } from '#core/sign-in/session';
+import type { StepUpStatus } from '#core/sign-in/step-up';
 import type { SyncNeed, SyncOverview } from '#core/sync/overview/record';
+import type { SyncAllState } from '#core/sync/refresh/sync-all';
 import type { SyncLogStatus } from '#core/sync/status/record';
 import { sumBy } from '#shared/collections';
 import { DAY_MS } from '#shared/days';

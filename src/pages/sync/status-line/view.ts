@@ -7,7 +7,7 @@ import { spacer } from '#pages/kit/layout';
 import { progressBar, spinner } from '#pages/kit/progress';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import { oneOf } from '#shared/values';
 import { lineParts } from '../status-words';
 import type { StatusRow } from '../status-words/rules';

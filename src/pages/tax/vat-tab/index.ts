@@ -10,7 +10,7 @@ import { repaint } from '#pages/kit/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { reducedMotion } from '#pages/shell/welcome/intro';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';

@@ -3,9 +3,9 @@
  * keys; with a sign-in the view travels in the vault.
  */
 import { type CoreEvents, emit } from '#bridge/events';
-import { attempt, backgroundAfter } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { attempt, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { canAct, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backgroundIdle } from '#core/app/background';
+import { backgroundIdle } from '#core/base/background';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';

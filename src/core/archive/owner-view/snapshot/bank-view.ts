@@ -1,7 +1,8 @@
 /** What only the bank knows. Its last good answers are kept, for the builds that do not ask it or get no answer. */
+
+import { type BankBalances, fetchRealBalances, lastKnownBalances } from '#core/bank/balances';
 import type { FundingInstruction } from '#core/bank/records';
 import { getFundingInstructions, getProfile } from '#core/bank/router';
-import { type BankBalances, fetchRealBalances, lastKnownBalances } from '#core/reconcile/snapshot/balances';
 import { jsonSetting } from '#core/store/settings';
 import { record, records, text, textOrNull } from '#shared/values';
 

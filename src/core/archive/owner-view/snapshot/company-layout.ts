@@ -1,6 +1,7 @@
 /** What the snapshot adds for a company with several banks: a block for the company, and one for each bank. */
+
+import { type BankConnectionSummary, bankEntityOverview } from '#core/bank/entity';
 import { getCapabilities } from '#core/bank/router';
-import { type BankConnectionSummary, bankEntityOverview } from '#core/ledger/bank-entity';
 import { networkTransferIds } from '#core/store/companies/connections';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { splitNetworkId } from '#shared/connection-uid';

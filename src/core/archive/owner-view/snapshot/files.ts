@@ -1,13 +1,13 @@
 /** The files that travel beside the snapshot, and the keys by which it names them. */
 import { basename } from 'node:path';
-import { inTurns, listInSteps, type Steps } from '#core/app/steps';
+import { inTurns, listInSteps, type Steps } from '#core/base/steps';
 import { mimeFor } from '#core/documents/files';
 import type { DocumentRow } from '#core/documents/rows';
 import { listClientLinks, type TransactionLink, type TransactionLinkRow } from '#core/documents/transaction-links';
-import { hashFile } from '#core/network/vault/file-hash';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
 import { fromSnapshot, sql } from '#core/store/db';
+import { hashFile } from '#core/store/file-hash';
 import { inSlices } from '#shared/async';
 import { docLocator } from '../format';
 

@@ -1,6 +1,6 @@
 /** Everything that the view-only edition shows of a company, in one record. It has no bank and no database. */
 
-import { inTurns } from '#core/app/steps';
+import { inTurns } from '#core/base/steps';
 import { listOwnCounterparties } from '#core/documents/compliance/own-funds';
 import { companyInvoicesInSteps, invoicesInSteps } from '#core/documents/lists';
 import { getIssuer } from '#core/identity/statement-keys/issuer';

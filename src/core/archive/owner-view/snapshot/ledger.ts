@@ -1,9 +1,9 @@
 /** One bank's share of the snapshot. The primary bank's lies at the top, and every other's in its own block. */
 
-import { log } from '#core/app/log';
-import { PackedList } from '#core/app/packed-list';
-import { renderQrSvg } from '#core/app/qr';
-import { eachInSteps, inTurns, type Steps } from '#core/app/steps';
+import { log } from '#core/base/log';
+import { PackedList } from '#core/base/packed-list';
+import { renderQrSvg } from '#core/base/qr';
+import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { listAllLinks } from '#core/documents/links/lists';
 import { getOrCreateClientSigningBundle } from '#core/identity/statement-keys/delegated-keys';

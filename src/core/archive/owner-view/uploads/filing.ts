@@ -1,7 +1,7 @@
 /** Checks an upload and files it as a document of the company, by whichever route it came. */
-import { OWNER_ONLY, writeFileAtomic } from '#core/app/files';
-import { sha256Hex } from '#core/app/hash';
-import { log } from '#core/app/log';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
 import { insertDocument } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';

@@ -1,7 +1,7 @@
 /** Uploads that come as network records, each naming a blob of the company's vault. */
 import { signedCall } from '#core/network/company-calls';
-import { isSha } from '#core/network/outbox/hooks/documents';
 import { networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { nowIso } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';

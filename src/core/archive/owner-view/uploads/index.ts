@@ -1,7 +1,7 @@
 /** Receives the documents that people send from the view-only edition, and keeps track of what became of them. */
 import { isConfigured } from '#core/ai/credentials';
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { reparseRow } from '#core/documents/ingest';
 import { personModeFor } from '#core/identity/access';

@@ -1,10 +1,10 @@
 /** An upload can name the payment that its document belongs to. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
-import { holderOf } from '#core/network/records/state';
 import { nameSourceDocument, paymentRow, paymentRowOfKey } from '#core/payments/intents';
 import type { PaymentRow } from '#core/payments/records';
+import { holderOf } from '#core/sharing/records/state';
 import { scopeIds } from '#core/store/companies';
 import { errorText } from '#shared/errors';
 import { isUuid, type JsonRecord, trimmedOrNull } from '#shared/values';

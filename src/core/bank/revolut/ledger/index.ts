@@ -1,5 +1,5 @@
 /** The reading side of Revolut. Accounts and cards are cached, because screens repaint far more often than it may be asked. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { BankTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { DAY_MS, dayStart } from '#shared/days';

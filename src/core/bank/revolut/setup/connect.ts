@@ -1,7 +1,7 @@
 /** The guide's last step. Whatever fails, the keys and the Client ID stay, and the person presses Authorise again. */
 
-import { attempt } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt } from '#core/base/background';
+import { log } from '#core/base/log';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { recordSelfSetUp } from '#core/identity/provided-keys/banks';
 import { statusWords } from '#core/network/client';

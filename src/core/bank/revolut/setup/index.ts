@@ -1,8 +1,8 @@
 /** The guided set-up of a Revolut connection: the certificate to add there, and the Client ID that comes back. */
-import { host } from '#core/app/host';
+import { host } from '#core/base/host';
 import { keysBeingFetched } from '#core/identity/provided-keys';
 import { bankSetupInfo } from '#core/identity/provided-keys/banks';
-import { keysPending } from '#core/network/pass/companions/keys';
+import { keysPending } from '#core/sharing/pass/companions/keys';
 import { reportedKind } from '#core/store/companies/connections';
 import { get } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';

@@ -1,4 +1,4 @@
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { BankTransaction, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { plural } from '#shared/text';

@@ -2,7 +2,7 @@
  * One ledger from up to three sources, in order of trust: the statements, the activity feed where Wise refused those,
  * and the list of transfers for whatever is still missing.
  */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import type { BankTransaction } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';

@@ -1,7 +1,7 @@
 /** Asks the model who one counterparty is. */
 import { runMessageRich } from '#core/ai/messages';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { SECOND_MS } from '#shared/days';
 import { collapseSpaces } from '#shared/text';
 import { parseJson, recordOrNull } from '#shared/values';

@@ -1,6 +1,6 @@
 /** When each company's To Pay was last heard from, and how long one that fails is left alone. */
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 

@@ -1,5 +1,5 @@
 /** Keeps the To Pay counts of many companies known, asking about only a few at a time. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { hasFeature } from '#core/identity/features';
 import { uidOf } from '#core/network/company-calls';
 import { type BillCounts, NO_COUNTS } from '#shared/bills/vocabulary';

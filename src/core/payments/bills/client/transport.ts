@@ -1,5 +1,5 @@
 /** The person-signed calls that bills and payment requests share. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';

@@ -1,7 +1,7 @@
 /** A bill as a row of the document store. Its reading comes from the bill, so its file is not read again. */
 import { existsSync } from 'node:fs';
-import { OWNER_ONLY, writeFileAtomic } from '#core/app/files';
-import { log } from '#core/app/log';
+import { OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { log } from '#core/base/log';
 import {
   type DocumentColumns,
   type DocumentRow,

@@ -1,6 +1,6 @@
 /** Paid bills and VAT runs: a run takes them as documents, and once it is frozen the service marks them filed. */
-import { attempt, defer } from '#core/app/background';
-import { log } from '#core/app/log';
+import { attempt, defer } from '#core/base/background';
+import { log } from '#core/base/log';
 import { db, sql, transaction } from '#core/store/db';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listBills } from '../client';

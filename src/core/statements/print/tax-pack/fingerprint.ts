@@ -1,4 +1,4 @@
-import { sha256Hex } from '#core/app/hash';
+import { sha256Hex } from '#core/base/hash';
 import { text } from '#shared/values';
 import { fingerprintOf } from '../../fingerprint';
 import type { StatementRequest } from '../../records';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
-import { categoryQzid } from '#core/ledger/program-ids';
 import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
 import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
+import { categoryQzid } from '#core/sharing/program-ids';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { db } from '#core/store/db';

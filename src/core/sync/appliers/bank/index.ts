@@ -1,7 +1,8 @@
 /** Which managed client on this Mac is the bank that an entry names. */
-import { perRun } from '#core/app/lifecycle';
-import { type BankIdentityRow, bankQzidOf, entityQzid, qzid } from '#core/ledger/program-ids';
+import { perRun } from '#core/base/lifecycle';
 import { readsBankHere } from '#core/ledger/wallets';
+import type { CompanyContext } from '#core/sharing/context';
+import { type BankIdentityRow, bankQzidOf, entityQzid, qzid } from '#core/sharing/program-ids';
 import { aliasesOf, canonicalUid } from '#core/store/companies/aliases';
 import { placeholders, sql } from '#core/store/db';
 import { portalKindForUrl } from '#shared/bank-kinds';
@@ -10,7 +11,6 @@ import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { isPresent, text } from '#shared/values';
 import { type EntryState, KEPT } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 
 export const NO_BANK = `${KEPT}no bank here is the one the entry names`;
 

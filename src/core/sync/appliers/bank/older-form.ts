@@ -1,11 +1,12 @@
 /** Older apps shared the service's columns rather than the bank's records. These rebuild what can be known from them. */
-import { perRun } from '#core/app/lifecycle';
+
 import { normalizeTransaction } from '#core/bank/portal/normalize';
+import { perRun } from '#core/base/lifecycle';
 import { parseWalletRef } from '#core/ledger/wallet-identity';
+import { priorState } from '#core/sharing/objects';
 import type { BankTransaction, WalletAccount } from '#shared/bank-records';
 import { type JsonRecord, numberOrNull, text, trimmedOrNull } from '#shared/values';
 import { KEPT } from '../../apply/result';
-import { priorState } from '../../objects';
 
 /** A transaction of which nothing is known, its fields in the order in which the ledger stores them. */
 export const blankTransaction = perRun(() => normalizeTransaction({}));

@@ -1,17 +1,18 @@
 /** Transactions and their categories. A Mac that reads a bank itself takes only the categories. */
-import { categoryQzid } from '#core/ledger/program-ids';
+
 import { categoryOf, keyOf, markBankGone, storedRecordOf, upsertTransactions } from '#core/ledger/transactions';
 import { readsBankHere } from '#core/ledger/wallets';
 import { bodySha, type LogEntry } from '#core/network/entry';
-import { lastOwnBody, queuedRows } from '#core/network/outbox';
+import type { CompanyContext } from '#core/sharing/context';
+import { loggedObject, priorState } from '#core/sharing/objects';
+import { lastOwnBody, queuedRows } from '#core/sharing/outbox';
+import { categoryQzid } from '#core/sharing/program-ids';
 import { localTransfer } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import type { BankTransaction } from '#shared/bank-records';
 import { splitNetworkId } from '#shared/connection-uid';
 import { isPresent, isRecord, type JsonRecord, text } from '#shared/values';
 import { type EntryState, KEPT, stateOf } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
-import { loggedObject, priorState } from '../../objects';
 import { bankAccountFor, NO_BANK } from '.';
 import { blankTransaction, txnFromBridge } from './older-form';
 

@@ -9,11 +9,11 @@ import {
   saveWalletCards,
 } from '#core/ledger/wallets';
 import type { LogEntry } from '#core/network/entry';
+import type { CompanyContext } from '#core/sharing/context';
+import { keptStates, priorState } from '#core/sharing/objects';
 import type { WalletAccount, WalletCard, WalletKind } from '#shared/bank-records';
 import { isRecord, type JsonRecord, numberOrNull, record, text } from '#shared/values';
 import { type EntryState, KEPT } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
-import { keptStates, priorState } from '../../objects';
 import { bankAccountFor, NO_BANK } from '.';
 import { accountFromBridge, hasBankFigure } from './older-form';
 

@@ -3,12 +3,12 @@ import { syncAliasColumns } from '#core/documents/links';
 import { announceLinks, followUpNewLink } from '#core/documents/links/notices';
 import { documentRow, type LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
+import type { CompanyContext } from '#core/sharing/context';
 import { transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { txnKey } from '#shared/txn-key';
 import { numberOrNull, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 import { docKeyOfEntry, docRowOf } from './rows';
 
 const TAKE_OVER = `UPDATE SET role = @role, allocated_amount = @amount, allocated_currency = @currency,

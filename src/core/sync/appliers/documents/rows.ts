@@ -1,11 +1,11 @@
 /** A company's documents by their key in the log: the hash of the content. */
 import type { DocumentRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
-import { docKeySql, isSha } from '#core/network/outbox/hooks/documents';
+import type { CompanyContext } from '#core/sharing/context';
+import { docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
 import { text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 
 export const DOC_PREFIX = 'qz:doc:';
 

@@ -1,15 +1,15 @@
 /** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
 import type { LogEntry } from '#core/network/entry';
-import { moveOrderRow } from '#core/network/outbox/hooks/payments';
-import { collapseSingletons } from '#core/network/records/local/repairs';
-import { type RecordRow, storedRecord, writeRecord } from '#core/network/records/local/rows';
+import type { CompanyContext } from '#core/sharing/context';
+import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
+import { collapseSingletons } from '#core/sharing/records/local/repairs';
+import { type RecordRow, storedRecord, writeRecord } from '#core/sharing/records/local/rows';
 import { databaseNow } from '#core/store/db';
 import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
 import { type Applier, type EntryState, KEPT, recordIdOf } from '../../apply/result';
 import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
-import type { CompanyContext } from '../../engine/context';
 
 const SINGLETON_KINDS = new Set(['account_profile', 'vessel_particulars']);
 

@@ -1,9 +1,9 @@
 /** The yacht's positions, as another device heard them. */
 import type { LogEntry } from '#core/network/entry';
+import type { CompanyContext } from '#core/sharing/context';
 import { compareText } from '#shared/text';
 import { isPresent, type JsonRecord, numberOrNull, records, textOrNull, trimmedOrNull } from '#shared/values';
 import { type EntryState, KEPT } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 
 const HIGHEST_NAV_STATUS = 15;
 

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { bankLeaseState, heldNetworkLeaseId } from '#core/bank/lease/state';
+import { ctxOf } from '#core/sharing/context';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { logOf, startWithLog } from '#testing/fixtures/log';
 import { column, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
-import { ctxOf } from '../../engine/context';
 import { activityAfterBatch, startActivity } from '.';
 import { companiesMoved, startMeRefresh } from './me-refresh';
 

@@ -3,6 +3,7 @@ import type { LogEntry } from '#core/network/entry';
 import { serverDevice } from '#core/network/registry';
 import type { FeedEvent, FeedItem } from '#core/reconcile/events/record';
 import { logFeedSeq, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
+import type { CompanyContext } from '#core/sharing/context';
 import { networkTransferId } from '#core/store/companies/connections';
 import { kindOfLogType } from '#shared/log-types';
 import { isKeyOf, type JsonRecord, numberOr, numberOrNull, oneOf, record, records, text } from '#shared/values';
@@ -10,7 +11,6 @@ import { docKeyOfEntry, docRowsOf } from '../../appliers/documents/rows';
 import { recordBody } from '../../appliers/records';
 import { storedNote } from '../../appliers/records/notes';
 import { recordIdOf, stateOf } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 
 /** What an entry's kind decides. The rest of the event is the same for all. */
 type Told = Pick<FeedEvent, 'kind' | 'entity_id' | 'payload'> & Partial<FeedEvent> & Pick<FeedItem, 'same'>;

@@ -1,9 +1,9 @@
 /** What others changed: told once in the activity feed, and acted on where it is this Mac's lease or person. */
-import { perRun } from '#core/app/lifecycle';
+import { perRun } from '#core/base/lifecycle';
 import { mirrorLogEvents } from '#core/reconcile/events';
+import type { CompanyContext } from '#core/sharing/context';
 import { isPresent } from '#shared/values';
 import { type AppliedEntry, BANK_WINS_SKIP, stateOf, wasSkippedAs } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 import { guarded } from '../steps';
 import { feedItemOf } from './feed-items';
 import { meNow, meReason } from './me-refresh';

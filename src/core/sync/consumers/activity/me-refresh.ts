@@ -1,7 +1,7 @@
 /** Reads the signed-in person's companies and rights again when the log suggests that they changed. */
-import { background } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { refreshCompanies } from '#core/identity/companies';
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { refreshCompanies } from '#core/company/roster';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import type { LogEntry } from '#core/network/entry';
 import { now } from '#shared/clock';

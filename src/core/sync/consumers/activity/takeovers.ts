@@ -1,14 +1,15 @@
 /** Notices in a company's log that another device, or the maker, has taken a bank lease that this Mac holds. */
-import { background } from '#core/app/background';
+
 import { onBankLeaseEvent } from '#core/bank/lease';
 import { heldNetworkLeaseId } from '#core/bank/lease/state';
+import { background } from '#core/base/background';
 import type { LogEntry } from '#core/network/entry';
 import { deviceId } from '#core/network/installation';
+import type { CompanyContext } from '#core/sharing/context';
 import { jsonSetting } from '#core/store/settings';
 import { appFlavor } from '#shared/edition';
 import { isOneOf, type JsonRecord, record, trimmedOrNull } from '#shared/values';
 import type { EntryState } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
 
 interface BankEntry {
   entry: LogEntry;

@@ -1,10 +1,10 @@
 /** Checks a few hosted documents at a time, and has the files that are missing or changed uploaded again. */
-import { background, backgroundAfter, backgroundEvery } from '#core/app/background';
-import { perRun } from '#core/app/lifecycle';
-import { log } from '#core/app/log';
+import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
 import { verifyHostedDocuments } from '#core/documents/hosted-check';
-import { docKeySql } from '#core/network/outbox/hooks/documents';
 import { updateGateOn } from '#core/network/registry';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { sql } from '#core/store/db';
 import { MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
-import { withoutHooks } from '#core/network/outbox/hooks';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';

@@ -1,16 +1,16 @@
 /** A document's body is fixed in the log, yet its links grow on every device. These steps keep them flowing. */
 import { docsMayWait } from '#core/archive/file-uploads';
 import { bodySha, canonicalBody, type LogEntry } from '#core/network/entry';
-import type { OutboxRow } from '#core/network/outbox';
-import { withoutHooks } from '#core/network/outbox/hooks';
-import { type DocState, docState, queueDocEntry } from '#core/network/outbox/hooks/documents';
+import { type CompanyContext, shortUid } from '#core/sharing/context';
+import type { OutboxRow } from '#core/sharing/outbox';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { type DocState, docState, queueDocEntry } from '#core/sharing/outbox/hooks/documents';
+import { syncState } from '#core/sharing/state';
 import { transaction } from '#core/store/db';
 import { records, text } from '#shared/values';
 import { addDocLinksOnly } from '../../appliers/documents/links';
 import { docKeyOfEntry, docRowOf } from '../../appliers/documents/rows';
 import { type AppliedEntry, type ApplyResult, IMMUTABLE_SKIP, stateOf, wasSkippedAs } from '../../apply/result';
-import { type CompanyContext, shortUid } from '../../engine/context';
-import { syncState } from '../../state';
 import { guarded } from '../steps';
 import { startArchiveCheck } from './archive-check';
 import { migrateDocIdentity, tidyQueuedDocs } from './tidy';

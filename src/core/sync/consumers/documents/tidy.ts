@@ -1,12 +1,12 @@
 /** What earlier launches left behind of documents, in the outbox and among the upload records. */
-import { log } from '#core/app/log';
-import { docKeySql, isSha } from '#core/network/outbox/hooks/documents';
+import { log } from '#core/base/log';
+import { ctxOf } from '#core/sharing/context';
+import { docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
+import { syncState } from '#core/sharing/state';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { plural } from '#shared/text';
 import { DOC_PREFIX } from '../../appliers/documents/rows';
-import { ctxOf } from '../../engine/context';
-import { syncState } from '../../state';
 
 const MIGRATED = 'doc_identity_v1';
 

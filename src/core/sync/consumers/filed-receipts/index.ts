@@ -2,22 +2,23 @@
  * The service can file the crew's phone receipts itself, once for every device: the document, the receipt and the
  * link to its payment then arrive through the log, in any order. Nothing is downloaded or matched here.
  */
-import type { ReceiptRow } from '#core/documents/phone-receipts/queue';
+
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
-import { withoutHooks } from '#core/network/outbox/hooks';
 import {
   normalizeReceiptPayload,
   type PhoneReceipt,
   receiptEventFromEntry,
   receiptToParsed,
 } from '#core/reconcile/receipt-match/payload';
+import type { CompanyContext } from '#core/sharing/context';
+import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { entityOf } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
 import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
 import { recordIdOf } from '../../apply/result';
-import type { CompanyContext } from '../../engine/context';
+import type { ReceiptRow } from '../../phone-receipts/queue';
 import { filedDocSha, serverFilesReceipts } from './bodies';
 import { applyPendingLinks } from './links';
 import { takeOver, waiting } from './rows';

@@ -1,7 +1,9 @@
 /** The links that the service makes between a filed receipt and its bank payment. */
-import { log } from '#core/app/log';
+import { log } from '#core/base/log';
 import { linkDocument, unlinkDocument } from '#core/documents/links';
 import type { LinkRow } from '#core/documents/rows';
+import type { CompanyContext } from '#core/sharing/context';
+import { priorState } from '#core/sharing/objects';
 import { type LocalTransfer, localTransfer } from '#core/store/companies/connections';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { splitNetworkId } from '#shared/connection-uid';
@@ -9,8 +11,6 @@ import { errorText } from '#shared/errors';
 import { isOneOf, isPresent, type JsonRecord, oneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { bankOfEntry } from '../../appliers/bank';
 import { docRowOf } from '../../appliers/documents/rows';
-import type { CompanyContext } from '../../engine/context';
-import { priorState } from '../../objects';
 import { filedDocSha, isReceiptLink } from './bodies';
 import { type FiledDocument, LINKED_REASON, markLinked, markUnlinked, setReview } from './rows';
 

@@ -1,10 +1,11 @@
 /** The rows of `external_receipts` while they are in the service's hands. */
-import type { ReceiptRow } from '#core/documents/phone-receipts/queue';
+
 import { paidWithCash } from '#core/reconcile/receipt-match';
 import { type LocalTransfer, networkTransferId } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { isOneOf } from '#shared/values';
+import type { ReceiptRow } from '../../phone-receipts/queue';
 
 /** Why a receipt has no payment. */
 export interface Wait {

@@ -9,7 +9,7 @@ import type { Icon } from '#pages/kit/icon';
 import { grid } from '#pages/kit/layout';
 import { delay } from '#pages/kit/lifetime';
 import { muted } from '#pages/kit/text';
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import { WHATS_NEW_URL } from '#shared/addresses';
 import { SECOND_MS } from '#shared/days';
 import { EDITION_NAMES } from '#shared/edition';

@@ -1,4 +1,4 @@
-import type { AboutInfo } from '#core/identity/about';
+import type { AboutInfo } from '#core/sign-in/about';
 
 const AFTER_CHECK = {
   running: 'checking for updates…',

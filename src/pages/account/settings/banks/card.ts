@@ -1,7 +1,7 @@
 /** One bank connection, with its state on this Mac. */
 import { Lock } from 'lucide';
 import type { BridgeOperations } from '#bridge/page-bridge';
-import type { BankConnectionSummary } from '#core/ledger/bank-entity';
+import type { BankConnectionSummary } from '#core/bank/entity';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';

@@ -1,7 +1,7 @@
 /** The passkeys on the person's account. */
 import { KeyRound } from 'lucide';
-import type { ChangeRefusal, Passkey } from '#core/identity/passkeys/account';
-import type { PasskeyCaps } from '#core/identity/passkeys/capabilities';
+import type { ChangeRefusal, Passkey } from '#core/sign-in/passkeys/account';
+import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';

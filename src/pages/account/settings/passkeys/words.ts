@@ -1,5 +1,5 @@
-import type { Passkey } from '#core/identity/passkeys/account';
-import type { SignInMethods } from '#core/identity/sign-in-methods';
+import type { SignInMethods } from '#core/sign-in/methods';
+import type { Passkey } from '#core/sign-in/passkeys/account';
 import { formatCount } from '#shared/money';
 import { joinPresent, pluralWord } from '#shared/text';
 import { fmtDay } from '../../times';

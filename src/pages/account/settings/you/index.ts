@@ -1,6 +1,6 @@
 /** The You room: the signed-in person as the network service knows them. */
 import { ExternalLink, QrCode } from 'lucide';
-import type { SignInStatus } from '#core/identity/session';
+import type { SignInStatus } from '#core/sign-in/session';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton, setButtonLabel } from '#pages/kit/button';

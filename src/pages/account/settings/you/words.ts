@@ -1,5 +1,5 @@
 import type { AccessRecord } from '#core/identity/access';
-import type { SignInStatus } from '#core/identity/session';
+import type { SignInStatus } from '#core/sign-in/session';
 import { SERVICE_NAME } from '#shared/addresses';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinPresent, joinWords, plural } from '#shared/text';

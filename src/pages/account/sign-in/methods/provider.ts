@@ -1,6 +1,6 @@
 /** Signing in with Google or Apple, in the system's browser. */
-import type { SignInOptions } from '#core/identity/sign-in-methods';
-import type { Provider } from '#core/identity/sign-in-methods/provider';
+import type { SignInOptions } from '#core/sign-in/methods';
+import type { Provider } from '#core/sign-in/methods/provider';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { until } from '#pages/kit/lifetime';

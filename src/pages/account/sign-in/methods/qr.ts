@@ -1,6 +1,6 @@
 /** The QR code beside the form. The core polls and renews it; the card starts and stops the run and shows its states. */
 import { Check, Smartphone } from 'lucide';
-import type { QrProgress } from '#core/identity/sign-in-methods/qr';
+import type { QrProgress } from '#core/sign-in/methods/qr';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, linkButton } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';

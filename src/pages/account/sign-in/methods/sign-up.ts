@@ -1,6 +1,6 @@
 /** Creating a personal account with an e-mailed code. */
 import { Check } from 'lucide';
-import type { SignedIn } from '#core/identity/session';
+import type { SignedIn } from '#core/sign-in/session';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton, runAction } from '#pages/kit/button';

@@ -3,7 +3,7 @@ import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
 import { repaint } from '#pages/kit/repaint';
 import type { Surface } from '#pages/kit/surfaces';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { localDay } from '#shared/days';
 import type { Desk, StatementFacts } from '../records';
 import { startFlow } from '../steps';

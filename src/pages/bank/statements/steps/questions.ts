@@ -2,7 +2,7 @@
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
-import { getModule } from '#pages/shell/modules';
+import { getModule } from '#pages/navigation/modules';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { checkRow, option, optionGroup } from '../parts';

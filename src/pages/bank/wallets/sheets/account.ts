@@ -11,7 +11,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { grid, row, spacer, stack } from '#pages/kit/layout';
 import { mono, muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
-import { openInShell } from '#pages/shell/routes/open-in-shell';
+import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { compactIban } from '#shared/iban';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';

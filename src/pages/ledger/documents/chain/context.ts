@@ -1,6 +1,6 @@
 import type { TransactionLink } from '#core/documents/transaction-links';
 import { bridge } from '#pages/kit/bridge';
-import { pageEdition } from '#pages/shell/edition';
+import { pageEdition } from '#pages/navigation/edition';
 import type { BankDocument, StoredTransaction } from '#shared/bank-records';
 
 /** What one payment's documents are drawn from. */

@@ -12,7 +12,7 @@ import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { table } from '#pages/kit/table';
 import { eyebrow, muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { getSelectedManagedClient } from '#pages/shell/selection';
+import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { StoredTransaction } from '#shared/bank-records';
 import { docWriteMode } from '../chain/context';
 import { askAgain } from '../force';

@@ -1,5 +1,5 @@
 /** Which bank and account a payment starts from, and the draft that the form's values make. */
-import type { PaymentSource } from '#core/ledger/bank-entity';
+import type { PaymentSource } from '#core/bank/entity';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { currencyDecimals, roundTo } from '#shared/money';

@@ -1,5 +1,5 @@
 /** What the payment sheet reads before it shows. Every read falls back, so the sheet always opens. */
-import type { PaymentSource } from '#core/ledger/bank-entity';
+import type { PaymentSource } from '#core/bank/entity';
 import { bridge } from '#pages/kit/bridge';
 import { toastError } from '#pages/kit/toast';
 import { ENABLED_TYPES, type PayAccount, pickPayBank, type SheetDraft, seedOf } from './model';

@@ -1,5 +1,5 @@
 /** What the aside and its sheets say of a bill or a request. */
-import type { PaymentSource } from '#core/ledger/bank-entity';
+import type { PaymentSource } from '#core/bank/entity';
 import { isLive } from '#pages/payments/requests/words';
 import { bankName } from '#shared/bank-kinds';
 import type { BillDetail } from '#shared/bills/detail';

@@ -4,10 +4,10 @@ import type { SummaryRow } from '#core/payments/bills/client/summary';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
+import { getRoute, navigate, onRoute, type Route } from '#pages/navigation/routes';
+import { isCompanyRow } from '#pages/navigation/routes/roster';
+import { setToPaySwitch } from '#pages/navigation/tab-switches';
 import { reloadNav } from '#pages/shell/navigator/companies';
-import { getRoute, navigate, onRoute, type Route } from '#pages/shell/routes';
-import { isCompanyRow } from '#pages/shell/routes/roster';
-import { setToPaySwitch } from '#pages/shell/tabs/switches';
 import { errorText } from '#shared/errors';
 
 let flagOn = false;

@@ -1,9 +1,9 @@
 /** The two modules of a company that has To Pay. */
 import type { Surface } from '#pages/kit/surfaces';
-import type { MountContext } from '#pages/shell/modules';
-import { navigate } from '#pages/shell/routes';
+import type { MountContext } from '#pages/navigation/modules';
+import { navigate } from '#pages/navigation/routes';
+import { guard } from '#pages/navigation/surfaces';
 import { renderDocumentsPanel } from '#pages/shell/workspace/documents';
-import { guard } from '#pages/shell/workspace/surfaces';
 import { oneOf } from '#shared/values';
 import { renderToPay } from '../classic';
 

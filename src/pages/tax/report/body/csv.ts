@@ -1,4 +1,4 @@
-import type { VatGroup, VatReport, VatRow } from '#core/documents/vat-summary/compute';
+import type { VatGroup, VatReport, VatRow } from '#core/vat/summary/compute';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { sumBy, unique } from '#shared/collections';
 import { csvEscape } from '#shared/csv';

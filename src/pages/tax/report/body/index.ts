@@ -1,7 +1,7 @@
 /** A period's invoice-backed VAT: the net position, what comes back, the same by country, and every invoice. */
 
-import type { PeriodVatReport } from '#core/documents/vat-summary';
-import type { CountryVatGroup, VatGroup, VatRow, VatSummary } from '#core/documents/vat-summary/compute';
+import type { PeriodVatReport } from '#core/vat/summary';
+import type { CountryVatGroup, VatGroup, VatRow, VatSummary } from '#core/vat/summary/compute';
 import { banner } from '#pages/kit/banner';
 import { card, figure } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';

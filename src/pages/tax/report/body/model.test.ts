@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { VatGroup, VatSummary } from '#core/documents/vat-summary/compute';
+import type { VatGroup, VatSummary } from '#core/vat/summary/compute';
 import { sumBy } from '#shared/collections';
 import { vatCsv } from './csv';
 import { computeTotalsByCurrency, directionMap, netVat, reclaimableLines } from './model';

@@ -1,5 +1,5 @@
 /** The figures of the VAT report. Currencies are never added to one another. */
-import type { Directions, VatBucket, VatSummary } from '#core/documents/vat-summary/compute';
+import type { Directions, VatBucket, VatSummary } from '#core/vat/summary/compute';
 import type { Tone } from '#pages/kit/tone';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';

@@ -1,4 +1,4 @@
-import type { RereadReport } from '#core/ai/reread/report';
+import type { RereadReport } from '#core/ai-jobs/reread/report';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';

@@ -1,5 +1,5 @@
-import type { VatReport } from '#core/documents/vat-summary/compute';
 import type { StatementRequest } from '#core/statements/records';
+import type { VatReport } from '#core/vat/summary/compute';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { downloadCsv } from '#pages/kit/download';

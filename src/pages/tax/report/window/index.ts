@@ -11,7 +11,7 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
-import { storedLedger } from '#pages/shell/workspace/stored';
+import { storedLedger } from '#pages/navigation/stored';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { TaxCompany } from '../../company';
 import { vatProfileCard } from '../../profile';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RereadStatus } from '#core/ai/reread/run';
+import type { RereadStatus } from '#core/ai-jobs/reread/run';
 import { buildPresets } from './presets';
 import { amountChange, rereadOffer, rereadOutcome, restQuestion } from './words';
 

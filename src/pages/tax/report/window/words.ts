@@ -1,7 +1,7 @@
 /** What the report says about recalculating and about reading documents again. */
-import type { ReaderState } from '#core/ai/background-reader';
-import type { RereadReport } from '#core/ai/reread/report';
-import type { LongRereadResult, RereadResult, RereadStatus } from '#core/ai/reread/run';
+import type { ReaderState } from '#core/ai-jobs/background-reader';
+import type { RereadReport } from '#core/ai-jobs/reread/report';
+import type { LongRereadResult, RereadResult, RereadStatus } from '#core/ai-jobs/reread/run';
 import { dollars } from '#pages/account/settings/documents/words';
 import { capitalize, joinPresent, pluralWord } from '#shared/text';
 import { verdictWords } from '#shared/verdict-words';

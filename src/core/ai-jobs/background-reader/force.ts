@@ -1,0 +1,92 @@
+/** Runs one AI job on one subject at the person's request, although it was done before. */
+
+import { isConfigured } from '#core/ai/credentials';
+import { documentRow, updateDocument } from '#core/documents/rows';
+import { enrichNow } from '#core/ledger/counterparties/enrich';
+import { runDocCheck } from '#core/reconcile/document-check';
+import { runChainCheck } from '#core/reconcile/proforma-chain';
+import { clearVerify } from '#core/reconcile/proforma-chain/verdicts';
+import { runStrictReconcile } from '#core/reconcile/strict';
+import { idOf, isKeyOf, isOneOf, numberOrNull, text } from '#shared/values';
+import { rereadOne } from '../reread/run';
+
+const NO_KEY = 'Reading is set up by Tolvik — ask Tolvik to switch it on';
+const DOCUMENT_TASKS = ['read.doc', 'check.doc', 'check.strict'] as const;
+
+export interface ForceInput {
+  task: string;
+  /** For the tasks on a document. Every other task names `mcId`. */
+  invoiceId?: number;
+  mcId?: number;
+  transferId?: string;
+  /** A counterparty's. */
+  uid?: string;
+}
+
+export type ForceResult = { ok: true } | { ok: false; message: string };
+
+interface Subject {
+  mcId: number;
+  invoiceId: number;
+  transferId: string;
+  uid: string;
+}
+
+interface Outcome {
+  ok: boolean;
+  error?: string;
+}
+
+export const UNKNOWN_DOCUMENT: ForceResult = { ok: false, message: 'Unknown document' };
+
+async function checkDocument({ mcId, invoiceId }: Subject): Promise<Outcome> {
+  updateDocument(invoiceId, { ai_check_status: null });
+  const { ok, checked, error } = await runDocCheck(mcId, { origin: 'user', force: true, only: invoiceId });
+  return { ok: ok && checked > 0, error: error ?? 'The document could not be checked again (its file or its source)' };
+}
+
+function matchStrictly({ mcId, invoiceId }: Subject): Promise<Outcome> {
+  updateDocument(invoiceId, { strict_checked_at: null });
+  return runStrictReconcile(mcId, { origin: 'user', only: invoiceId });
+}
+
+function checkChain({ mcId, transferId }: Subject): Promise<Outcome> {
+  clearVerify(mcId, transferId);
+  return runChainCheck(mcId, { origin: 'user', force: true, transferId });
+}
+
+async function profileCounterparty({ mcId, uid }: Subject): Promise<Outcome> {
+  const counterparty = await enrichNow(mcId, uid, true);
+  return { ok: Boolean(counterparty?.enrichment), error: 'No profile could be made' };
+}
+
+const JOBS = {
+  'read.doc': ({ invoiceId }) => rereadOne(invoiceId),
+  'check.doc': checkDocument,
+  'check.strict': matchStrictly,
+  'check.chain': checkChain,
+  'intel.counterparty': profileCounterparty,
+  // TODO(company): 'intel.company', with priority, origin 'user' and force; ok with an inference, else 'Nothing new was found in the registers' (enrichCompanyProfile)
+  // TODO(company): 'kind.company', with force; ok unless it answers an error (suggestCompanyType)
+} satisfies Record<string, (subject: Subject) => Promise<Outcome>>;
+
+/** The managed client that a request is about. */
+export function forcedCompany({ task, invoiceId, mcId }: ForceInput): number | null {
+  if (!isOneOf(task, DOCUMENT_TASKS)) return numberOrNull(mcId);
+  return documentRow(idOf(invoiceId))?.managed_client_id ?? null;
+}
+
+export async function aiForce(input: ForceInput): Promise<ForceResult> {
+  if (!isConfigured()) return { ok: false, message: NO_KEY };
+  if (!isKeyOf(input.task, JOBS)) return { ok: false, message: 'Unknown task' };
+  const mcId = forcedCompany(input);
+  if (mcId === null) return UNKNOWN_DOCUMENT;
+  const subject = {
+    mcId,
+    invoiceId: idOf(input.invoiceId),
+    transferId: text(input.transferId),
+    uid: text(input.uid),
+  };
+  const { ok, error }: Outcome = await JOBS[input.task](subject);
+  return ok ? { ok } : { ok, message: text(error) };
+}

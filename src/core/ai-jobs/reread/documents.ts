@@ -1,0 +1,75 @@
+/** Which of a company's documents the current reader still has to read, and the marks that say so. */
+import { existsSync } from 'node:fs';
+import { READER_VERSION } from '#core/ai/reading/version';
+import { type DocumentRow, updateDocument } from '#core/documents/rows';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+
+export const FAILED_ONCE = `${READER_VERSION}:failed:1`;
+export const FAILED_TWICE = `${READER_VERSION}:failed:2`;
+export const NO_FILE = `${READER_VERSION}:no-file`;
+
+/** Payslips, phone receipts and network invoices come with their facts, and a pair copy follows its original. */
+const OWN = `
+  p.file_path != '' AND coalesce(p.source, '') NOT IN ('payslip', 'varnholt', 'network_invoice')
+  AND NOT (p.source IS 'tolvik_pair' AND EXISTS (
+    SELECT 1 FROM parsed_invoices original
+    WHERE original.id = substr(p.external_ref, length('tolvik-pair:') + 1) AND p.external_ref = 'tolvik-pair:' || original.id
+  ))`;
+const DUE = "(p.reader_version IS NULL OR p.reader_version LIKE '%:failed:1')";
+const OLDER = "(p.reader_version != @version AND p.reader_version NOT LIKE '%:%')";
+const IS_LINKED = "EXISTS (SELECT 1 FROM document_links WHERE invoice_id = p.id AND status = 'active')";
+const NEWEST_FIRST = "nullif(p.issue_date, '') DESC NULLS LAST, p.id DESC";
+
+export type ReadableDocument = Pick<DocumentRow, 'id' | 'file_path' | 'reader_version'>;
+
+type DocumentCounts = Record<'total' | 'remaining' | 'unreadable' | 'older', number>;
+
+export function documentCounts(mcId: number): DocumentCounts {
+  const scope = scopeSql(mcId);
+  const counts = sql<DocumentCounts>(`
+    SELECT count(*) AS total, count(*) FILTER (WHERE ${DUE}) AS remaining,
+      count(*) FILTER (WHERE p.reader_version LIKE '%:failed:2') AS unreadable, count(*) FILTER (WHERE ${OLDER}) AS older
+    FROM parsed_invoices p WHERE ${scope.sql} AND ${OWN}
+  `).get(...scope.args, { version: READER_VERSION });
+  return counts ?? { total: 0, remaining: 0, unreadable: 0, older: 0 };
+}
+
+/** First those that have not failed yet, and among them those that document a payment. */
+export function dueDocuments(mcId: number, limit: number): ReadableDocument[] {
+  const scope = scopeSql(mcId);
+  return sql<ReadableDocument>(`
+    SELECT id, file_path, reader_version FROM parsed_invoices p WHERE ${scope.sql} AND ${OWN} AND ${DUE}
+    ORDER BY p.reader_version IS ?, ${IS_LINKED} DESC, ${NEWEST_FIRST} LIMIT ?
+  `).all(...scope.args, FAILED_ONCE, limit);
+}
+
+export function everyDocument(mcId: number): ReadableDocument[] {
+  const scope = scopeSql(mcId);
+  return sql<ReadableDocument>(`
+    SELECT id, file_path, reader_version FROM parsed_invoices p WHERE ${scope.sql} AND ${OWN} ORDER BY ${NEWEST_FIRST}
+  `).all(...scope.args);
+}
+
+/** A document whose file is back is due again. */
+export function revisitMissingFiles(mcId: number): void {
+  const scope = scopeSql(mcId);
+  const missing = sql<ReadableDocument>(
+    `SELECT id, file_path, reader_version FROM parsed_invoices WHERE ${scope.sql} AND reader_version = ?`,
+  ).all(...scope.args, NO_FILE);
+  for (const { id, file_path } of missing) if (existsSync(file_path)) updateDocument(id, { reader_version: null });
+}
+
+/** Keeps what a document says before it is read again, the first time only. */
+export function keepBaseline(invoiceId: number): void {
+  sql(`
+    INSERT OR IGNORE INTO reread_baseline (invoice_id, managed_client_id, verdict, flags, claim_status, claimable,
+      document_type, vendor_name, invoice_number, total, vat_amount, currency, categories)
+    SELECT p.id, p.managed_client_id, p.fiscal_verdict, p.fiscal_flags, p.vat_claim_status, p.vat_claimable,
+      p.document_type, p.vendor_name, p.invoice_number, p.total, p.vat_amount, p.currency,
+      (SELECT json_group_array(json_object('mc', t.managed_client_id, 't', t.transfer_id, 'category', t.category))
+       FROM document_links l JOIN bank_transactions t USING (managed_client_id, transfer_id)
+       WHERE l.invoice_id = p.id AND l.status = 'active')
+    FROM parsed_invoices p WHERE p.id = ?
+  `).run(invoiceId);
+}

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import { setSyncState } from '#core/ledger/transactions';
+import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { startOfflineCore } from '#testing/core';
+import { connectBank, signInToBank } from '#testing/fixtures/bank';
+import { portalRows } from '#testing/fixtures/portal';
+import { insertRow } from '#testing/fixtures/store';
+import { addBank, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
+import { bankAnswered } from './answered';
+
+const at = (time: string) => `2026-06-15T${time}:00.000Z`;
+
+test.each([
+  ['09:00', '10:00', { at: at('10:00'), here: true, network: false }],
+  ['10:05', '10:03', { at: at('10:05'), here: false, network: false }],
+  ['09:00', '10:10', { at: at('10:10'), here: false, network: true }],
+])('synced at 10:00, with accounts read at %s and the network’s copy from %s', async (read, copied, answered) => {
+  await startOfflineCore();
+  const bank = addBank();
+  setSyncState(bank, 0);
+  saveWalletAccounts(bank, [walletAccount({ readAt: at(read) })]);
+  insertRow('network_ledger_state', { managed_client_id: bank, network_updated_at: `2026-06-15 ${copied}:00` });
+  expect(bankAnswered(bank)).toEqual(answered);
+});
+
+test('the overview sums a company’s banks, and is as old as the stalest', async () => {
+  const { bridge } = await startOfflineCore();
+  const first = addBank({ tolvik_uid: COMPANY_UID });
+  const added = await bridge.bankAddConnection(first, 'corvane');
+  const second = added.ok ? added.managedClientId : 0;
+  saveWalletAccounts(first, [
+    walletAccount({ amount: 0.1, readAt: at('10:00') }),
+    walletAccount({ id: 2, currency: '' }),
+  ]);
+  saveWalletAccounts(second, [walletAccount({ amount: 0.2, readAt: at('09:00') })]);
+  saveWalletCards(second, [walletCard({ shortNumber: '**** 1234' })]);
+  expect(await bridge.bankEntityOverview(second)).toMatchObject({
+    totals: { EUR: 0.3 },
+    asOf: at('09:00'),
+    canAdd: true,
+    connections: [
+      { mcId: first, primary: true, state: 'signin', accounts: [{ id: '1' }] },
+      { kind: 'corvane', holder: 'Sea Holly Ltd', cards: [{ last4: '1234', balance: null }] },
+    ],
+  });
+  expect(await bridge.paymentSources(second)).toMatchObject([{ mcId: first, paymentAuth: 'otp' }, { mcId: second }]);
+  expect(await bridge.bankAddConnection(first, 'new')).toMatchObject({
+    error: expect.stringContaining('update the app'),
+  });
+  expect(await bridge.bankAddConnection(addBank(), 'new')).toMatchObject({ error: expect.stringContaining('UID') });
+});
+
+test('a disconnected bank keeps its rows, and is connected again by an accepted sign-in', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await connectBank(core, { rows: portalRows(3) });
+  const summary = async () => (await core.bridge.bankEntityOverview(id)).connections[0];
+  expect(await core.clock.run(core.bridge.bankDisconnectConnection(id))).toEqual({ ok: true });
+  expect(await summary()).toMatchObject({ state: 'disconnected', transactions: 3, lease: 'released' });
+  expect(core.sandbox.network.directory.company(DEMO_COMPANIES.aurelia).bankConnections[0]?.status).toBe(
+    'disconnected',
+  );
+  await signInToBank(core, core, id, holder);
+  expect(await summary()).toMatchObject({ state: 'connected' });
+});
+
+test('someone who may not hold banks neither adds nor disconnects one', async () => {
+  const { bridge, mcId } = await startSignedIn({ as: 'crew' });
+  const refused = { ok: false, error: expect.stringContaining('Your role') };
+  expect([await bridge.bankAddConnection(mcId, 'wise'), await bridge.bankDisconnectConnection(mcId)]).toEqual([
+    refused,
+    refused,
+  ]);
+});

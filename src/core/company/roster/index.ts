@@ -1,0 +1,196 @@
+/** Keeps this Mac's picture of the signed-in person's companies in step with the network service. */
+
+import { EVERY_COMPANY, emit } from '#bridge/events';
+import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { accessByUid } from '#core/identity/access';
+import { markRowOpened, retireKeyRows } from '#core/identity/access-rows';
+import { rememberFeatures } from '#core/identity/features';
+import { legacyKeysAllowed } from '#core/identity/one-sign-in';
+import {
+  currentPersonUid,
+  loadSession,
+  type Person,
+  parsePerson,
+  sessionActive,
+  updateSession,
+} from '#core/identity/session-store';
+import { rememberMe } from '#core/ledger/company-rules';
+import { onPersonProblem } from '#core/network/answers';
+import { type Answer, personCall } from '#core/network/client';
+import { personUrl } from '#core/network/endpoint';
+import { isOnline } from '#core/network/installation';
+import { rememberRegistry } from '#core/network/registry';
+import { rememberMePersonal } from '#core/payments/personal/state';
+import { markDirtyLazy, markKeyringDirtyLazy } from '#core/sharing/changed';
+import { keysForAll } from '#core/sharing/pass/companions/keys';
+import { get } from '#core/store/managed-clients';
+import { honourRewind } from '#core/sync/pull/rewind';
+import { applyMinimumVersion } from '#core/updater';
+import { SERVICE_NAME } from '#shared/addresses';
+import { nowIso } from '#shared/clock';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { isRecord, isUuid, type JsonRecord, textOrNull, texts } from '#shared/values';
+import { applyGrants, noCounts, type RefreshCounts } from './grants';
+import { listedAdminCompanies, listedMemberships } from './listed';
+import { freeze, materialize } from './local';
+
+const REFRESH_MS = 30 * MINUTE_MS;
+const SOON_MS = 5 * SECOND_MS;
+
+export interface CompanyRefreshResult extends RefreshCounts {
+  ok: boolean;
+  /** Also set, beside `ok`, when the person has no companies. */
+  error: string | null;
+}
+
+export type OpenedCompany = { ok: true; managedClientId: number | null } | { ok: false; error: string };
+
+interface State {
+  lastError: string | null;
+  lastRefreshAt: string | null;
+  started: boolean;
+  confirmationPending: boolean;
+}
+
+const state = perRun<State>(() => ({
+  lastError: null,
+  lastRefreshAt: null,
+  started: false,
+  confirmationPending: false,
+}));
+
+export function companiesLastError(): string | null {
+  return state().lastError;
+}
+
+export function companiesLastRefreshAt(): string | null {
+  return state().lastRefreshAt;
+}
+
+export function failedRefresh(error: string): CompanyRefreshResult {
+  state().lastError = error;
+  return { ok: false, error, ...noCounts() };
+}
+
+function goodRefresh(counts: RefreshCounts, error: string | null = null): CompanyRefreshResult {
+  state().lastError = error;
+  state().lastRefreshAt = nowIso();
+  return { ok: true, error, ...counts };
+}
+
+function refusalWords({ status, message }: Answer): string {
+  if (status === 401) return 'Sign in again to sync.';
+  return `${SERVICE_NAME} answered HTTP ${status}${message ? ` — ${message}` : ''}`;
+}
+
+/** The "me" answer also carries facts for other features. None of them may stop the refresh. */
+function handOn(me: JsonRecord): void {
+  try {
+    rememberMe(me);
+  } catch (error) {
+    log.warn(`[identity] rules not kept: ${errorText(error, 120)}`);
+  }
+  rememberRegistry(me);
+  rememberFeatures(me);
+  try {
+    rememberMePersonal(me);
+  } catch (error) {
+    log.warn(`[identity] personal accounts not kept: ${errorText(error, 120)}`);
+  }
+  background('[identity] minimum version', () => applyMinimumVersion(me.min_version));
+  background('[identity] log re-read', () => honourRewind(me.sync_rewind));
+}
+
+function rememberPerson(person: Person, me: JsonRecord): void {
+  updateSession({
+    person,
+    godmode: me.godmode === true,
+    godmodeReady: me.godmode_ready === true,
+    godmodeNeedsAuthenticator: me.godmode_needs_authenticator === true,
+    ...('godmode_until' in me && { godmodeUntil: textOrNull(me.godmode_until) }),
+    ...(Array.isArray(me.step_up_methods) && { stepUpMethods: texts(me.step_up_methods) }),
+    lastMeAt: nowIso(),
+  });
+}
+
+function announceCompanies(): void {
+  emit('recordsChanged', EVERY_COMPANY, 'account_profile');
+}
+
+async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
+  const person = parsePerson(me.person);
+  if (!isUuid(person.uid) || person.uid !== currentPersonUid()) {
+    return failedRefresh(`${SERVICE_NAME} answered for a different person — sign in again.`);
+  }
+  handOn(me);
+  rememberPerson(person, me);
+
+  const memberships = listedMemberships(me);
+  const adminCompanies = listedAdminCompanies(me);
+  // An empty answer may be the service's mistake, so it freezes nothing.
+  if (memberships.length === 0 && adminCompanies.length === 0) {
+    return goodRefresh(noCounts(), `Your ${SERVICE_NAME} account has no companies yet — ask a manager to invite you.`);
+  }
+  const applied = applyGrants(person.uid, memberships, adminCompanies);
+  await Promise.all(applied.ended.map(({ companyUid, primaryId }) => freeze(companyUid, primaryId)));
+  const result = goodRefresh(applied.counts);
+  announceCompanies();
+  background('[netsync] asking for the keys', keysForAll);
+  for (const mcId of applied.kicked) markDirtyLazy(mcId, 'signed in');
+  if (applied.kicked.size > 0) markKeyringDirtyLazy('roster');
+  return result;
+}
+
+export async function refreshCompanies(): Promise<CompanyRefreshResult> {
+  if (!sessionActive()) return failedRefresh(`Sign in to ${SERVICE_NAME} to see your companies.`);
+  if (!isOnline()) return failedRefresh('offline');
+  if (!legacyKeysAllowed()) background('[identity] retiring company-key access', retireKeyRows);
+  let answer: Answer;
+  try {
+    answer = await personCall('GET', personUrl('me'), null);
+  } catch (error) {
+    return failedRefresh(`${SERVICE_NAME} could not be reached (${errorText(error, 80)})`);
+  }
+  return answer.status === 200 && isRecord(answer.data) ? takeAnswer(answer.data) : failedRefresh(refusalWords(answer));
+}
+
+/** Brings a company of the person's access to this Mac, unless it is here already. */
+export function materializeOnOpen(companyUid: string): OpenedCompany {
+  if (!currentPersonUid()) return { ok: false, error: 'Sign in first.' };
+  const access = accessByUid(companyUid);
+  if (!access) return { ok: false, error: `This company is not in your ${SERVICE_NAME} access.` };
+  const { managedClientId } = access;
+  if (access.state === 'frozen' || (managedClientId !== null && get(managedClientId)))
+    return { ok: true, managedClientId };
+
+  const { id } = materialize({ uid: access.companyUid, name: access.companyName, bankKind: access.bankKind });
+  markRowOpened(access.companyUid, id);
+  announceCompanies();
+  markDirtyLazy(id, 'opened');
+  return { ok: true, managedClientId: id };
+}
+
+/** A refusal may mean that access has ended. However many come, one refresh soon after finds out. */
+function confirmAccessSoon(): void {
+  if (state().confirmationPending) return;
+  state().confirmationPending = true;
+  backgroundAfter(SOON_MS, '[identity] confirming access', () => {
+    state().confirmationPending = false;
+    return refreshCompanies();
+  });
+}
+
+/** Hears the service's refusals of the person: of a company, or of the sign-in itself. */
+export function watchPersonProblems(onSessionProblem: (code: number) => void): void {
+  onPersonProblem(({ kind, code }) => (kind === 'forbidden' ? confirmAccessSoon() : onSessionProblem(code)));
+}
+
+export function startCompanies(): void {
+  if (state().started) return;
+  state().started = true;
+  backgroundEvery(REFRESH_MS, '[identity] companies refresh', () => sessionActive() && refreshCompanies());
+  if (loadSession()) backgroundAfter(SOON_MS, '[identity] companies refresh', refreshCompanies);
+}

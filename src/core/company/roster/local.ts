@@ -1,0 +1,109 @@
+/** Giving a company of the network service a place on this Mac, and taking its bank sign-ins away again. */
+
+import { releaseBankConnection } from '#core/bank/lease';
+import { attempt } from '#core/base/background';
+import { host } from '#core/base/host';
+import { log } from '#core/base/log';
+import { markRowFrozen } from '#core/identity/access-rows';
+import { markKeyringDirtyLazy } from '#core/sharing/changed';
+import { clearBankCredentials } from '#core/store/bank-credentials';
+import { companyBanks, entityMcIds, primaryIdForUid } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
+import { rememberNetworkBanks } from '#core/store/companies/network-banks';
+import { accountForConnection, type NetworkConnection } from '#core/store/companies/placing';
+import { add, clearSession, get, list } from '#core/store/managed-clients';
+import { clearConnectorSecrets } from '#core/store/secret-files';
+import { forget } from '#core/sync/pass/dirty';
+import { SERVICE_NAME } from '#shared/addresses';
+import { DEFAULT_PORTAL_URL, portalUrlOf } from '#shared/bank-kinds';
+import { errorText } from '#shared/errors';
+import { companyUidOf } from '#shared/managed-client';
+import { type JsonRecord, textOrNull } from '#shared/values';
+import type { ListedCompany } from './listed';
+
+/** A managed client must have an address. This domain can never receive mail. */
+const SYNTHETIC_MAIL_DOMAIN = 'thistlecomb.invalid';
+const LAST_LABEL_NUMBER = 99;
+
+function uniqueLabel(name: string | null, uid: string): string {
+  const shortUid = uid.slice(0, 8);
+  const base = name?.trim() || `Company ${shortUid}`;
+  const others = list().filter((client) => companyUidOf(client) !== uid);
+  const taken = new Set(others.map(({ label }) => label.toLowerCase()));
+  for (let number = 1; number <= LAST_LABEL_NUMBER; number++) {
+    const label = number === 1 ? base : `${base} (${number})`;
+    if (!taken.has(label.toLowerCase())) return label;
+  }
+  return `${base} ${shortUid}`;
+}
+
+/** The company's primary managed client, which is added when the company is not on this Mac yet. */
+export function materialize({ uid, name, bankKind }: Pick<ListedCompany, 'uid' | 'name' | 'bankKind'>): {
+  id: number;
+  added: boolean;
+} {
+  const existing = primaryIdForUid(uid);
+  if (existing !== null) return { id: existing, added: false };
+  const { id } = add({
+    label: uniqueLabel(name, uid),
+    crm_email: `tc-${uid}@${SYNTHETIC_MAIL_DOMAIN}`,
+    bank_url: portalUrlOf(bankKind) ?? DEFAULT_PORTAL_URL,
+    bank_kind: bankKind ?? 'tolvik',
+    tolvik_uid: uid,
+  });
+  return { id, added: true };
+}
+
+/** A connection that is new here while the company has a bank of its kind is most likely that bank. */
+function wouldDoubleABank(primaryId: number, connection: NetworkConnection): boolean {
+  if (connection.is_legacy_alias || !connection.connection_uid) return false;
+  const banks = companyBanks(primaryId);
+  if (banks.some((bank) => bank.connection_uid === connection.connection_uid)) return false;
+  return banks.some((bank) => reportedKind(bank) === (connection.bank_kind || 'tolvik'));
+}
+
+/** Puts the service's bank connections on the company's managed clients, and answers how many banks that added. */
+export function materializeConnections(primaryId: number, connections: JsonRecord[]): number {
+  const companyUid = companyUidOf(get(primaryId));
+  if (companyUid) rememberNetworkBanks(companyUid, connections);
+  const banksBefore = entityMcIds(primaryId).length;
+  for (const sent of connections) {
+    const connection: NetworkConnection = {
+      connection_uid: textOrNull(sent.connection_uid),
+      bank_kind: textOrNull(sent.bank_kind),
+      is_legacy_alias: Boolean(sent.is_legacy_alias),
+      label: textOrNull(sent.label),
+    };
+    if (sent.status === 'merged' || sent.status === 'disconnected' || wouldDoubleABank(primaryId, connection)) continue;
+    try {
+      accountForConnection(primaryId, connection);
+    } catch (error) {
+      log.warn(`[identity] bank connection not placed: ${errorText(error, 120)}`);
+    }
+  }
+  return entityMcIds(primaryId).length - banksBefore;
+}
+
+/** Removes everything with which this Mac could act at the managed client's bank. One failure does not stop the rest. */
+export async function wipeActingSecrets(mcId: number): Promise<void> {
+  const wipe = (what: string, step: () => unknown) => attempt(`[identity] mc=${mcId}: wiping ${what}`, step);
+  await wipe('the bank web session', async () => {
+    const partition = get(mcId)?.bank_partition;
+    if (partition) await host().partition(partition).clear();
+  });
+  await wipe('the connector secrets', () => clearConnectorSecrets(mcId));
+  await wipe('the portal session', () => clearSession(mcId));
+  await wipe('the saved bank credentials', () => clearBankCredentials(mcId));
+}
+
+/** Access has ended: the company's data stays as a read-only copy, and its bank sign-ins go. */
+export async function freeze(companyUid: string, primaryId: number): Promise<void> {
+  markRowFrozen(companyUid);
+  for (const mcId of entityMcIds(primaryId)) {
+    await wipeActingSecrets(mcId);
+    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+    forget(mcId);
+    markKeyringDirtyLazy('roster');
+    log.info(`[identity] mc=${mcId}: access removed on ${SERVICE_NAME} — kept a read-only copy, bank sign-ins wiped`);
+  }
+}

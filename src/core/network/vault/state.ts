@@ -1,0 +1,150 @@
+/** The vault's common ground: which company a call is about, what was merged and pushed, and whose turn it is. */
+import { perRun } from '#core/base/lifecycle';
+import { canAct, mayRead } from '#core/identity/access';
+import { entityOf } from '#core/store/companies';
+import { ensureConnectionUid } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
+import { AREAS, type Area } from '#core/sync/vault/tables/specs';
+import type { NeededAbility } from '#shared/abilities';
+import { SERVICE_NAME } from '#shared/addresses';
+import { SerialQueues } from '#shared/async';
+import { now, nowIso } from '#shared/clock';
+import { HOUR_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { isUuid, parseJson, record, text } from '#shared/values';
+import { isNotFound, VaultError } from './errors';
+import { TRANSIENT } from './transport';
+
+export const NO_UID = 'no Tolvik UID';
+export const NOT_KEPT = `not on ${SERVICE_NAME} yet`;
+
+const NOT_KEPT_MS = 6 * HOUR_MS;
+const PASSING_FAILURE = /fetch failed|ECONNRESET|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|socket hang up|aborted|network/i;
+
+const AREA_ABILITIES: Record<Area, { read: NeededAbility | null; write: NeededAbility }> = {
+  company: { read: null, write: 'docs.add' },
+  ledger: { read: 'txn.read', write: 'txn.read' },
+  documents: { read: 'docs.read', write: 'docs.add' },
+  notes: { read: 'txn.read', write: 'docs.add' },
+  budget: { read: 'budget.read', write: 'budget.edit' },
+  payments: { read: 'txn.read', write: 'payments.draft' },
+  payroll: { read: 'payroll.read', write: 'payroll.run' },
+};
+
+/** Never kept: rights, banks and the primary can all change between two calls. */
+export interface VaultContext {
+  /** In lower case. */
+  uid: string;
+  primaryId: number;
+  /** The primary first. */
+  mcIds: number[];
+  /** Those that the person may read, in the order of `AREAS`. No other is built or merged. */
+  areas: ReadonlySet<string>;
+}
+
+interface VaultState {
+  merged_version_id: string | null;
+  merged_at: string | null;
+  /** JSON: the digest of each part of that version that this device has dealt with, by the part's name. */
+  merged_parts: string;
+  pushed_version_id: string | null;
+  pushed_at: string | null;
+  pushed_fingerprint: string | null;
+  checked_at: string | null;
+  last_error: string | null;
+}
+
+const BLANK_STATE: VaultState = {
+  merged_version_id: null,
+  merged_at: null,
+  merged_parts: '{}',
+  pushed_version_id: null,
+  pushed_at: null,
+  pushed_fingerprint: null,
+  checked_at: null,
+  last_error: null,
+};
+const STATE_COLUMNS = Object.keys(BLANK_STATE);
+
+const memory = perRun(() => ({ turns: new SerialQueues<string>(), notKeptUntil: new Map<string, number>() }));
+
+/** Null without a company uid. `mint` gives a connection uid to each bank that lacks one. */
+export function vaultCtx(mcId: number, mint = true): VaultContext | null {
+  const { uid, primaryId, mcIds } = entityOf(mcId);
+  if (!isUuid(uid)) return null;
+  const areas = AREAS.filter((area) => {
+    const { read } = AREA_ABILITIES[area];
+    return read === null || mayRead(primaryId, read);
+  });
+  if (mint) for (const id of mcIds) ensureConnectionUid(id);
+  return { uid, primaryId, mcIds, areas: new Set(areas) };
+}
+
+/** For work under way, during which the company may be removed. */
+export function requireCtx(mcId: number | null, mint = true): VaultContext {
+  const ctx = mcId === null ? null : vaultCtx(mcId, mint);
+  if (!ctx) throw new Error('This company is no longer on this Mac.');
+  return ctx;
+}
+
+export function mayWriteAnyArea({ areas, primaryId }: VaultContext): boolean {
+  return AREAS.some((area) => areas.has(area) && canAct(primaryId, AREA_ABILITIES[area].write));
+}
+
+export function stateOf(uid: string): VaultState {
+  const query = `SELECT ${STATE_COLUMNS.join(', ')} FROM vault_state WHERE company_uid = ?`;
+  return sql<VaultState>(query).get(uid) ?? BLANK_STATE;
+}
+
+export function saveState(uid: string, changes: Partial<VaultState>): void {
+  sql(`
+    INSERT OR REPLACE INTO vault_state (company_uid, ${STATE_COLUMNS.join(', ')}, updated_at)
+    VALUES (@uid, ${STATE_COLUMNS.map((column) => `@${column}`).join(', ')}, CURRENT_TIMESTAMP)
+  `).run({ ...stateOf(uid), ...changes, uid });
+}
+
+export function mergedParts(uid: string): Map<string, string> {
+  const stored = record(parseJson(stateOf(uid).merged_parts));
+  return new Map(Object.entries(stored).map(([name, digest]) => [name, text(digest)]));
+}
+
+/** Runs the work once all earlier vault work of the company has ended. */
+export function once<Result>(uid: string, work: () => Promise<Result>): Promise<Result> {
+  return memory().turns.run(uid, work);
+}
+
+/** Whether the failure says that the service keeps no vault for the company, which is then left alone for a while. */
+export function noteUnsupported(uid: string, error: unknown): boolean {
+  if (!isNotFound(error)) return false;
+  memory().notKeptUntil.set(uid, now() + NOT_KEPT_MS);
+  saveState(uid, { last_error: `${SERVICE_NAME} does not keep company vaults yet`, checked_at: nowIso() });
+  return true;
+}
+
+export function notYet(uid: string): boolean {
+  return now() < (memory().notKeptUntil.get(uid) ?? 0);
+}
+
+/** Whether the failure will pass by itself. */
+export function isTransient(error: unknown): boolean {
+  if (error instanceof VaultError) return TRANSIENT.has(error.status);
+  return (error instanceof Error && error.name === 'TimeoutError') || PASSING_FAILURE.test(errorText(error));
+}
+
+/** What is known here; the service is not asked. */
+export function vaultStatus(mcId: number) {
+  const uid = vaultCtx(mcId, false)?.uid ?? null;
+  const state = uid ? stateOf(uid) : BLANK_STATE;
+  return {
+    companyUid: uid,
+    mergedVersionId: state.merged_version_id,
+    mergedAt: state.merged_at,
+    pushedVersionId: state.pushed_version_id,
+    pushedAt: state.pushed_at,
+    checkedAt: state.checked_at,
+    lastError: state.last_error,
+    latest: null,
+    parts: uid ? mergedParts(uid).size : 0,
+    files: 0,
+  };
+}

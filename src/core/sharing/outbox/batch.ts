@@ -1,0 +1,61 @@
+/** Which queued rows go out next. */
+import { sql } from '#core/store/db';
+import { OUTBOX_ORDER_SQL } from '#core/store/migrations/sync-log';
+import { type OutboxRow, SYNC_LIMITS } from './index';
+import { type Lane, stoppedLanesSql } from './lanes';
+
+/** What an entry weighs beside its body. */
+const ENTRY_OVERHEAD_BYTES = 600;
+
+export interface BatchOptions {
+  /** The company on screen. */
+  prefer?: string | null;
+  /** Companies whose rows wait. */
+  hold?: ReadonlySet<string>;
+  lanes?: readonly Lane[];
+}
+
+/**
+ * The groups in the order in which they are sent, each oldest first. Every group is one range of an index,
+ * so a batch costs the same however long the queue is.
+ */
+const SEND_ORDER = [
+  ['payment', 'preferred'],
+  ['payment', 'others'],
+  ['record', 'preferred'],
+  ['record', 'others'],
+  ['other', 'preferred'],
+  ['document', 'preferred'],
+  ['other', 'others'],
+  ['document', 'others'],
+] as const;
+
+const COMPANY_RANGES = {
+  preferred: 'INDEXED BY idx_entries_outbox_company_order WHERE company_uid = ?',
+  others: 'INDEXED BY idx_entries_outbox_order WHERE company_uid IS NOT ?',
+};
+
+function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOptions): Generator<OutboxRow> {
+  const stopped = stoppedLanesSql(lanes);
+  const held = JSON.stringify([...hold]);
+  for (const [entryClass, companies] of SEND_ORDER) {
+    if (companies === 'preferred' && (prefer === null || hold.has(prefer))) continue;
+    yield* sql<OutboxRow>(
+      `SELECT * FROM entries_outbox ${COMPANY_RANGES[companies]} AND status = 'queued' AND ${OUTBOX_ORDER_SQL} = ?
+         AND company_uid NOT IN (SELECT value FROM json_each(?))${stopped.sql}
+       ORDER BY id`,
+    ).iterate(prefer, entryClass, held, ...stopped.args);
+  }
+}
+
+/** As many of the next rows as one call may carry. */
+export function takeBatch(options: BatchOptions = {}): OutboxRow[] {
+  const batch: OutboxRow[] = [];
+  let bytes = 0;
+  for (const row of inSendOrder(options)) {
+    bytes += Buffer.byteLength(row.body ?? '') + ENTRY_OVERHEAD_BYTES;
+    if (batch.length === SYNC_LIMITS.entriesPerCall || bytes > SYNC_LIMITS.bytesPerCall) break;
+    batch.push(row);
+  }
+  return batch;
+}

@@ -1,0 +1,146 @@
+/** A document in the log: its file's hash names it, and its entries carry what was read and where it is linked. */
+
+import { bodySha, canonicalBody } from '#core/network/entry';
+import { networkTransferId } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { loggedObject } from '../../objects';
+import { fitsInEntry, nextRev, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
+import { sharingCompany } from './index';
+
+interface DocLink {
+  transfer_id: string;
+  role: string | null;
+  allocated_amount: number | null;
+  allocated_currency: string | null;
+  by: string | null;
+}
+
+/** The part of a document's state that comes straight from its row. */
+interface DocColumns {
+  sha256: string;
+  name: string | null;
+  mime: string | null;
+  document_type: string;
+  vendor: string | null;
+  invoice_number: string | null;
+  issue_date: string | null;
+  due_date: string | null;
+  total: number | null;
+  currency: string | null;
+  confidence: number | null;
+  parsed_at: string | null;
+  source: string | null;
+  vault_uid: string | null;
+  capability_id: string | null;
+}
+
+export interface DocState extends DocColumns {
+  connection_uid: string | null;
+  bank_kind: string | null;
+  published: boolean;
+  url: string | null;
+  links: DocLink[];
+}
+
+export function isSha(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}
+
+/** A document is known by the hash of its content, else by that of its file. */
+export function docKeyOf(row: { content_sha256?: string | null; file_hash?: string | null }): string {
+  return (row.content_sha256 || row.file_hash || '').toLowerCase();
+}
+
+/** `docKeyOf` as an expression over `parsed_invoices` under that alias. */
+export function docKeySql(alias = 'p'): string {
+  return `lower(coalesce(nullif(${alias}.content_sha256, ''), ${alias}.file_hash))`;
+}
+
+/** The condition that a row has a given key, which is bound twice. */
+export function docIsSql(alias = 'p'): string {
+  const content = `${alias}.content_sha256`;
+  return `(lower(${content}) = ? OR ((${content} IS NULL OR ${content} = '') AND lower(${alias}.file_hash) = ?))`;
+}
+
+function activeLinks(documentId: number): DocLink[] {
+  return sql<DocLink & { mcId: number }>(
+    `SELECT managed_client_id AS mcId, transfer_id, role, allocated_amount, allocated_currency, created_by AS "by"
+     FROM document_links WHERE invoice_id = ? AND status = 'active' ORDER BY id`,
+  )
+    .all(documentId)
+    .map(({ mcId, ...link }) => ({ ...link, transfer_id: networkTransferId(mcId, link.transfer_id) }));
+}
+
+function readDocument(documentId: number): { mcId: number; state: DocState } | null {
+  const row = sql<DocColumns & { mcId: number; host_status: string | null; capability_url: string | null }>(
+    `SELECT managed_client_id AS mcId, host_status, capability_url, ${docKeySql()} AS sha256, file_name AS name,
+            mime_type AS mime, coalesce(document_type, 'unknown') AS document_type, vendor_name AS vendor,
+            invoice_number, issue_date, due_date, total, currency, confidence, parsed_at, source, vault_uid, capability_id
+     FROM parsed_invoices p WHERE id = ?`,
+  ).get(documentId);
+  if (!row || !isSha(row.sha256)) return null;
+  const { mcId, host_status, capability_url, ...columns } = row;
+  const bank = managed.get(mcId);
+  const published = host_status === 'uploaded';
+  const state = {
+    ...columns,
+    connection_uid: bank?.connection_uid ?? null,
+    bank_kind: bank?.bank_kind ?? null,
+    published,
+    url: published ? capability_url : null,
+    links: activeLinks(documentId),
+  };
+  return { mcId, state };
+}
+
+/** Null for a document that is missing or has no proper hash. */
+export function docState(documentId: number): DocState | null {
+  return readDocument(documentId)?.state ?? null;
+}
+
+export function docBlobUploaded(companyUid: string, documentKey: string, documentId: number): boolean {
+  const uploaded = sql(
+    `SELECT 1 FROM sync_blobs WHERE company_uid = ? AND sha256 = ? AND uploaded_at IS NOT NULL
+     UNION ALL SELECT 1 FROM hosted_documents WHERE invoice_id = ? AND uploaded = 1`,
+  ).get(companyUid, documentKey, documentId);
+  return uploaded !== undefined;
+}
+
+/**
+ * Shares a document once its file is on the network. `afterServer` says that the service has just published it,
+ * in an entry of its own which this Mac has not read yet.
+ */
+export function queueDoc(documentId: number, { afterServer = false }: { afterServer?: boolean } = {}): number | null {
+  const document = readDocument(documentId);
+  const companyUid = document && sharingCompany(document.mcId);
+  if (!document || !companyUid) return null;
+  const { mcId, state } = document;
+  if (!docBlobUploaded(companyUid, state.sha256, documentId)) return null;
+  return queueDocEntry(mcId, companyUid, `qz:doc:${state.sha256}`, state, state.sha256, afterServer);
+}
+
+/** The outbox never merges entries of an immutable type, yet a document's links change often: they are merged here. */
+export function queueDocEntry(
+  mcId: number,
+  companyUid: string,
+  object: string,
+  state: DocState,
+  blob: string,
+  afterServer = false,
+): number | null {
+  const body = canonicalBody(state);
+  const sha = bodySha(body);
+  const queued = queuedRows(companyUid, object);
+  const [newest] = queued;
+  if (newest?.body_sha === sha) return newest.id;
+  if (loggedObject(companyUid, object)?.body_sha === sha && queued.every((row) => row.evt === null)) {
+    for (const row of queued) withdrawUnsigned(row);
+    return null;
+  }
+  if (newest?.evt === null) {
+    return fitsInEntry('doc', object, body) ? rewriteUnsigned(newest, { body, body_sha: sha, blob }) : null;
+  }
+  const rev = afterServer ? nextRev(companyUid, object) + 1 : undefined;
+  return queueEntry({ mcId, object, type: 'doc', state, blob, rev });
+}

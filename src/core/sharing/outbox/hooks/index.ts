@@ -1,0 +1,186 @@
+/**
+ * Each writer of shared data calls its hook inside the transaction of its write. A hook answers the id of
+ * the outbox row, or null when there is nothing to share; a database error rolls the writer back.
+ */
+import { sha256Hex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { hasFeature } from '#core/identity/features';
+import { bodySha, canonicalBody } from '#core/network/entry';
+import { syncLogEnabled } from '#core/network/registry';
+import { networkTransferId } from '#core/store/companies/connections';
+import * as managed from '#core/store/managed-clients';
+import { nowIso } from '#shared/clock';
+import { logTypeOfKind } from '#shared/log-types';
+import { isRecord, parseJson } from '#shared/values';
+import { loggedObject } from '../../objects';
+import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
+import { mayWriteType } from '../../records/kinds';
+import { syncState } from '../../state';
+import { companyUidOf, type EntryInput, hashedBody, queueEntry, queueForCompany, unseenObjects } from '../index';
+
+/** The largest AI result that is shared, as the UTF-8 bytes of its JSON. The AI client shrinks a larger one. */
+export const AI_OUT_MAX_BYTES = 48 * 1024;
+
+/** What notes and records both say about their writing. */
+interface AuthoredRow {
+  managed_client_id: number;
+  body: string;
+  rev: number;
+  author_kind: string | null;
+  author_label: string | null;
+  device_label: string | null;
+  client_created_at: string | null;
+  client_updated_at: string | null;
+  offline: number;
+  deleted_at: string | null;
+}
+
+export interface BudgetPlanToShare {
+  fiscalYear: number;
+  currency: string;
+  startMonth: number;
+  lines: readonly unknown[];
+}
+
+export interface AiResultKey {
+  task: string;
+  subject: string;
+  gen: number | string;
+}
+
+const suppression = perRun(() => ({ depth: 0 }));
+
+export function hooksActive(): boolean {
+  return suppression().depth === 0 && syncLogEnabled();
+}
+
+/** Writes what came from another device without sharing it again. The work must be synchronous. */
+export function withoutHooks<Result>(work: () => Result): Result {
+  const held = suppression();
+  held.depth += 1;
+  try {
+    return work();
+  } finally {
+    held.depth -= 1;
+  }
+}
+
+/** The company with which the managed client's changes are shared at this moment, if any. */
+export function sharingCompany(mcId: number): string | null {
+  return hooksActive() ? companyUidOf(mcId) : null;
+}
+
+function queueAuthored(row: AuthoredRow, recordId: string, type: string, fields: object): number | null {
+  const { author_kind, author_label, device_label, client_created_at, client_updated_at } = row;
+  const offline = Boolean(row.offline);
+  const authorship = { author_kind, author_label, device_label, client_created_at, client_updated_at, offline };
+  const state = row.deleted_at ? null : { record_id: recordId, ...fields, ...authorship };
+  return queueEntry({ mcId: row.managed_client_id, object: recQzid(recordId), type, rev: row.rev, state, offline });
+}
+
+/** Takes a row of `transaction_notes`. */
+export function queueNote(note: AuthoredRow & { note_id: string; transfer_id: string }): number | null {
+  if (!hooksActive()) return null;
+  const transfer_id = networkTransferId(note.managed_client_id, note.transfer_id);
+  return queueAuthored(note, note.note_id, 'rec.note', { transfer_id, body: note.body, deleted: false });
+}
+
+/** Takes a row of `records`. */
+export function queueRecord(
+  row: AuthoredRow & { record_id: string; kind: string; parent_id: string | null },
+): number | null {
+  if (!hooksActive()) return null;
+  const fields = { kind: row.kind, parent_id: row.parent_id, body: parseJson(row.body) ?? {} };
+  return queueAuthored(row, row.record_id, logTypeOfKind(row.kind), fields);
+}
+
+export function budgetRecordId(companyUid: string, fiscalYear: number): string {
+  return budgetQzid(companyUid, fiscalYear).slice('qz:rec:'.length);
+}
+
+/** Shares a year's plan of the first format. @public For the budget. */
+export function queueBudget(mcId: number, plan: BudgetPlanToShare, rev: number, offline: boolean): number | null {
+  const companyUid = sharingCompany(mcId);
+  if (!companyUid) return null;
+  const state = {
+    record_id: budgetRecordId(companyUid, plan.fiscalYear),
+    fiscal_year: plan.fiscalYear,
+    currency: plan.currency,
+    start_month: plan.startMonth,
+    plan: { lines: plan.lines },
+    rev,
+    client_updated_at: nowIso(),
+    offline,
+  };
+  return queueEntry({ mcId, object: recQzid(state.record_id), type: 'rec.budget', rev, state, offline });
+}
+
+/** Shares a person's category for a transaction; null shares that it was cleared. */
+export function queueCategoryChoice(mcId: number, transferId: string, category: string | null): number | null {
+  const companyUid = sharingCompany(mcId);
+  if (!companyUid) return null;
+  const transfer_id = networkTransferId(mcId, transferId);
+  const connection_uid = managed.get(mcId)?.connection_uid ?? null;
+  const state = category === null ? null : { transfer_id, connection_uid, category, category_source: 'manual' };
+  const object = categoryQzid(companyUid, transfer_id);
+  // An entry that still waits may have been overtaken. The person has seen what overtook it, and this replaces that.
+  const rev = (loggedObject(companyUid, object)?.rev ?? 0) + 1;
+  return queueEntry({ mcId, object, type: 'rec.category', rev, state });
+}
+
+function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string {
+  if (state === null) return bodySha(null);
+  if (!isRecord(state)) return bodySha(canonicalBody(state));
+  const lasting = Object.entries(state).filter(([key]) => !volatileKeys.includes(key));
+  return bodySha(canonicalBody(Object.fromEntries(lasting)));
+}
+
+function queueChange(
+  companyUid: string,
+  input: EntryInput,
+  volatileKeys: readonly string[],
+  unseen = false,
+): number | null {
+  const lastQueued = syncState(`fp:${companyUid}:${input.object}`);
+  const canonical =
+    input.state !== null && volatileKeys.length === 0 ? hashedBody(canonicalBody(input.state)) : undefined;
+  const fingerprint = canonical?.body_sha ?? fingerprintOf(input.state, volatileKeys);
+  if (lastQueued.get() === fingerprint) return null;
+  const rowId = queueForCompany(companyUid, input, { canonical, unseen });
+  if (rowId !== null) lastQueued.set(fingerprint);
+  return rowId;
+}
+
+/** Queues the entry unless its state, the volatile keys aside, is the one last queued for the object. */
+export function queueIfChanged(input: EntryInput, volatileKeys: readonly string[] = []): number | null {
+  const companyUid = sharingCompany(input.mcId);
+  return companyUid ? queueChange(companyUid, input, volatileKeys) : null;
+}
+
+/** `queueIfChanged` for many objects of one managed client, in the order given. */
+export function queueEachIfChanged(
+  mcId: number,
+  entries: readonly Pick<EntryInput, 'object' | 'type' | 'state'>[],
+): void {
+  const companyUid = sharingCompany(mcId);
+  if (!companyUid) return;
+  const objects = entries.map(({ object }) => object);
+  const unseen = unseenObjects(companyUid, objects);
+  for (const { object, type, state } of entries) {
+    // An object that comes twice is unseen only the first time.
+    queueChange(companyUid, { mcId, object, type, state }, [], unseen.delete(object));
+  }
+}
+
+/** Each generation of a result is an object of its own. */
+export function aiReadObject(companyUid: string, task: string, subject: string, gen: AiResultKey['gen']): string {
+  return `qz:evt:${sha256Hex([companyUid, task, subject, gen].join('|'))}`;
+}
+
+export function queueAiRead<Body extends AiResultKey>(mcId: number, body: Body): number | null {
+  const companyUid = sharingCompany(mcId);
+  // The crew may add a receipt but not share its reading, which would stay behind as a refused change.
+  if (!companyUid || !hasFeature('ai_read') || !mayWriteType(mcId, 'ai.read')) return null;
+  const object = aiReadObject(companyUid, body.task, body.subject, body.gen);
+  return queueEntry({ mcId, object, type: 'ai.read', rev: 1, state: body });
+}

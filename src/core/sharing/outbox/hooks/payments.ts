@@ -1,0 +1,173 @@
+/** Outgoing payments to and from the log. In both directions a payment never moves backwards. */
+import { log } from '#core/base/log';
+import { recordIdFor, stableRecordKey } from '#core/network/keys';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { maxBy } from '#shared/collections';
+import { errorText } from '#shared/errors';
+import {
+  type AppPayStatus,
+  appStatusOfBody,
+  isLivePayState,
+  type MachineStep,
+  machineStateOfBody,
+  machineStep,
+  PAY_STATES,
+  type PayState,
+  payEntryState,
+  payStateRank,
+  rowPayState,
+  storedPayState,
+} from '#shared/payment-states';
+import { type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { loggedObject, priorState } from '../../objects';
+import { payQzid } from '../../program-ids';
+import { PAY_OMIT, sharedColumns } from '../../records/columns';
+import { recordState } from '../../records/state';
+import { companyUidOf, queueEntry } from '../index';
+import { sharingCompany } from './index';
+
+const OWN_ENTRIES_CONSIDERED = 20;
+const STARTED_ELSEWHERE = 'Another device has begun to send it.';
+
+interface PaymentKey {
+  id: number;
+  managed_client_id: number;
+  idempotency_key: string | null;
+}
+
+export type OrderMove =
+  { moved: false; from?: string; to?: AppPayStatus; why?: string } | { moved: true; from: string; to: AppPayStatus };
+
+export function paymentRecordIdOf({ id, managed_client_id: mcId, idempotency_key }: PaymentKey): string | null {
+  const staged = recordState(mcId, 'payment', String(id));
+  if (staged) return staged.record_id;
+  const companyUid = companyUidOf(mcId);
+  const localKey = stableRecordKey('outgoing_payments', { idempotency_key }, String(id));
+  return companyUid && recordIdFor(companyUid, 'payment', localKey);
+}
+
+/** The states that the log holds for a payment, or may hold by now. */
+function carriedStates(companyUid: string, object: string): { rev: number; state: PayState }[] {
+  const logged = loggedObject(companyUid, object);
+  const own = sql<{ rev: number; state: string | null }>(
+    `SELECT rev, body AS state FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND (status IN ('sent', 'duplicate') OR (status = 'queued' AND evt IS NOT NULL))
+     ORDER BY rev DESC LIMIT ?`,
+  ).all(companyUid, object, OWN_ENTRIES_CONSIDERED);
+  return (logged ? [logged, ...own] : own).flatMap(({ rev, state: body }) => {
+    const state = storedPayState(body);
+    return state ? [{ rev, state }] : [];
+  });
+}
+
+/** The end that the log carried last, or else the furthest state that it ever carried. */
+export function loggedPayState(companyUid: string, object: string): PayState | null {
+  try {
+    const carried = carriedStates(companyUid, object);
+    const newest = maxBy(carried, ({ rev }) => rev);
+    if (newest && !isLivePayState(newest.state)) return newest.state;
+    return maxBy(carried.map(({ state }) => state).filter(isLivePayState), payStateRank) ?? null;
+  } catch (error) {
+    log.warn(`[sync] ${object.slice(0, 24)}…: logged state not read — ${errorText(error, 120)}`);
+    return null;
+  }
+}
+
+/** The log takes no step after a cancellation, so the service never learns that such a payment was made after all. */
+export function isCancelledInLog(row: PaymentKey): boolean {
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  return !!companyUid && !!recordId && loggedPayState(companyUid, payQzid(recordId)) === 'cancelled';
+}
+
+export function queuePayment(paymentId: number): number | null {
+  const find = sql<JsonRecord & PaymentKey & { status: string | null }>('SELECT * FROM outgoing_payments WHERE id = ?');
+  const row = find.get(paymentId);
+  if (!row) return null;
+  const mcId = row.managed_client_id;
+  const companyUid = sharingCompany(mcId);
+  const recordId = companyUid && paymentRecordIdOf(row);
+  if (!companyUid || !recordId) return null;
+
+  const object = payQzid(recordId);
+  const { state, app_status } = payEntryState(row, loggedPayState(companyUid, object));
+  const body = {
+    record_id: recordId,
+    ...(state && { state }),
+    app_status,
+    connection_uid: managed.get(mcId)?.connection_uid ?? null,
+    ...sharedColumns(row, PAY_OMIT),
+  };
+  return queueEntry({ mcId, object, type: 'pay', state: body });
+}
+
+/**
+ * The log lets a cancellation follow "sent" and nothing follow a cancellation. But whoever cancels may not have heard
+ * that the bank has paid, and a paid payment that shows as cancelled is paid again. So on a row, "sent" wins.
+ */
+function rowStep(from: PayState | null, to: PayState | null): MachineStep {
+  if (from === 'sent' && to === 'cancelled') return { ok: false, why: 'a sent order cannot become cancelled' };
+  const isPaidAfterAll = from === 'cancelled' && (to === 'sent' || to === 'posted');
+  return machineStep(PAY_STATES, isPaidAfterAll ? null : from, to);
+}
+
+/** What the row says of itself after the move. A note of doubt ends with the doubt. */
+function errorAfter(row: { status: string; error: string | null }, to: AppPayStatus, given: unknown): string | null {
+  if (to === 'executed' || to === 'posted') return null;
+  if (to === 'failed' || to === 'cancelled') return textOrNull(given) ?? row.error;
+  // An asked payment becomes pending only on its way to the bank.
+  return row.status === 'awaiting_owner' && to === 'pending' ? STARTED_ELSEWHERE : row.error;
+}
+
+/** Moves this Mac's row of a payment to where a received `pay` entry says it stands, if it may move there. */
+export function moveOrderRow(body: unknown, onlyMcIds?: readonly number[]): OrderMove {
+  const { idempotency_key: key, bank_transfer_id, bank_ref, bank_state, executed_at, error } = record(body);
+  const to = appStatusOfBody(body);
+  if (typeof key !== 'string' || !key || !to) return { moved: false };
+  const find = sql<{ id: number; mcId: number; status: string; error: string | null }>(
+    'SELECT id, managed_client_id AS mcId, status, error FROM outgoing_payments WHERE idempotency_key = ?',
+  );
+  const row = find.get(key);
+  if (!row || row.status === to || onlyMcIds?.includes(row.mcId) === false) return { moved: false };
+
+  const from = row.status;
+  const step = rowStep(rowPayState(from), machineStateOfBody(body));
+  if (!step.ok) return { moved: false, from, to, why: step.why };
+  // A sender that lags raises `state` to the log's and keeps its own `app_status`, which is what the row would take.
+  const taken = rowStep(rowPayState(from), rowPayState(to));
+  if (!taken.ok) return { moved: false, from, to, why: taken.why };
+
+  sql(
+    `UPDATE outgoing_payments
+     SET status = @to, bank_transfer_id = coalesce(nullif(bank_transfer_id, ''), @transferId),
+         bank_ref = coalesce(bank_ref, @bankRef), bank_state = coalesce(@bankState, bank_state),
+         executed_at = coalesce(nullif(executed_at, ''), @executedAt), error = @error
+     WHERE id = @id`,
+  ).run({
+    id: row.id,
+    to,
+    transferId: text(bank_transfer_id) || null,
+    // Without it, cancelling here would leave the payment waiting at the bank.
+    bankRef: text(bank_ref) || null,
+    bankState: text(bank_state) || null,
+    executedAt: to === 'executed' || to === 'posted' ? text(executed_at) || null : null,
+    error: errorAfter(row, to, error),
+  });
+  return { moved: true, from, to };
+}
+
+/**
+ * For a row that reached this Mac after the log's entries about it, which had nothing to move. Left as it came, a
+ * payment that was sent or cancelled elsewhere could be sent from here.
+ */
+export function catchUpWithLog(paymentId: number): void {
+  const row = sql<PaymentKey>(
+    `SELECT id, managed_client_id, idempotency_key FROM outgoing_payments
+     WHERE id = ? AND status IN ('draft', 'awaiting_owner', 'pending')`,
+  ).get(paymentId);
+  if (!row) return;
+  const companyUid = companyUidOf(row.managed_client_id);
+  const recordId = paymentRecordIdOf(row);
+  if (companyUid && recordId) moveOrderRow(priorState(companyUid, payQzid(recordId)), [row.managed_client_id]);
+}

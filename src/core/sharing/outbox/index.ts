@@ -1,0 +1,253 @@
+/**
+ * The outbox: the sync-log entries that this Mac still has to share, and what became of each. An entry is
+ * queued in the transaction of the change that it describes, so neither exists without the other.
+ */
+
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { bodySha, canonicalBody, type EntryOp, entryAt } from '#core/network/entry';
+import { syncLogEnabled } from '#core/network/registry';
+import { sql } from '#core/store/db';
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { syncType } from '#shared/log-types';
+import { normalizeCompanyUid } from '#shared/managed-client';
+import { isUuid } from '#shared/values';
+import { loggedObject } from '../objects';
+
+export const SYNC_LIMITS = {
+  /** The largest body that an entry may carry, in UTF-8 bytes. */
+  inlineBodyBytes: 64 * 1024,
+  entriesPerCall: 200,
+  bytesPerCall: 2 * 1024 * 1024,
+} as const;
+
+export type OutboxStatus = 'queued' | 'sent' | 'duplicate' | 'stale' | 'refused';
+
+export interface OutboxRow {
+  id: number;
+  company_uid: string;
+  object: string;
+  type: string;
+  op: EntryOp;
+  rev: number;
+  body: string | null;
+  body_sha: string;
+  blob: string | null;
+  at: string;
+  actor: string | null;
+  device: string | null;
+  /** Null while the row is unsigned. A signed row is never rewritten, so that sending it again is a duplicate. */
+  evt: string | null;
+  sig: string | null;
+  created_offline: number;
+  status: OutboxStatus;
+  seq: number | null;
+  code: number | null;
+  error: string | null;
+  attempts: number;
+  created_at: string;
+  /** When the service last answered. */
+  sent_at: string | null;
+}
+
+export interface EntryInput {
+  mcId: number;
+  object: string;
+  type: string;
+  op?: EntryOp;
+  /** Left out, the object's next revision. */
+  rev?: number;
+  /** Null for a delete. */
+  state: unknown;
+  blob?: string | null;
+  offline?: boolean;
+}
+
+type HashedBody = Pick<OutboxRow, 'body' | 'body_sha'>;
+
+/** What a caller has already worked out about an entry. */
+interface Known {
+  /** The state's canonical text. */
+  canonical?: HashedBody;
+  /** The object is one of `unseenObjects`. */
+  unseen?: boolean;
+}
+
+type Content = Pick<OutboxRow, 'op' | 'body' | 'body_sha' | 'blob' | 'created_offline'>;
+type QueuedListener = (companyUid: string) => void;
+
+const listeners = perRun<{ queued: QueuedListener | null }>(() => ({ queued: null }));
+
+/** Replaces the one listener that hears of every row queued or put back. */
+export function onQueued(listener: QueuedListener | null): void {
+  listeners().queued = listener;
+}
+
+export function tellQueued(companyUid: string): void {
+  try {
+    listeners().queued?.(companyUid);
+  } catch (error) {
+    log.warn(`[sync] queued listener failed — ${errorText(error, 200)}`);
+  }
+}
+
+/** The company under which a managed client's changes are shared; null when they stay on this Mac. */
+export function companyUidOf(mcId: number): string | null {
+  try {
+    const stored = sql<string | null>('SELECT tolvik_uid FROM managed_clients WHERE id = ?').pluck().get(mcId);
+    const uid = normalizeCompanyUid(stored);
+    return isUuid(uid) ? uid : null;
+  } catch (error) {
+    log.warn(`[sync] mc=${mcId}: company not read — ${errorText(error, 120)}`);
+    return null;
+  }
+}
+
+/** The highest revision that the log holds or that is on its way there. */
+export function currentRev(companyUid: string, object: string): number {
+  const own = sql<number | null>(
+    `SELECT max(rev) FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND status NOT IN ('stale', 'refused')`,
+  )
+    .pluck()
+    .get(companyUid, object);
+  return Math.max(own ?? 0, loggedObject(companyUid, object)?.rev ?? 0);
+}
+
+export function nextRev(companyUid: string, object: string): number {
+  return currentRev(companyUid, object) + 1;
+}
+
+/** An object's queued rows, the newest first. */
+export function queuedRows(companyUid: string, object: string): OutboxRow[] {
+  return sql<OutboxRow>(
+    `SELECT * FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND status = 'queued' ORDER BY id DESC`,
+  ).all(companyUid, object);
+}
+
+/** What this Mac last wrote of an object, whatever became of it. Deletes say nothing and are passed over. */
+export function lastOwnBody(companyUid: string, object: string): string | null {
+  const find = sql<string>(
+    `SELECT body FROM entries_outbox INDEXED BY idx_entries_outbox_object
+     WHERE company_uid = ? AND object = ? AND body NOTNULL ORDER BY id DESC`,
+  );
+  return find.pluck().get(companyUid, object) ?? null;
+}
+
+/** Those of the objects that neither the outbox nor the log has a row for. */
+export function unseenObjects(companyUid: string, objects: readonly string[]): Set<string> {
+  const unseen = sql<string>(
+    `SELECT value FROM json_each(@objects)
+     WHERE NOT EXISTS (SELECT 1 FROM sync_objects WHERE company_uid = @companyUid AND object = value)
+       AND NOT EXISTS (
+         SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
+         WHERE company_uid = @companyUid AND object = value
+       )`,
+  );
+  return new Set(unseen.pluck().all({ companyUid, objects: JSON.stringify(objects) }));
+}
+
+/** Gives an unsigned row a newer change to carry, in its old place in the queue. */
+export function rewriteUnsigned(row: OutboxRow, change: Partial<Content & Pick<OutboxRow, 'rev'>>): number {
+  sql(
+    `UPDATE entries_outbox
+     SET op = @op, rev = @rev, body = @body, body_sha = @body_sha, blob = @blob, at = @at,
+         created_offline = max(created_offline, @created_offline), error = NULL
+     WHERE id = @id AND evt IS NULL`,
+  ).run({ ...row, ...change, at: entryAt() });
+  tellQueued(row.company_uid);
+  return row.id;
+}
+
+export function withdrawUnsigned(row: OutboxRow): void {
+  sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'queued' AND evt IS NULL").run(row.id);
+}
+
+function insertRow(companyUid: string, { object, type }: EntryInput, rev: number, content: Content): number {
+  const { op, body, body_sha, blob, created_offline } = content;
+  const { lastInsertRowid } = sql(
+    `INSERT INTO entries_outbox (company_uid, object, type, op, rev, body, body_sha, blob, at, created_offline)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(companyUid, object, type, op, rev, body, body_sha, blob, entryAt(), created_offline);
+  tellQueued(companyUid);
+  return Number(lastInsertRowid);
+}
+
+/** Whether an entry can carry the body. One that cannot is warned of. */
+export function fitsInEntry(type: string, object: string, body: string | null): boolean {
+  if (Buffer.byteLength(body ?? '') <= SYNC_LIMITS.inlineBodyBytes) return true;
+  log.warn(`[sync] ${type} ${object.slice(0, 24)}… not queued: body over 64 KB`);
+  return false;
+}
+
+export function hashedBody(body: string | null): HashedBody {
+  return { body, body_sha: bodySha(body) };
+}
+
+/**
+ * Queues a change, inside the caller's transaction, and answers the id of the row that carries it; null when it
+ * cannot be shared. Where only an object's latest state matters, it replaces a change that is still unsigned.
+ */
+export function queueEntry(input: EntryInput): number | null {
+  const companyUid = syncLogEnabled() && syncType(input.type) ? companyUidOf(input.mcId) : null;
+  return companyUid ? queueForCompany(companyUid, input) : null;
+}
+
+/** `queueEntry` for a caller that knows the sharing company. */
+export function queueForCompany(
+  companyUid: string,
+  input: EntryInput,
+  { canonical, unseen }: Known = {},
+): number | null {
+  const { object, type, state } = input;
+  const rules = syncType(type);
+  if (!rules) return null;
+  const op = input.op ?? (state === null ? 'delete' : 'upsert');
+  if (op === 'delete' && !rules.tombstone) return null;
+  const bodiless = op === 'delete' || rules.body === 'none';
+  const { body, body_sha } = bodiless ? hashedBody(null) : (canonical ?? hashedBody(canonicalBody(state)));
+  if (!fitsInEntry(type, object, body)) return null;
+
+  const content = { op, body, body_sha, blob: input.blob ?? null, created_offline: input.offline ? 1 : 0 };
+  const givenRev = input.rev === undefined ? null : Math.trunc(input.rev);
+  if (unseen) return insertRow(companyUid, input, Math.max(1, givenRev ?? 1), content);
+  const coalesces = rules.conflict !== 'append' && rules.conflict !== 'immutable';
+  const [newest] = coalesces ? queuedRows(companyUid, object) : [];
+  if (newest) {
+    const rev = Math.max(givenRev ?? 0, newest.rev);
+    if (newest.body_sha === content.body_sha && rev === newest.rev) return newest.id;
+    if (newest.evt === null) return rewriteUnsigned(newest, { ...content, rev });
+  }
+  const rev = Math.max((newest?.rev ?? 0) + 1, givenRev ?? nextRev(companyUid, object));
+  return insertRow(companyUid, input, rev, content);
+}
+
+function countOf(status: OutboxStatus, companyUid?: string | null): number {
+  const query = 'SELECT count(*) FROM entries_outbox WHERE status = ?';
+  const count = companyUid
+    ? sql<number>(`${query} AND company_uid = ?`).pluck().get(status, companyUid)
+    : sql<number>(query).pluck().get(status);
+  return count ?? 0;
+}
+
+/** The queued rows of one company, or of all. */
+export function pendingCount(companyUid?: string | null): number {
+  return countOf('queued', companyUid);
+}
+
+export function refusedCount(companyUid?: string | null): number {
+  return countOf('refused', companyUid);
+}
+
+export function companiesWithQueued(): string[] {
+  return sql<string>("SELECT DISTINCT company_uid FROM entries_outbox WHERE status = 'queued'").pluck().all();
+}
+
+/** Forgets rows that were settled long ago. Queued and refused rows stay, however old. */
+export function pruneOutbox(keepDays = 7): void {
+  const cutoff = new Date(now() - Math.max(1, keepDays) * DAY_MS).toISOString();
+  sql("DELETE FROM entries_outbox WHERE status IN ('sent', 'duplicate', 'stale') AND sent_at < ?").run(cutoff);
+}

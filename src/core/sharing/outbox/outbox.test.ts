@@ -1,0 +1,182 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { entryIdValid, entrySigValid } from '#core/network/entry';
+import { NotSignedIn } from '#core/network/errors';
+import { range } from '#shared/collections';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addBank, COMPANY_UID } from '#testing/fixtures/store';
+import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
+import { startSignedIn } from '#testing/sign-in';
+import { loggedObject, noteSentObject } from '../objects';
+import { takeBatch } from './batch';
+import { type EntryInput, onQueued, pendingCount, pruneOutbox, queueEntry } from './index';
+import { requeueStoppedLane } from './lanes';
+import { dropOutboxRow, listRefused, requeueRefused, requeueRefusedAiReads } from './refused';
+import { entryIdentity, signRows } from './signing';
+
+const OTHER_UID = '0b1f6a52-3c0e-4d5a-9a51-6f2f0c1d7e33';
+
+let core: OfflineCore;
+let mcId: number;
+
+function queue(input: Partial<EntryInput> = {}): number | null {
+  return queueEntry({ mcId, object: 'qz:rec:one', type: 'rec.note', state: { text: 'first' }, ...input });
+}
+
+/** A state whose canonical JSON has that many bytes. */
+function stateOf(bytes: number) {
+  return { t: 'x'.repeat(bytes - '{"t":""}'.length) };
+}
+
+test('the signed-in person signs a row once, so that a resend has the same id', async () => {
+  ({ mcId } = await startSignedIn());
+  queue();
+  const entries = signRows(takeBatch());
+  const publicKey = entryIdentity()?.publicKey ?? '';
+  expect(entries.map((entry) => entryIdValid(entry) && entrySigValid(entry, publicKey))).toEqual([true]);
+  expect(signRows(takeBatch())).toEqual(entries);
+});
+
+describe('with nobody signed in', () => {
+  beforeEach(async () => {
+    core = await startOfflineCore();
+    mcId = addBank();
+  });
+
+  test('rows wait unsigned', () => {
+    queue();
+    expect(() => signRows(takeBatch())).toThrow(NotSignedIn);
+    expect(outboxRows()).toMatchObject([{ status: 'queued', evt: null }]);
+  });
+
+  test('edits merge into an unsigned row, and follow a signed one', async () => {
+    onQueued(() => {
+      throw new Error('listener');
+    });
+    const id = queue({ offline: true });
+    expect(queue()).toBe(id);
+    await core.clock.advance(MINUTE_MS);
+    expect(queue({ state: { text: 'second' }, rev: 4 })).toBe(id);
+    expect(outboxRows()).toMatchObject([
+      { rev: 4, created_offline: 1, at: '2026-06-15T10:01:00Z', state: { text: 'second' } },
+    ]);
+
+    signBatch();
+    expect(queue({ state: { text: 'second' } })).toBe(id);
+    queue({ state: null, rev: 2 });
+    expect(outboxRows()).toMatchObject([{ rev: 4 }, { rev: 5, op: 'delete', body: null }]);
+  });
+
+  test('appended entries never merge, and what cannot be shared is not queued', () => {
+    queue({ type: 'cash.move' });
+    queue({ type: 'cash.move' });
+    queue({ object: 'qz:rec:full', state: stateOf(65_536) });
+    expect(queue({ state: stateOf(65_537) })).toBeNull();
+    expect(core.logText()).toContain('not queued: body over 64 KB');
+    expect(queue({ type: 'rec.unheard_of' })).toBeNull();
+    expect(queue({ type: 'pay', state: null })).toBeNull();
+    expect(queue({ mcId: addBank('Local', { tolvik_uid: null }) })).toBeNull();
+    vi.stubEnv('SYNC_LOG', '0');
+    expect(queue()).toBeNull();
+    expect(outboxRows().map(({ rev }) => rev)).toEqual([1, 2, 1]);
+  });
+
+  test('payments go first, then records; the company on screen leads within each class', () => {
+    const other = addBank('Boreas', { tolvik_uid: OTHER_UID });
+    for (const type of ['doc', 'txn', 'rec.note', 'pay']) {
+      queue({ mcId: other, type, object: `other ${type}` });
+      queue({ type, object: type });
+    }
+    const objects = (options: Parameters<typeof takeBatch>[0]) => takeBatch(options).map(({ object }) => object);
+    expect(objects({ prefer: COMPANY_UID }).join()).toBe(
+      'pay,other pay,rec.note,other rec.note,txn,doc,other txn,other doc',
+    );
+    expect(objects({ prefer: OTHER_UID, hold: new Set([OTHER_UID]) })).toEqual(['pay', 'rec.note', 'txn', 'doc']);
+  });
+
+  test.each([
+    [250, 20, 200],
+    [80, 30_000, 68],
+  ])('of %i rows of %i bytes a batch takes %i', (rows, bytes, taken) => {
+    for (const index of range(rows)) queue({ object: `qz:rec:${index}`, state: stateOf(bytes) });
+    expect(takeBatch()).toHaveLength(taken);
+  });
+
+  test('a stopped lane holds back only its own facts, and is put back when it opens', () => {
+    queue({ type: 'txn', object: 'stopped', state: {} });
+    queue({ type: 'txn', object: 'deletion', state: null });
+    queue({ type: 'txn', object: 'other bank', state: { connection_uid: 'c2' } });
+    const batch = takeBatch({ lanes: [{ uid: COMPANY_UID, conn: null }] });
+    expect(batch.map(({ object }) => object)).toEqual(['deletion', 'other bank']);
+    answerBatch({ status: 'refused', code: 2280 });
+    expect(requeueStoppedLane(COMPANY_UID, 'c2')).toBe(1);
+  });
+
+  test.each([
+    ['txn', { status: 'applied', seq: 9 }, { status: 'sent', seq: 9, code: null }],
+    ['txn', { status: 'stale' }, { status: 'stale', code: 2173 }],
+    ['rec.budget', { status: 'stale' }, { status: 'refused', code: 2173 }],
+    ['ai.read', { status: 'refused', code: 2174 }, { status: 'duplicate', code: 2174 }],
+    ['doc', { status: 'refused', code: 2174 }, { status: 'refused', error: 'refused (2174)' }],
+    ['rec.link', { status: 'refused', code: 2800 }, null],
+  ] as const)('a %s row answered %j', (type, answer, row) => {
+    queue({ type });
+    answerBatch(answer);
+    expect(outboxRows()).toMatchObject(row ? [row] : []);
+  });
+
+  test('an unrecognised signature is renewed three times, and a late answer to an old one is ignored', () => {
+    queue();
+    const first = signBatch();
+    const unrecognised = { status: 'refused', code: 2171 } as const;
+    expect(answerBatch(unrecognised, first).resign).toBe(1);
+    expect(answerBatch({ status: 'applied' }, first).applied).toBe(0);
+    expect(range(3).map(() => answerBatch(unrecognised).resign)).toEqual([1, 1, 0]);
+    expect(listRefused()).toMatchObject([{ code: 2171 }]);
+  });
+
+  test('a change sent again after a conflict lands above the newer revision', () => {
+    queue({ type: 'rec.budget' });
+    answerBatch({ status: 'stale' });
+    const newer = {
+      company_uid: COMPANY_UID,
+      object: 'qz:rec:one',
+      type: 'rec.budget',
+      evt: 'e',
+      seq: 3,
+      body_sha: 's',
+      deleted: 0,
+    };
+    noteSentObject({ ...newer, rev: 7 });
+    noteSentObject({ ...newer, rev: 2, evt: 'older' });
+    expect(loggedObject(COMPANY_UID, 'qz:rec:one')).toMatchObject({ rev: 7, evt: 'e' });
+    expect(requeueRefused(Number(listRefused(COMPANY_UID)[0]?.id))).toBe(1);
+    expect(outboxRows()).toMatchObject([{ status: 'queued', rev: 8, evt: null, attempts: 0 }]);
+    dropOutboxRow(1);
+    expect(pendingCount(COMPANY_UID)).toBe(1);
+  });
+
+  test('AI results refused by an older service are sent again only once', () => {
+    queue({ type: 'ai.read' });
+    const counts = range(2).map(() => {
+      answerBatch({ status: 'refused', code: 2288 });
+      return requeueRefusedAiReads();
+    });
+    expect(counts).toEqual([1, 0]);
+  });
+
+  test('pruning keeps a week of settled rows, and every refused one', async () => {
+    for (const [object, status] of [
+      ['refused', 'refused'],
+      ['old', 'applied'],
+      ['recent', 'applied'],
+    ] as const) {
+      queue({ object });
+      answerBatch({ status });
+      await core.clock.jump(2 * DAY_MS);
+    }
+    await core.clock.jump(4 * DAY_MS);
+    pruneOutbox();
+    expect(outboxRows().map(({ object }) => object)).toEqual(['refused', 'recent']);
+  });
+});

@@ -1,0 +1,63 @@
+/** Rows that the service refused. They wait for the person to send them again or drop them. */
+import { sql, transaction } from '#core/store/db';
+import { nowIso } from '#shared/clock';
+import { syncState } from '../state';
+import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './index';
+import { CHANGED_ELSEWHERE } from './receipts';
+
+export const REFUSED_LISTED = 50;
+
+/** Puts refused rows back, unsigned. Append conditions to narrow it. */
+export const REQUEUE_SQL = `UPDATE entries_outbox
+  SET status = 'queued', evt = NULL, sig = NULL, code = NULL, error = NULL, attempts = 0 WHERE status = 'refused'`;
+
+const AI_READ_NOT_TAKEN_YET = 2288;
+const REQUEUE_2288_MARK = 'sync:requeue-ai-read-2288:v1';
+
+/** Of one company or of all, the newest first. */
+export function listRefused(companyUid: string | null = null, limit = REFUSED_LISTED): OutboxRow[] {
+  return sql<OutboxRow>(
+    `SELECT * FROM entries_outbox WHERE status = 'refused' AND company_uid = coalesce(?, company_uid)
+     ORDER BY id DESC LIMIT ?`,
+  ).all(companyUid, limit);
+}
+
+function requeueRow(row: OutboxRow): void {
+  // The person has chosen this change over the newer one, so it must land above it.
+  if (row.code === CHANGED_ELSEWHERE) {
+    sql('UPDATE entries_outbox SET rev = ? WHERE id = ?').run(nextRev(row.company_uid, row.object), row.id);
+  }
+  sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
+}
+
+/** Sends one refused row again, or all, and answers how many. */
+export function requeueRefused(which: number | 'all'): number {
+  const rows = sql<OutboxRow>(
+    "SELECT * FROM entries_outbox WHERE status = 'refused' AND (@which = 'all' OR id = @which) ORDER BY id",
+  ).all({ which });
+  if (rows.length === 0) return 0;
+  transaction(() => {
+    for (const row of rows) requeueRow(row);
+  });
+  for (const companyUid of companiesWithQueued()) tellQueued(companyUid);
+  return rows.length;
+}
+
+/** Once for each database: sends again the AI results that an older service could not take. */
+export function requeueRefusedAiReads(): number {
+  const mark = syncState(REQUEUE_2288_MARK);
+  if (mark.get() !== null) return 0;
+  return transaction(() => {
+    mark.set(nowIso());
+    return sql(`${REQUEUE_SQL} AND type = 'ai.read' AND code = ?`).run(AI_READ_NOT_TAKEN_YET).changes;
+  });
+}
+
+/** Only a refused row can be dropped. */
+export function dropOutboxRow(id: number): void {
+  sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'refused'").run(id);
+}
+
+export function dropAllRefused(): number {
+  return sql("DELETE FROM entries_outbox WHERE status = 'refused'").run().changes;
+}

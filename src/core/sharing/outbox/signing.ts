@@ -1,0 +1,53 @@
+/** Rows are signed only when they are sent, so changes can be made and merged while nobody is signed in. */
+import { fromBase64url } from '#core/base/hash';
+import { currentPersonUid, personSigner } from '#core/identity/session-store';
+import { buildEntry, type EntrySigner, entrySigner, type LogEntry } from '#core/network/entry';
+import { NotSignedIn } from '#core/network/errors';
+import { sql, transaction } from '#core/store/db';
+import { deviceQzid, personQzid } from '../program-ids';
+import type { OutboxRow } from './index';
+
+export interface EntryIdentity {
+  actor: string;
+  device: string;
+  publicKey: string;
+  sign: EntrySigner;
+}
+
+/** The signed-in person as entries name them. */
+export function currentPersonSpid(): string | null {
+  const personUid = currentPersonUid();
+  return personUid ? personQzid(personUid) : null;
+}
+
+export function entryIdentity(): EntryIdentity | null {
+  const signer = personSigner();
+  if (!signer) return null;
+  const actor = currentPersonSpid();
+  const device = deviceQzid(fromBase64url(signer.publicKey));
+  return actor && device ? { actor, device, publicKey: signer.publicKey, sign: entrySigner(signer.key) } : null;
+}
+
+function signRow(row: OutboxRow, identity: EntryIdentity): LogEntry {
+  const { object, type, op, rev, body, body_sha, blob, at, actor, device, evt, sig } = row;
+  const fields = { entity: `qz:entity:${row.company_uid}`, object, type, op, rev, body, blob, at };
+  if (evt && sig && actor && device) return { ...fields, actor, device, body_sha, evt, sig, seq: null, prev: null };
+
+  const entry = buildEntry({ ...fields, actor: identity.actor, device: identity.device }, identity.sign);
+  const signature = { actor: entry.actor, device: entry.device, evt: entry.evt, sig: entry.sig };
+  sql('UPDATE entries_outbox SET actor = @actor, device = @device, evt = @evt, sig = @sig WHERE id = @id').run({
+    ...signature,
+    id: row.id,
+  });
+  Object.assign(row, signature);
+  return entry;
+}
+
+/**
+ * The entries of a batch just taken, in its order. The given rows receive their signatures too, because
+ * `applyReceipts` finds each answer's row by its `evt`.
+ */
+export function signRows(rows: readonly OutboxRow[], identity = entryIdentity()): LogEntry[] {
+  if (!identity) throw new NotSignedIn('Sign in to Tolvik to share your changes — nothing is lost.');
+  return transaction(() => rows.map((row) => signRow(row, identity)));
+}

@@ -1,0 +1,207 @@
+/** The records that a person edits here: a company's profile, relations, vessel particulars, assets and dashboards. */
+
+import { randomUUID } from 'node:crypto';
+import { emit } from '#bridge/events';
+import { assertCan } from '#core/identity/access';
+import { currentPersonUid } from '#core/identity/session-store';
+import { deviceLabel, isOnline } from '#core/network/installation';
+import { recordIdFor } from '#core/network/keys';
+import { sql, transaction } from '#core/store/db';
+import { recordWriteAbility } from '#shared/abilities';
+import { nowIso } from '#shared/clock';
+import { appFlavor } from '#shared/edition';
+import { clip } from '#shared/text';
+import { isOneOf, type JsonRecord, parseJson, record } from '#shared/values';
+import { markDirtyLazy } from '../../changed';
+import { companyUidOf } from '../../outbox';
+import { queueRecord } from '../../outbox/hooks';
+import { onRecordSent } from '../../outbox/receipts';
+import { recordAuthorLabel } from '../kinds';
+import { NEWEST_FIRST_SQL, type RecordRow, storedRecord, writeRecord } from './rows';
+
+export const LOCAL_KINDS = ['account_profile', 'relation', 'vessel_particulars', 'asset', 'dashboard_layout'] as const;
+export type LocalKind = (typeof LOCAL_KINDS)[number];
+
+const LAYOUT = 'dashboard_layout';
+
+/** One live record for each company; of layouts, one for each person in it. */
+const SINGLETONS: readonly LocalKind[] = ['account_profile', 'vessel_particulars', LAYOUT];
+
+const MAX_BODY_CHARS = 200_000;
+const RECORD_OBJECT = 'qz:rec:';
+
+export interface NetworkRecord {
+  recordId: string;
+  managedClientId: number;
+  kind: string;
+  parentId: string | null;
+  body: JsonRecord;
+  rev: number;
+  authorKind: string | null;
+  authorLabel: string | null;
+  deviceLabel: string | null;
+  clientCreatedAt: string;
+  clientUpdatedAt: string | null;
+  offline: boolean;
+  receivedAt: string | null;
+  syncedAt: string | null;
+  /** The service does not hold this revision yet. */
+  pending: boolean;
+  deletedAt: string | null;
+}
+
+export interface RecordInput {
+  /** Left out for a new record, and for a singleton. */
+  recordId?: string | null;
+  parentId?: string | null;
+  body?: unknown;
+}
+
+function toNetworkRecord(row: RecordRow): NetworkRecord {
+  return {
+    recordId: row.record_id,
+    managedClientId: row.managed_client_id,
+    kind: row.kind,
+    parentId: row.parent_id,
+    body: record(parseJson(row.body)),
+    rev: row.rev,
+    authorKind: row.author_kind,
+    authorLabel: row.author_label,
+    deviceLabel: row.device_label,
+    clientCreatedAt: row.client_created_at,
+    clientUpdatedAt: row.client_updated_at,
+    offline: Boolean(row.offline),
+    receivedAt: row.received_at,
+    syncedAt: row.synced_at,
+    pending: row.synced_rev < row.rev,
+    deletedAt: row.deleted_at,
+  };
+}
+
+/** The same on every device, so that two first saves meet in one record. Random for a company without a uid. */
+export function singletonId(mcId: number, kind: string, personUid: string | null = null): string {
+  const companyUid = companyUidOf(mcId);
+  if (!companyUid) return recordIdFor(`local|${mcId}`, kind, randomUUID());
+  return recordIdFor(companyUid, kind, personUid ? `${personUid.toLowerCase()}|singleton` : 'singleton');
+}
+
+/** With nobody signed in, the id of the older layout that the whole company shared. */
+export function layoutRecordId(mcId: number): string {
+  return singletonId(mcId, LAYOUT, currentPersonUid());
+}
+
+/** Memberships once travelled as relations. */
+export function isMembershipBody(body: string): boolean {
+  return record(parseJson(body)).kind === 'membership';
+}
+
+/** Of a managed client's live rows of one kind, those that this person is shown. */
+function shown(mcId: number, kind: string, rows: RecordRow[]): RecordRow[] {
+  if (kind === 'relation') return rows.filter((row) => !isMembershipBody(row.body));
+  if (kind !== LAYOUT || !companyUidOf(mcId)) return rows;
+  const withId = (recordId: string) => rows.find((row) => row.record_id === recordId);
+  const layout = withId(layoutRecordId(mcId)) ?? withId(singletonId(mcId, LAYOUT));
+  return layout ? [layout] : [];
+}
+
+function shownRecords(mcId: number, kind: string, orderSql: string): NetworkRecord[] {
+  const live = sql<RecordRow>(
+    `SELECT * FROM records WHERE managed_client_id = ? AND kind = ? AND deleted_at IS NULL ORDER BY ${orderSql}`,
+  ).all(mcId, kind);
+  return shown(mcId, kind, live).map(toNetworkRecord);
+}
+
+/** Oldest first. */
+export function listRecords(mcId: number, kind: string): NetworkRecord[] {
+  return shownRecords(mcId, kind, 'client_created_at, rowid');
+}
+
+export function listAllRecords(kind: string): NetworkRecord[] {
+  return sql<number>('SELECT DISTINCT managed_client_id FROM records WHERE kind = ? ORDER BY 1')
+    .pluck()
+    .all(kind)
+    .flatMap((mcId) => listRecords(mcId, kind));
+}
+
+export function getSingleton(mcId: number, kind: string): NetworkRecord | null {
+  return shownRecords(mcId, kind, NEWEST_FIRST_SQL)[0] ?? null;
+}
+
+function idForSave(mcId: number, kind: LocalKind): string {
+  if (!SINGLETONS.includes(kind)) return randomUUID();
+  if (kind === LAYOUT && companyUidOf(mcId)) return layoutRecordId(mcId);
+  return getSingleton(mcId, kind)?.recordId ?? singletonId(mcId, kind);
+}
+
+type Change = Omit<RecordRow, 'client_updated_at' | 'offline'>;
+
+/** Writes the next revision of a record together with its log entry, and tells everyone. */
+function commitChange(change: Change, at: string): NetworkRecord {
+  const row = { ...change, rev: change.rev + 1, client_updated_at: at, offline: isOnline() ? 0 : 1 };
+  transaction(() => {
+    writeRecord(row);
+    queueRecord(row);
+  });
+  emit('recordsChanged', row.managed_client_id, row.kind);
+  markDirtyLazy(row.managed_client_id, 'records');
+  return toNetworkRecord(row);
+}
+
+export function saveRecord(mcId: number, kind: string, input: RecordInput): NetworkRecord {
+  if (!isOneOf(kind, LOCAL_KINDS)) throw new Error(`Unknown record kind: ${clip(kind, 60)}`);
+  assertCan(mcId, recordWriteAbility(kind));
+  const body = JSON.stringify(input.body ?? {});
+  if (body.length > MAX_BODY_CHARS) throw new Error('Record too large');
+
+  const record_id = input.recordId || idForSave(mcId, kind);
+  const stored = storedRecord(record_id);
+  if (stored && stored.managed_client_id !== mcId) throw new Error('Record belongs to another account');
+  // A stored row keeps its kind, so naming an easier kind must not open it.
+  if (stored && stored.kind !== kind) assertCan(mcId, recordWriteAbility(stored.kind));
+  if (stored && !stored.deleted_at && stored.body === body) return toNetworkRecord(stored);
+
+  const at = nowIso();
+  const unsent = { rev: 0, synced_rev: 0, synced_at: null, received_at: null };
+  const before = stored ?? {
+    ...unsent,
+    record_id,
+    managed_client_id: mcId,
+    kind,
+    parent_id: null,
+    client_created_at: at,
+  };
+  const author = { author_kind: appFlavor(), author_label: recordAuthorLabel(), device_label: deviceLabel() };
+  return commitChange(
+    { ...before, ...author, body, parent_id: input.parentId ?? before.parent_id, deleted_at: null },
+    at,
+  );
+}
+
+/** Anything but a live record of that managed client is left alone. */
+export function deleteRecord(mcId: number, recordId: string): void {
+  const stored = storedRecord(recordId);
+  if (stored?.managed_client_id !== mcId || stored.deleted_at) return;
+  const at = nowIso();
+  commitChange({ ...stored, deleted_at: at }, at);
+}
+
+/** Of every kind. */
+export function pendingLocalRecords(mcId: number): number {
+  return (
+    sql<number>('SELECT count(*) FROM records WHERE managed_client_id = ? AND synced_rev < rev').pluck().get(mcId) ?? 0
+  );
+}
+
+/** Notes that the log holds a revision of a record. Objects that are not records of this table are ignored. */
+export function markRecordSent(object: string, rev: number): void {
+  if (!object.startsWith(RECORD_OBJECT)) return;
+  // The object names the id in lower case, while a row may hold it in capitals.
+  sql(
+    `UPDATE records SET synced_rev = min(rev, @rev), synced_at = @at
+     WHERE record_id IN (@id, upper(@id)) AND synced_rev < min(rev, @rev)`,
+  ).run({ id: object.slice(RECORD_OBJECT.length), rev, at: nowIso() });
+}
+
+export function installLocalRecords(): void {
+  onRecordSent(markRecordSent);
+}

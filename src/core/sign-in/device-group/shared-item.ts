@@ -1,0 +1,66 @@
+/** The one keychain item that all the editions on a Mac can read. */
+import { nativePasskeys } from '#core/base/native-addon';
+import { publicKeyB64 } from '#core/network/ed25519';
+import { unique } from '#shared/collections';
+import type { AppFlavor } from '#shared/edition';
+import { isUuid, list, parseJson, record, textOrNull } from '#shared/values';
+import { isMacApp, keyOfStoredSeed, validKey } from './keys';
+import type { GroupPerson } from './store';
+
+const UNSUPPORTED = 'unsupported';
+
+export interface SharedItem extends GroupPerson {
+  v: 1;
+  group_uid: string;
+  group_pub: string;
+  group_seed: string;
+  platform: 'mac';
+  /** In the order in which they joined. */
+  apps: AppFlavor[];
+  /** The edition that made the group. */
+  holder_app: AppFlavor;
+  updated_at: string;
+}
+
+/** Null unless the item is whole and its seed gives its public key. */
+export function parseSharedItem(json: string | undefined): SharedItem | null {
+  const given = record(parseJson(json));
+  const { person_uid, group_uid, group_pub, group_seed, holder_app } = given;
+  if (given.v !== 1 || !isUuid(person_uid) || typeof group_uid !== 'string' || !group_uid) return null;
+  if (!validKey(group_pub) || typeof group_seed !== 'string') return null;
+  const key = keyOfStoredSeed(group_seed);
+  if (!key || publicKeyB64(key) !== group_pub) return null;
+  return {
+    v: 1,
+    person_uid: person_uid.toLowerCase(),
+    name: textOrNull(given.name),
+    email: textOrNull(given.email),
+    group_uid,
+    group_pub,
+    group_seed,
+    platform: 'mac',
+    apps: unique(list(given.apps).filter(isMacApp)),
+    holder_app: isMacApp(holder_app) ? holder_app : 'quendrill',
+    updated_at: textOrNull(given.updated_at) ?? '',
+  };
+}
+
+export function encodeSharedItem(item: SharedItem): string {
+  return JSON.stringify(item);
+}
+
+/** The status is "ok" with an item, "none" without a usable one, or the add-on's word for what went wrong. */
+export function readShared(): { status: string; item: SharedItem | null } {
+  const { status, data } = nativePasskeys()?.sharedItemRead?.() ?? { status: UNSUPPORTED };
+  if (status !== 'ok') return { status, item: null };
+  const item = parseSharedItem(data);
+  return { status: item ? 'ok' : 'none', item };
+}
+
+export function writeShared(item: SharedItem): string {
+  return nativePasskeys()?.sharedItemWrite?.(encodeSharedItem(item)).status ?? UNSUPPORTED;
+}
+
+export function deleteShared(): string {
+  return nativePasskeys()?.sharedItemDelete?.().status ?? UNSUPPORTED;
+}

@@ -1,0 +1,170 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { identityPath } from '#core/identity/sealed-files';
+import { loadSession, sessionActive } from '#core/identity/session-store';
+import { list } from '#core/store/managed-clients';
+import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
+import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
+import { startCore } from '#testing/core';
+import { startDevice } from '#testing/device';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { renew } from './session';
+
+const { manager, owner } = DEMO_PEOPLE;
+
+function refusedWith(code: number) {
+  return { status: 401, body: { error: { innererror: { code } } } };
+}
+
+async function startChallenge() {
+  const core = await startCore();
+  seedPeople(core.sandbox);
+  const started = await core.bridge.sessionStart(` ${manager.email} `, manager.password);
+  if (!started.ok) throw new Error(started.error);
+  return { core, ...started };
+}
+
+describe('signing in with password and code', () => {
+  test('brings the companies, survives a restart and leaves the token in no file', async () => {
+    const { core, challenge, method, maskedDestination } = await startChallenge();
+    expect([method, maskedDestination]).toEqual(['email', 'm•••@meridian.example']);
+    const signedIn = await core.bridge.sessionVerify(challenge, core.sandbox.network.codes.last());
+    expect(signedIn).toMatchObject({
+      status: { state: 'active', person: { name: 'Marco Bellandi' } },
+      companies: { ok: true, added: 4 },
+    });
+    expect(core.events('sessionChanged')).toHaveLength(1);
+
+    await core.restart();
+    expect(await core.bridge.companiesRefresh()).toMatchObject({ ok: true, added: 0, updated: 4 });
+    const token = loadSession()?.token ?? '';
+    const files = readdirSync(core.userData, { recursive: true, withFileTypes: true }).filter((entry) =>
+      entry.isFile(),
+    );
+    const showsToken = (content: string) => content.includes(token) || Buffer.from(content, 'base64').includes(token);
+    expect(files.filter(({ parentPath, name }) => showsToken(readFileSync(join(parentPath, name), 'latin1')))).toEqual(
+      [],
+    );
+  });
+
+  test('lets the person try again after a wrong code, with a new one', async () => {
+    const { core, challenge } = await startChallenge();
+    const { bridge, sandbox } = core;
+    expect(await bridge.sessionVerify(challenge, 'wrong')).toMatchObject({
+      error: 'That code isn’t right — check it and try again.',
+    });
+    expect(await bridge.sessionResend(challenge)).toEqual({ ok: true });
+    expect((await bridge.sessionVerify(challenge, ` ${sandbox.network.codes.last()} `)).ok).toBe(true);
+  });
+
+  test('says what went wrong, and keeps nothing', async () => {
+    const { core, challenge } = await startChallenge();
+    const { bridge, sandbox, clock } = core;
+    expect(await bridge.sessionStart(manager.email, 'guess')).toEqual({
+      ok: false,
+      error: 'Wrong email or password.',
+      code: 2001,
+    });
+    expect(await bridge.sessionStart(' ', 'guess')).toMatchObject({ error: 'Enter your email and password.' });
+    sandbox.failNext('/auth/start', { status: 0 });
+    expect(await bridge.sessionStart(manager.email, manager.password)).toMatchObject({
+      error: expect.stringMatching(/^No internet/),
+    });
+    await clock.jump(10 * MINUTE_MS + 1);
+    expect(await bridge.sessionVerify(challenge, sandbox.network.codes.last())).toMatchObject({
+      error: 'This sign-in has timed out — enter your password again.',
+    });
+    expect((await bridge.sessionStatus()).state).toBe('signed-out');
+  });
+
+  test('is not begun, and no session is active, without the keychain', async () => {
+    const { bridge, host } = await startSignedIn();
+    host.machine.hasKeychain = false;
+    expect(sessionActive()).toBe(false);
+    expect(await bridge.sessionStart(manager.email, manager.password)).toMatchObject({
+      error: expect.stringContaining('secure storage (Keychain) is unavailable'),
+    });
+  });
+
+  test('on a second device leaves the first signed in', async () => {
+    const core = await startSignedIn();
+    await signIn(await startDevice(core), core.sandbox);
+    expect(core.sandbox.network.devices.of(manager)).toHaveLength(2);
+    expect((await core.bridge.companiesRefresh()).ok).toBe(true);
+  });
+
+  test('as another person removes the first one’s key and keeps the companies', async () => {
+    const core = await startSignedIn();
+    await signIn(core, core.sandbox, 'owner');
+    expect(readdirSync(identityPath()).sort()).toEqual([`device-${owner.uid}.bin`, 'session.bin']);
+    expect(list()).toHaveLength(5);
+  });
+});
+
+describe('the token', () => {
+  test('is renewed once a day', async () => {
+    const { clock, sandbox } = await startSignedIn({ jobs: true, companies: ['aurelia'] });
+    const first = loadSession()?.token;
+    await clock.jump(DAY_MS - HOUR_MS);
+    expect(sandbox.requests('/session/renew')).toHaveLength(0);
+    await clock.jump(2 * HOUR_MS);
+    expect(loadSession()).toMatchObject({
+      state: 'active',
+      prevToken: null,
+      token: expect.not.stringContaining(first ?? ''),
+    });
+  });
+
+  test('falls back to the old one when the new one was never proven and is then refused', async () => {
+    const { bridge, sandbox } = await startSignedIn();
+    const first = loadSession()?.token;
+    sandbox.failNext('/me', { status: 0 });
+    expect(await renew()).toBe(false);
+    sandbox.failNext('/me', refusedWith(2097));
+    await bridge.companiesRefresh();
+    expect(loadSession()).toMatchObject({ state: 'active', token: first, prevToken: null });
+    expect((await bridge.companiesRefresh()).ok).toBe(true);
+  });
+
+  test('is not put back by a renewal during which the device was revoked', async () => {
+    const { sandbox } = await startSignedIn();
+    sandbox.failNext('/me', refusedWith(2093));
+    await renew();
+    expect(loadSession()).toMatchObject({ state: 'revoked', token: '', prevToken: null });
+  });
+});
+
+test.each([
+  ['revoked', 'revoked', ['device-group.bin', 'session.bin']],
+  ['ended', 'expired', [`device-${manager.uid}.bin`, 'device-group.bin', 'session.bin']],
+] as const)('a device that the service has %s leaves the session %s', async (deviceState, state, files) => {
+  const core = await startSignedIn();
+  for (const device of core.sandbox.network.devices.of(manager)) device.state = deviceState;
+  expect((await core.bridge.companiesRefresh()).error).toBe('Sign in again to sync.');
+  expect(core.events('sessionChanged').at(-1)).toMatchObject([{ state }]);
+  expect(readdirSync(identityPath()).sort()).toEqual(files);
+  expect(list()).toHaveLength(4);
+});
+
+describe('signing out', () => {
+  test('ends the device on the service and wipes keys and bank secrets, but keeps the companies', async () => {
+    const { bridge, sandbox, mcId } = await startSignedIn();
+    saveConnectorSecrets(mcId, { kind: 'wise' });
+    await bridge.sessionSignOut();
+    expect(sandbox.network.devices.of(manager)).toEqual([]);
+    expect(readdirSync(identityPath())).toEqual([]);
+    expect(loadConnectorSecrets(mcId)).toBeNull();
+    expect(list()).toHaveLength(4);
+  });
+
+  test('works without the service, and can remove the person’s companies but no others', async () => {
+    const { bridge, sandbox } = await startSignedIn();
+    await bridge.addManagedClient({ label: 'Local', crm_email: 'a@b.example' });
+    sandbox.setOffline(true);
+    await bridge.sessionSignOut({ removeData: true });
+    expect((await bridge.sessionStatus()).state).toBe('signed-out');
+    expect(list().map(({ label }) => label)).toEqual(['Local']);
+  });
+});

@@ -1,0 +1,248 @@
+/** The person's session: how every sign-in ends, how the token is renewed, and how the session ends. */
+
+import { emit } from '#bridge/events';
+import { releaseBankConnection } from '#core/bank/lease';
+import { attempt, background, backgroundEvery } from '#core/base/background';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import {
+  type CompanyRefreshResult,
+  companiesLastError,
+  companiesLastRefreshAt,
+  failedRefresh,
+  refreshCompanies,
+  startCompanies,
+  watchPersonProblems,
+} from '#core/company/roster';
+import { wipeActingSecrets } from '#core/company/roster/local';
+import { dropAccessRows, signedInAccountIds } from '#core/identity/access-rows';
+import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
+import { wipeLegacyKeys } from '#core/identity/one-sign-in';
+import { forgetSetupKeys } from '#core/identity/provided-keys';
+import { type Refusal, refusal } from '#core/identity/refusals';
+import { clearAllDeviceEncKeys } from '#core/identity/sealed-box';
+import { encryptionAvailable } from '#core/identity/sealed-files';
+import {
+  clearSessionFile,
+  loadSession,
+  type Person,
+  type PersonSession,
+  parsePerson,
+  personSigner,
+  type SessionState,
+  saveSession,
+  sessionActive,
+  updateSession,
+} from '#core/identity/session-store';
+import { clearStatementKeys } from '#core/identity/statement-keys';
+import { type Answer, type HttpMethod, personCall } from '#core/network/client';
+import { apiRootBase, personUrl } from '#core/network/endpoint';
+import { deviceId, isOnline } from '#core/network/installation';
+import { remove } from '#core/store/managed-clients';
+import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
+import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
+import { SERVICE_NAME } from '#shared/addresses';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { now, nowIso } from '#shared/clock';
+import { DAY_MS, HOUR_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { record, text, textOrNull } from '#shared/values';
+import { ensureDeviceGroup, forgetGroupOnSignOut, startDeviceGroup } from './device-group';
+import { startStepUp, watchStepUpRefusals } from './step-up';
+import { testSessionFrom } from './test-session';
+
+const RENEW_EVERY_MS = DAY_MS;
+const RENEWAL_CHECK_MS = HOUR_MS;
+
+/** What the pages learn of the sign-in. It never holds the token. */
+export interface SignInStatus {
+  state: SessionState | 'signed-out';
+  person: Person | null;
+  godmode: boolean;
+  godmodeReady: boolean;
+  godmodeNeedsAuthenticator: boolean;
+  godmodeUntil: string | null;
+  deviceId: string | null;
+  expiresAt: string | null;
+  lastRefreshAt: string | null;
+  lastError: string | null;
+  secureStorage: boolean;
+}
+
+export interface SignedIn {
+  ok: true;
+  status: SignInStatus;
+  companies: CompanyRefreshResult;
+}
+
+const state = perRun(() => ({ renewalStarted: false }));
+
+export function status(): SignInStatus {
+  const session = loadSession();
+  return {
+    state: session?.state ?? 'signed-out',
+    person: session?.person ?? null,
+    godmode: session?.godmode ?? false,
+    godmodeReady: session?.godmodeReady ?? false,
+    godmodeNeedsAuthenticator: session?.godmodeNeedsAuthenticator ?? false,
+    godmodeUntil: session?.godmodeUntil ?? null,
+    deviceId: session?.deviceId ?? null,
+    expiresAt: session?.expiresAt ?? null,
+    lastRefreshAt: companiesLastRefreshAt() ?? session?.lastMeAt ?? null,
+    lastError: companiesLastError(),
+    secureStorage: encryptionAvailable(),
+  };
+}
+
+function announceSession(): void {
+  emit('sessionChanged', status());
+}
+
+function storeSignIn(person: Person, token: string, expiresAt: string | null, pkcs8: Uint8Array): void {
+  saveDeviceKey(person.uid, pkcs8);
+  const previousUid = loadSession()?.person.uid;
+  saveSession({
+    token,
+    expiresAt,
+    prevToken: null,
+    person,
+    godmode: false,
+    godmodeReady: false,
+    godmodeNeedsAuthenticator: false,
+    deviceId: deviceId(),
+    signedInAt: nowIso(),
+    renewedAt: null,
+    state: 'active',
+    lastMeAt: null,
+  });
+  if (previousUid && previousUid !== person.uid) clearDeviceKey(previousUid);
+}
+
+/** Ends every kind of sign-in. `data` is the service's answer, `pkcs8` the device key made for the attempt. */
+export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<SignedIn | Refusal> {
+  const answer = record(data);
+  const token = text(answer.token);
+  const person = parsePerson(answer.person);
+  if (!token || !/^[0-9a-f-]{36}$/.test(person.uid)) return refusal(`${SERVICE_NAME} did not return a usable sign-in.`);
+  try {
+    storeSignIn(person, token, textOrNull(answer.expires_at), pkcs8);
+  } catch (error) {
+    return refusal(errorText(error));
+  }
+  wipeLegacyKeys();
+  const companies = await refreshCompanies().catch((error: unknown) => failedRefresh(errorText(error)));
+  announceSession();
+  background('[one-login] device group', () => ensureDeviceGroup(answer));
+  background('[netsync] resuming', resumeNetworkSync);
+  resumeSyncLog();
+  return { ok: true, status: status(), companies };
+}
+
+/** Null when no answer came, or the call could not be signed. */
+async function tryCall(method: HttpMethod, path: string): Promise<Answer | null> {
+  return personCall(method, personUrl(path), null).catch(() => null);
+}
+
+/** False once the person has signed out or in again, or the service has refused the token. */
+function isInForce(token: string): boolean {
+  const session = loadSession();
+  return session?.state === 'active' && session.token === token;
+}
+
+/** Takes a new token and keeps the old one until a call has proven the new. Answers whether it has. */
+export async function renew(): Promise<boolean> {
+  const old = loadSession();
+  if (old?.state !== 'active' || !isOnline()) return false;
+  const answer = await tryCall('POST', 'session/renew');
+  const renewal = record(answer?.data);
+  const token = text(renewal.token);
+  if (answer?.status !== 200 || !token || !isInForce(old.token)) return false;
+  updateSession({
+    token,
+    prevToken: old.token,
+    expiresAt: textOrNull(renewal.expires_at) ?? old.expiresAt,
+    renewedAt: nowIso(),
+  });
+
+  const probe = (await tryCall('GET', 'me'))?.status;
+  if (isInForce(token) && probe === 200) updateSession({ prevToken: null });
+  if (isInForce(token) && probe === 401) updateSession({ token: old.token, prevToken: null });
+  announceSession();
+  return probe === 200;
+}
+
+function isRenewalDue({ renewedAt, signedInAt }: PersonSession): boolean {
+  const age = now() - Date.parse(renewedAt ?? signedInAt);
+  return Number.isNaN(age) || age > RENEW_EVERY_MS;
+}
+
+/** The service says that the sign-in is no longer valid. The companies and their data stay. */
+export function onSessionProblem(code: number): void {
+  const session = loadSession();
+  if (session?.state !== 'active') return;
+  if (code === ANSWER_CODES.deviceRevoked) {
+    updateSession({ state: 'revoked', token: '', prevToken: null });
+    clearDeviceKey(session.person.uid);
+  } else if (session.prevToken) {
+    updateSession({ token: session.prevToken, prevToken: null });
+    return;
+  } else {
+    updateSession({ state: 'expired' });
+  }
+  log.warn(`[identity] sign-in no longer valid (code ${code}) — sync paused; this Mac's data stays`);
+  announceSession();
+}
+
+/** Works offline too. Without `removeData` the companies and their data stay on this Mac. */
+export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<{ ok: true }> {
+  const personUid = loadSession()?.person.uid;
+  if (personUid === undefined) return { ok: true };
+  const mcIds = signedInAccountIds(personUid);
+  for (const mcId of mcIds)
+    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+  if (sessionActive() && isOnline()) await tryCall('POST', 'auth/sign-out');
+  for (const mcId of mcIds) await wipeActingSecrets(mcId);
+  await attempt('[setup] forgetting the keys', forgetSetupKeys);
+  await attempt('[one-login] forgetting the device group', forgetGroupOnSignOut);
+  clearSessionFile();
+  clearAllDeviceKeys();
+  clearAllDeviceEncKeys();
+  clearStatementKeys();
+  if (removeData) {
+    for (const mcId of mcIds) await attempt(`[identity] mc=${mcId}: removing its data`, () => remove(mcId));
+    dropAccessRows(personUid);
+  }
+  announceSession();
+  return { ok: true };
+}
+
+/** Makes the session and the pass-through react to the service's refusals. It must precede the first signed call. */
+export function installSessionWatch(): void {
+  watchPersonProblems(onSessionProblem);
+  watchStepUpRefusals();
+}
+
+export async function applyTestSession(): Promise<void> {
+  const { session, reason } = testSessionFrom(process.env, apiRootBase(), host().app.isPackaged);
+  if (reason) log.warn(`[identity] ${reason}`);
+  if (!session || personSigner()?.token === session.token) return;
+  const { token, person, pkcs8 } = session;
+  const result = await finishSignIn({ token, person }, pkcs8);
+  log.info(`[identity] test session for ${person.uid}: ${result.ok ? 'signed in' : `refused — ${result.error}`}`);
+}
+
+/** Starts the background work of the identity: the companies refresh, the step-up watch and the token's renewal. */
+export function startIdentity(): void {
+  startCompanies();
+  startStepUp();
+  if (loadSession()) background('[one sign-in] wipe', wipeLegacyKeys);
+  applyTestSession().catch((error: unknown) => log.warn(`[identity] test session: ${errorText(error)}`));
+  startDeviceGroup();
+  if (state().renewalStarted) return;
+  state().renewalStarted = true;
+  backgroundEvery(RENEWAL_CHECK_MS, '[identity] renewal', () => {
+    const session = loadSession();
+    return session?.state === 'active' && isRenewalDue(session) && renew();
+  });
+}

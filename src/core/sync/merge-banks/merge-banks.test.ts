@@ -1,0 +1,145 @@
+import { existsSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
+import { userDataPath, writeFileAtomic } from '#core/base/files';
+import { linkDocument } from '#core/documents/links';
+import { countStored, getStoredOne, setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { lite } from '#core/store/companies';
+import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
+import { db } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { textSetting } from '#core/store/settings';
+import { range } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { parseJson, records, text } from '#shared/values';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { addBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
+import { bankTransaction, walletAccount } from '#testing/ledger';
+import { startNetworkSync } from '../pass';
+import { findDuplicateBanks } from './find';
+import { adoptRetiredConnectionIds, repairDuplicateBanks } from './index';
+
+let core: OfflineCore;
+
+beforeEach(async () => {
+  core = await startOfflineCore();
+});
+
+const uid = (digit: string) => `bc_${digit.repeat(24)}`;
+
+interface Bank {
+  number?: string;
+  ids?: (string | number)[];
+  kind?: string;
+  conn?: string;
+}
+
+function bank({ number, ids = [], kind, conn }: Bank): number {
+  const id = addBank('Aurora', { bank_kind: kind });
+  if (number) saveWalletAccounts(id, [walletAccount({ number })]);
+  if (conn) managed.setConnectionUid(id, conn);
+  const txns = ids.map((each) => bankTransaction({ id: each }));
+  upsertTransactions(id, txns);
+  return id;
+}
+
+test.each<[Bank[], string | undefined]>([
+  [[{ number: 'MT84 MALT 0110' }, { number: 'mt84malt0110' }], 'the same bank account numbers'],
+  [[{ number: '12345' }, { number: '12345' }], undefined],
+  [[{ number: '123456' }, { number: '123456', kind: 'wise' }], undefined],
+  [[{ ids: [0, 1, 2, 'a'] }, { ids: range(40) }], 'the same bank transactions'],
+  [[{ ids: [0, 1, 2, 'a', 'b', 'c', 'd'] }, { ids: range(40) }], undefined],
+  [[{ ids: [0, 1] }, { ids: [0, 1] }], undefined],
+  [[{}, { ids: [0] }], 'an empty placeholder of the same bank'],
+  [[{}, { ids: [0] }, { ids: [1] }], undefined],
+])('case %# is one bank because of: %j', (banks, reason) => {
+  for (const each of banks) bank(each);
+  expect(findDuplicateBanks()[0]?.reason).toBe(reason);
+});
+
+test('a merge keeps every row or logs it, and the canonical side’s copies stand', () => {
+  const keep = bank({ ids: [1, 2, 3], conn: uid('b') });
+  const drop = bank({ ids: [1, 2, 3, 4], conn: uid('a') });
+  managed.update(drop, { legal_name: 'Aurora Ltd' });
+  upsertTransactions(drop, [bankTransaction({ id: 1, narrative: 'Fuel' })]);
+  setCategory(drop, '2', 'Insurance', 'manual');
+  const [loser, keeper] = [addDocument(keep, { bytes: 'same' }), addDocument(drop, { bytes: 'same' })];
+  linkDocument(loser, '3', { role: 'receipt' });
+  linkDocument(keeper, '3');
+  insertRow('outgoing_payments', { managed_client_id: keep, source_invoice_id: loser, amount: 1, currency: 'EUR' });
+  for (const mcId of [keep, drop]) {
+    textSetting(`wallet_layout:${mcId}`).set(`of ${mcId}`);
+    insertRow('transaction_links', {
+      managed_client_id: mcId,
+      transfer_id: '1',
+      link_type: 'bank',
+      bank_attachment_id: '9',
+    });
+  }
+  const body = JSON.stringify({ toMc: drop });
+  insertRow('records', { record_id: 'r', managed_client_id: drop, kind: 'note', body, client_created_at: '2026' });
+
+  const [merged] = repairDuplicateBanks(COMPANY_UID.toUpperCase());
+  expect(merged?.pair).toMatchObject({ keep, drop, canonical: uid('a'), retired: uid('b') });
+  expect(existsSync(merged?.backup ?? '')).toBe(true);
+  expect(managed.list()).toMatchObject([{ id: keep, connection_uid: uid('a'), legal_name: 'Aurora Ltd' }]);
+  expect(canonicalUid(COMPANY_UID, uid('b'))).toBe(uid('a'));
+  expect([countStored(keep), countStored(keep, { category: 'Insurance' })]).toEqual([4, 1]);
+  expect(column('SELECT source_invoice_id FROM outgoing_payments')).toEqual([keeper]);
+  expect(column('SELECT role FROM document_links WHERE invoice_id = ?', keeper)).toEqual(['invoice']);
+  expect(column('SELECT managed_client_id FROM transaction_links')).toEqual([keep]);
+  expect(column('SELECT body FROM records')).toEqual([JSON.stringify({ toMc: keep })]);
+  expect(textSetting(`wallet_layout:${keep}`).get()).toBe(`of ${drop}`);
+  const setAside = records(parseJson(text(column('SELECT set_aside FROM bank_merge_log')[0])));
+  expect(setAside.map(({ table }) => table)).toEqual([
+    'bank_transactions',
+    'parsed_invoices',
+    'document_links',
+    'settings',
+  ]);
+});
+
+test('three copies become one in a run, under one safety copy', () => {
+  for (const _ of range(3)) bank({ ids: range(3) });
+  const [first, second] = repairDuplicateBanks();
+  expect([lite().length, second?.backup]).toEqual([1, first?.backup]);
+});
+
+test.each([
+  ['backup failed, nothing merged', () => writeFileAtomic(userDataPath('backups'), 'a file in the way')],
+  ['repair stopped', () => db().exec('DROP TABLE bank_merge_log')],
+])('nothing changes when the log says "%s"', (words, sabotage) => {
+  const banks = [bank({ ids: range(3) }), bank({ ids: range(4) })];
+  sabotage();
+  expect(repairDuplicateBanks()).toEqual([]);
+  expect(banks.map((id) => countStored(id))).toEqual([3, 4]);
+  expect(core.logText()).toContain(words);
+});
+
+test('a retired uid is replaced, unless another bank of the company holds the canonical one', () => {
+  for (const digit of 'bc') {
+    bank({ conn: uid(digit) });
+    recordAlias(COMPANY_UID, uid(digit), uid('a'), 'test');
+  }
+  expect(adoptRetiredConnectionIds()).toBe(1);
+  expect(findDuplicateBanks()).toMatchObject([{ canonical: uid('a'), retired: uid('c') }]);
+});
+
+test('a bank that was connected twice is one after a launch', async () => {
+  for (const _ of range(2)) bank({ ids: range(3) });
+  startNetworkSync();
+  await core.clock.settle();
+  expect(lite()).toHaveLength(1);
+  expect(core.events('recordsChanged')).toContainEqual([-1, 'account_profile']);
+});
+
+test('when the dropped client’s copy of a row is the newer, the kept client’s is the one set aside', async () => {
+  const [keep, drop] = [bank({ ids: range(3) }), bank({ ids: range(3) })];
+  upsertTransactions(keep, [bankTransaction({ id: 0, narrative: 'Older' })]);
+  await core.clock.jump(MINUTE_MS);
+  upsertTransactions(drop, [bankTransaction({ id: 0, narrative: 'Newer' })]);
+  repairDuplicateBanks();
+  expect(getStoredOne(keep, 0)?.narrative).toBe('Newer');
+  expect(column('SELECT set_aside FROM bank_merge_log')).toEqual([expect.stringContaining('Older')]);
+});

@@ -1,0 +1,190 @@
+/** A company's regular round: its records, access register and keys, then the tables that only the vault carries. */
+import { attempt, backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { syncLogEnabled } from '#core/network/registry';
+import { companyUidOf } from '#core/sharing/outbox';
+import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
+import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
+import { memory } from '#core/sharing/pass/state';
+import { syncRecordsUnderLog } from '#core/sharing/records/sync';
+import { isPrimary, primaryOf } from '#core/store/companies';
+import { updateRequired } from '#core/updater';
+import { SERVICE_NAME } from '#shared/addresses';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { now } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { historyState } from '../../reread';
+import { pullVault } from '../../vault/pull';
+import { pushVault } from '../../vault/push';
+import { capabilities, takesPart, vaultEligible } from '../capabilities';
+import { classifyFailure } from '../outcome';
+import { pools } from '../pools';
+import { setupKeys } from '../steps';
+import {
+  DEBOUNCE_MS,
+  doubledWait,
+  MIN_GAP_MS,
+  PERSON_PULL_TICK_MS,
+  SHORTEST_WAIT_MS,
+  VAULT_CHECK_EVERY_MS,
+  wholeMinutes,
+} from '../timing';
+import { historyUnderWay, retryHistory } from './history';
+import { writesReaders } from './readers';
+import { drainAccessEvents } from './register';
+
+export const AREAS_TICK_MS = PERSON_PULL_TICK_MS;
+const AREAS_GAP_MS = MIN_GAP_MS;
+const AREAS_PULL_EVERY_MS = VAULT_CHECK_EVERY_MS;
+const AREAS_REFUSED_MS = 6 * HOUR_MS;
+
+interface Areas {
+  /** Null while no round is waiting. */
+  nextAt: number | null;
+  /** The vault's own tables changed here. */
+  dirty: boolean;
+  lastPushAt: number;
+  lastPullAt: number;
+  failures: number;
+  refusedUntil: number;
+}
+
+const companies = perRun(() => new Map<number, Areas>());
+
+function areasOf(primaryId: number): Areas {
+  return getOrCreate(companies(), primaryId, () => ({
+    nextAt: null,
+    dirty: false,
+    lastPushAt: 0,
+    lastPullAt: 0,
+    failures: 0,
+    refusedUntil: 0,
+  }));
+}
+
+export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): void {
+  if (!syncLogEnabled()) return;
+  const primaryId = primaryOf(mcId);
+  const areas = areasOf(primaryId);
+  areas.dirty ||= dirty;
+  if (areas.nextAt !== null || now() < areas.refusedUntil) return;
+  const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - now() : 0;
+  const waitMs = Math.max(delayMs, gapLeftMs, SHORTEST_WAIT_MS);
+  areas.nextAt = now() + waitMs;
+  backgroundAfter(waitMs, "[netsync] the vault's own tables", () => {
+    areas.nextAt = null;
+    return pools().areas.push(primaryId);
+  });
+}
+
+export function clearAreasRefusals(): void {
+  for (const areas of companies().values()) {
+    areas.refusedUntil = 0;
+    areas.failures = 0;
+  }
+}
+
+/** Varied, so that the Macs which failed together do not come back together. */
+export function areasBackoffMs(failures: number): number {
+  return Math.round(doubledWait(failures, 2 * MINUTE_MS, 60 * MINUTE_MS) * (0.8 + Math.random() * 0.4));
+}
+
+/** False when that failed. */
+async function sendRecords(primaryId: number): Promise<boolean> {
+  const tag = tagOf(primaryId);
+  try {
+    const { queued, sent, pending, error } = await syncRecordsUnderLog(primaryId);
+    if (queued > 0 || sent > 0) {
+      const rest = pending > 0 ? ` · ${pending} pending` : '';
+      log.info(`${tag} records — ${queued} as entries · ${sent} on the records route${rest}`);
+    }
+    if (error) log.warn(`${tag} records route — ${error}`);
+    return !error;
+  } catch (error) {
+    log.warn(`${tag} records not sent — ${errorText(error, 160)}`);
+    return false;
+  }
+}
+
+async function pushTables(primaryId: number, areas: Areas): Promise<void> {
+  areas.lastPushAt = now();
+  // A push first merges what is new.
+  areas.lastPullAt = now();
+  const { unchanged, versionId, more } = await pushVault(primaryId, undefined, { vaultAreasOnly: true });
+  jobOk(primaryId, 'tables');
+  if (versionId && !unchanged) {
+    log.info(`${tagOf(primaryId)} the vault's own tables — version ${shortVersion(versionId)} committed`);
+  }
+  if (more) areasSoon(primaryId, AREAS_GAP_MS);
+}
+
+async function pullTables(primaryId: number, areas: Areas): Promise<void> {
+  areas.lastPullAt = now();
+  memory().vaultCheckedAt.set(primaryId, now());
+  const { report } = await pullVault(primaryId);
+  jobOk(primaryId, 'tables');
+  if (!report) return;
+  const { inserted, updated, deleted } = report;
+  if (inserted + updated + deleted > 0) {
+    log.info(`${tagOf(primaryId)} the vault's own tables merged (+${inserted} ~${updated} -${deleted})`);
+  }
+}
+
+function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
+  areas.dirty = true;
+  const { status, code } = classifyFailure(error);
+  // An answer that our clock is off has also corrected it, so that is no refusal that lasts.
+  if ((status === 401 || status === 403) && code !== ANSWER_CODES.clockSkew) {
+    areas.refusedUntil = now() + AREAS_REFUSED_MS;
+    log.warn(
+      `${tagOf(primaryId)} ${SERVICE_NAME} refused the vault (HTTP ${status}) — ` +
+        'not asked again for 6 h or until the next sign-in',
+    );
+    jobFailed(primaryId, 'tables', areas.refusedUntil);
+    return;
+  }
+  areas.failures += 1;
+  const waitMs = areasBackoffMs(areas.failures);
+  log.warn(
+    `${tagOf(primaryId)} the vault's own tables not synced — ${errorText(error, 160)} ` +
+      `(failure ${areas.failures}, next try in ${wholeMinutes(waitMs)} min)`,
+  );
+  areasSoon(primaryId, waitMs, false);
+  jobFailed(primaryId, 'tables', areas.nextAt);
+}
+
+async function syncTables(primaryId: number, areas: Areas): Promise<void> {
+  try {
+    if (areas.dirty) {
+      areas.dirty = false;
+      // The readers' copy carries these tables too.
+      if (!writesReaders(primaryId)) await pushTables(primaryId, areas);
+    } else if (now() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
+      await pullTables(primaryId, areas);
+    }
+    areas.failures = 0;
+  } catch (error) {
+    tablesFailed(primaryId, areas, error);
+  }
+}
+
+export async function areasRun(primaryId: number): Promise<void> {
+  if (!syncLogEnabled() || !isPrimary(primaryId) || !takesPart(capabilities(primaryId))) return;
+  if (updateRequired().required) return;
+  noteJob(primaryId, 'records', await sendRecords(primaryId), AREAS_TICK_MS);
+  noteJob(primaryId, 'register', await drainAccessEvents(primaryId), AREAS_TICK_MS);
+  await attempt(`${tagOf(primaryId)} the set-up keys`, () => setupKeys(primaryId));
+
+  const uid = companyUidOf(primaryId);
+  if (!uid || !vaultEligible(primaryId) || historyUnderWay(primaryId)) return;
+  const areas = areasOf(primaryId);
+  if (historyState(uid) === 'never') {
+    await retryHistory(uid);
+    if (historyState(uid) === 'never') return;
+    areas.lastPullAt = now();
+  }
+  await syncTables(primaryId, areas);
+}

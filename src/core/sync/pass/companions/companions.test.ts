@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
+import { jobsFailedTwice } from '#core/sharing/pass/jobs';
+import { ANSWER_CODES } from '#shared/answer-codes';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { historyState } from '../../reread';
+import { markDirty } from '../dirty';
+import { resumeAfterSignIn, startNetworkSync } from '../index';
+import { historyFirst } from './history';
+
+const LATEST = '/vault/latest';
+
+/** The accountant holds no bank, so this Mac does not write the readers' copy. */
+async function startCompanions() {
+  const core = await startSignedIn({ as: 'accountant', companies: ['aurelia'] });
+  startNetworkSync();
+  return core;
+}
+
+test('a history that failed to come does not hold the log back, and is asked for again after five minutes', async () => {
+  const { clock, sandbox, logText } = await startCompanions();
+  sandbox.failNext(LATEST, { status: 500 });
+  const done: string[] = [];
+  await clock.run(historyFirst([AURELIA], (uid) => done.push(uid)));
+  expect(done).toEqual([AURELIA]);
+
+  await clock.advance(4 * MINUTE_MS);
+  expect(historyState(AURELIA)).toBe('never');
+  expect(logText()).toContain('the readers’ copy is written by another Mac');
+  await clock.advance(2 * MINUTE_MS);
+  expect(historyState(AURELIA)).toBe('empty');
+});
+
+test('an answer that the clock is off does not pause the tables for hours', async () => {
+  const { mcId, clock, sandbox } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  sandbox.failNext(LATEST, { status: 401, body: { error: { innererror: { code: ANSWER_CODES.clockSkew } } } });
+  markDirty(mcId, 'vat');
+  await clock.advance(5 * MINUTE_MS);
+  const statuses = sandbox.requests(LATEST).map(({ status }) => status);
+  expect(statuses).toContain(401);
+  expect(statuses.at(-1)).toBe(200);
+});
+
+test('a refusal of the vault pauses its tables until the next sign-in; repeated failures show in the status', async () => {
+  const { mcId, clock, sandbox, bridge } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  sandbox.failNext(LATEST, { status: 403, times: 2 });
+  markDirty(mcId, 'vat');
+  await clock.advance(MINUTE_MS);
+  const asked = sandbox.requests(LATEST).length;
+  await clock.advance(HOUR_MS);
+  expect(sandbox.requests(LATEST)).toHaveLength(asked);
+
+  resumeAfterSignIn();
+  await clock.advance(10 * SECOND_MS);
+  expect((await bridge.syncLogStatus()).jobs).toMatchObject([{ job: 'tables', failures: 2 }]);
+  resumeAfterSignIn();
+  await clock.advance(3 * MINUTE_MS);
+  expect(jobsFailedTwice()).toEqual([]);
+});
+
+test('the keys are asked for at most once a minute, and a waiting connect sheet is told', async () => {
+  const { mcId, clock, events } = await startSignedIn({ companies: ['aurelia'] });
+  expect(keysForConnectSheet(mcId)).toBe(true);
+  await expect.poll(() => events('networkSyncChanged')).toEqual([[mcId]]);
+  expect([keysNow(mcId), keysForConnectSheet(mcId)]).toEqual([false, false]);
+  await clock.advance(MINUTE_MS);
+  expect(keysNow(mcId)).toBe(true);
+  await clock.settle();
+});

@@ -1,0 +1,72 @@
+/** The readers' copy: the company's whole vault version, written only by the Mac that writes its owner view. */
+import { backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { orElse } from '#core/base/or-else';
+import { syncLogEnabled } from '#core/network/registry';
+import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
+import { jobFailed, jobOk } from '#core/sharing/pass/jobs';
+import { noteVaultMore } from '#core/sharing/pass/state';
+import { primaryOf } from '#core/store/companies';
+import { updateRequired } from '#core/updater';
+import { now } from '#shared/clock';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { publishesView } from '../../vault/owner-view';
+import { type PushResult, pushVault } from '../../vault/push';
+import { vaultEligible } from '../capabilities';
+import { pools } from '../pools';
+import { historyUnderWay } from './history';
+
+const READERS_QUIET_MS = 2 * MINUTE_MS;
+/** The least time between two copies, and the wait after a failure. */
+const READERS_GAP_MS = 10 * MINUTE_MS;
+const HISTORY_WAIT_MS = 15 * SECOND_MS;
+
+const state = perRun(() => ({ waiting: new Set<number>(), lastAt: new Map<number, number>() }));
+
+export function writesReaders(primaryId: number): boolean {
+  return orElse(false, () => vaultEligible(primaryId) && publishesView(primaryId));
+}
+
+/** 0 when the copy has not run since the launch. */
+export function readersLastAt(primaryId: number): number {
+  return state().lastAt.get(primaryId) ?? 0;
+}
+
+export function readersSoon(mcId: number, delayMs = READERS_QUIET_MS): void {
+  const primaryId = primaryOf(mcId);
+  const { waiting } = state();
+  if (waiting.has(primaryId) || !writesReaders(primaryId)) return;
+  waiting.add(primaryId);
+  const waitMs = Math.max(delayMs, readersLastAt(primaryId) + READERS_GAP_MS - now());
+  backgroundAfter(waitMs, '[netsync] the readers’ copy', () => {
+    waiting.delete(primaryId);
+    return pools().readers.push(primaryId);
+  });
+}
+
+function resultWords({ unchanged, versionId, reason }: PushResult): string {
+  if (unchanged) return 'unchanged, nothing sent';
+  return versionId ? `version ${shortVersion(versionId)} committed` : `not written (${reason ?? 'nothing to write'})`;
+}
+
+export async function readersRun(primaryId: number): Promise<void> {
+  if (!syncLogEnabled() || !writesReaders(primaryId) || updateRequired().required) return;
+  if (historyUnderWay(primaryId)) {
+    readersSoon(primaryId, HISTORY_WAIT_MS);
+    return;
+  }
+  state().lastAt.set(primaryId, now());
+  try {
+    const result = await pushVault(primaryId);
+    noteVaultMore(primaryId, result.more);
+    log.info(`${tagOf(primaryId)} the readers’ copy — ${resultWords(result)}`);
+    jobOk(primaryId, 'copy');
+    if (result.more) readersSoon(primaryId, READERS_GAP_MS);
+  } catch (error) {
+    log.warn(`${tagOf(primaryId)} the readers’ copy not sent — ${errorText(error, 160)}`);
+    readersSoon(primaryId, READERS_GAP_MS);
+    jobFailed(primaryId, 'copy', now() + READERS_GAP_MS);
+  }
+}

@@ -1,0 +1,177 @@
+/** Works the receipt queue: stores each receipt as a document and links it to its payment, now or when that arrives. */
+import { emit } from '#bridge/events';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { scheduleDocHostFlush } from '#core/documents/hosting';
+import { linkDocument } from '#core/documents/links';
+import { otherPrimaryOn } from '#core/documents/links/lists';
+import { type LinkRow, updateDocument } from '#core/documents/rows';
+import { allStoredCompany } from '#core/ledger/transactions';
+import { planReceiptLink } from '#core/reconcile/receipt-match';
+import { normalizeReceiptPayload, type PhoneReceipt } from '#core/reconcile/receipt-match/payload';
+import { scopeSql } from '#core/store/companies';
+import { localTransfer, networkTransferId } from '#core/store/companies/connections';
+import { databaseNow, sql } from '#core/store/db';
+import type { CompanyTransaction } from '#shared/bank-records';
+import { parseTxnKey, txnKey } from '#shared/txn-key';
+import { parseJson, record } from '#shared/values';
+import { filedOnServer, handOverQueued } from '../consumers/filed-receipts';
+import {
+  dueReceipts,
+  type FinalState,
+  markFinal,
+  markMatch,
+  markRetry,
+  type ReceiptMatchColumns,
+  type ReceiptRow,
+  receiptsAwaitingPayment,
+} from './queue';
+import { storeReceipt } from './store';
+
+export interface ReceiptPass {
+  imported: number;
+  duplicates: number;
+  retrying: number;
+  failed: number;
+  relinked: number;
+}
+
+const COUNTED_AS = { imported: 'imported', duplicate: 'duplicates', failed: 'failed' } as const;
+
+const state = perRun(() => ({ inFlight: new Set<number>(), rematchedAt: new Map<number, string>() }));
+
+/** Changes whenever a transaction of the company is added, removed or updated. */
+function ledgerStamp(mcId: number): string {
+  const scope = scopeSql(mcId);
+  const query = `SELECT count(*) || '|' || coalesce(max(updated_at), '') FROM bank_transactions WHERE ${scope.sql}`;
+  return (
+    sql<string>(query)
+      .pluck()
+      .get(...scope.args) ?? ''
+  );
+}
+
+/** Reads the company's transactions on first need, and again only when they have changed. */
+function ledgerReader(mcId: number): () => CompanyTransaction[] {
+  let held: { stamp: string; txns: CompanyTransaction[] } | null = null;
+  return () => {
+    const stamp = ledgerStamp(mcId);
+    if (held?.stamp !== stamp) held = { stamp, txns: allStoredCompany(mcId) };
+    return held.txns;
+  };
+}
+
+function documentedSet(mcId: number): Set<string> {
+  const scope = scopeSql(mcId);
+  const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
+    SELECT managed_client_id, transfer_id FROM document_links
+    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt')
+  `).all(...scope.args);
+  return new Set(links.map((link) => txnKey(link.managed_client_id, link.transfer_id)));
+}
+
+function review(code: ReceiptRow['match_code'], reason: string): ReceiptMatchColumns {
+  return { match_status: 'review', match_code: code, transfer_id: null, reason };
+}
+
+function matchAndLink(
+  mcId: number,
+  invoiceId: number,
+  receipt: PhoneReceipt,
+  txns: CompanyTransaction[],
+): ReceiptMatchColumns {
+  const hinted = receipt.transferHint ? localTransfer(mcId, receipt.transferHint) : null;
+  const transferHint = hinted && txnKey(hinted.mcId, hinted.transferId);
+  const keyOf = (txn: CompanyTransaction) => txnKey(txn.bankMc, txn.id);
+  const plan = planReceiptLink({ ...receipt, transferHint }, txns, documentedSet(mcId), keyOf);
+  const target = plan.action === 'link' && plan.transferId ? parseTxnKey(plan.transferId) : null;
+  if (!target || !plan.role) return review(plan.code, plan.reason);
+
+  if (otherPrimaryOn(target.mcId, target.transferId, invoiceId) !== null) {
+    return review('already-documented', 'the matching transaction gained a document meanwhile');
+  }
+  const link = linkDocument(invoiceId, target.transferId, { role: plan.role, by: 'auto', txnMc: target.mcId });
+  if (!link.ok) return review('conflict', link.error ?? 'the transaction already holds a primary document');
+  if (plan.strict) updateDocument(invoiceId, { strict_checked_at: databaseNow() });
+  const transferId = networkTransferId(target.mcId, target.transferId);
+  return { match_status: 'linked', match_code: 'ready', transfer_id: transferId, reason: plan.reason };
+}
+
+function receiptOf(row: ReceiptRow): PhoneReceipt | { error: string } {
+  return normalizeReceiptPayload(parseJson(row.payload), { seq: row.event_seq, transferId: row.transfer_hint });
+}
+
+async function processOne(row: ReceiptRow, ledger: () => CompanyTransaction[]): Promise<FinalState> {
+  const receipt = receiptOf(row);
+  if ('error' in receipt) return { status: 'failed', last_error: receipt.error };
+  const stored = await storeReceipt(row, receipt);
+  if (typeof stored !== 'number') return stored;
+  scheduleDocHostFlush();
+  return { status: 'imported', invoice_id: stored, ...matchAndLink(row.managed_client_id, stored, receipt, ledger()) };
+}
+
+/** Answers how many receipts have now found their payment. */
+function rematch(mcId: number, ledger: () => CompanyTransaction[]): number {
+  const awaiting = receiptsAwaitingPayment(mcId);
+  if (awaiting.length === 0) return 0;
+  const stamp = ledgerStamp(mcId);
+  if (state().rematchedAt.get(mcId) === stamp) return 0;
+  let linked = 0;
+  for (const row of awaiting) {
+    const receipt = receiptOf(row);
+    if ('error' in receipt || filedOnServer(record(parseJson(row.payload)))) continue;
+    const match = matchAndLink(mcId, row.invoice_id, receipt, ledger());
+    if (match.match_code !== 'no-match') markMatch(row, match);
+    if (match.match_status === 'linked') linked++;
+  }
+  state().rematchedAt.set(mcId, stamp);
+  return linked;
+}
+
+/** Makes the next pass match again although the ledger has not changed. */
+export function rematchSoon(mcId: number): void {
+  state().rematchedAt.delete(mcId);
+}
+
+export function broadcastReceipts(mcId: number, documents: boolean): void {
+  const unread = sql<number>('SELECT count(*) FROM network_events WHERE managed_client_id = ? AND read_at IS NULL');
+  emit('networkEventsChanged', mcId, unread.pluck().get(mcId) ?? 0, false);
+  if (documents) emit('docHostChanged');
+}
+
+function report(mcId: number, { imported, relinked, duplicates, retrying, failed }: ReceiptPass): void {
+  if (imported + relinked + duplicates + retrying + failed > 0) {
+    log.info(
+      `[externalReceipts] mc=${mcId}: ${imported} imported · ${relinked} re-linked · ${duplicates} duplicate · ${retrying} retrying · ${failed} unusable`,
+    );
+  }
+  broadcastReceipts(mcId, imported + relinked > 0);
+}
+
+/** One pass over the due receipts. A call while one runs for that managed client does nothing. */
+export async function processExternalReceipts(mcId: number): Promise<ReceiptPass> {
+  const pass: ReceiptPass = { imported: 0, duplicates: 0, retrying: 0, failed: 0, relinked: 0 };
+  const { inFlight } = state();
+  if (inFlight.has(mcId)) return pass;
+  inFlight.add(mcId);
+  try {
+    const ledger = ledgerReader(mcId);
+    const due = dueReceipts(mcId);
+    for (const row of due) {
+      try {
+        if (handOverQueued(mcId, row)) continue;
+        const outcome = await processOne(row, ledger);
+        markFinal(row, outcome);
+        pass[COUNTED_AS[outcome.status]]++;
+      } catch (error) {
+        markRetry(row, error);
+        pass.retrying++;
+      }
+    }
+    pass.relinked = rematch(mcId, ledger);
+    if (due.length > 0 || pass.relinked > 0) report(mcId, pass);
+    return pass;
+  } finally {
+    inFlight.delete(mcId);
+  }
+}

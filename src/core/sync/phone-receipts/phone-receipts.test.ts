@@ -1,0 +1,74 @@
+import { beforeEach, expect, test } from 'vitest';
+import { listLinksForTransfer } from '#core/documents/links/lists';
+import { sql } from '#core/store/db';
+import { NETWORK_DOMAIN } from '#shared/addresses';
+import { MINUTE_MS } from '#shared/days';
+import { startCore, type TestCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { addBank } from '#testing/fixtures/store';
+import { processExternalReceipts } from './index';
+import { companiesWithReceiptWork, enqueueReceiptsVisibly, type ReceiptRow } from './queue';
+import { allowedUrl } from './store';
+
+const FUEL = { total: '1,204.50', currency: 'eur', issue_date: '2026-06-09', supplier_name: 'Harbour Supplies' };
+
+let core: TestCore;
+let mcId: number;
+beforeEach(async () => {
+  core = await startCore();
+  mcId = addBank();
+});
+
+const queued = () => sql<ReceiptRow>('SELECT * FROM external_receipts ORDER BY id').all();
+
+test('a receipt that comes before its payment is stored once and links itself later', async () => {
+  const event = core.sandbox.network.phoneReceipts.send(FUEL);
+  expect(enqueueReceiptsVisibly(mcId, [event, { ...event, seq: 99 }])).toBe(1);
+  const passes = await Promise.all([processExternalReceipts(mcId), processExternalReceipts(mcId)]);
+  expect(passes.map((pass) => pass.imported)).toEqual([1, 0]);
+  expect(queued()).toMatchObject([{ status: 'imported', match_code: 'no-match' }]);
+  expect(companiesWithReceiptWork()).toEqual([mcId]);
+
+  addPayment(mcId, 'fuel', 1204.5);
+  expect((await processExternalReceipts(mcId)).relinked).toBe(1);
+  expect(listLinksForTransfer(mcId, 'fuel')).toMatchObject([
+    { role: 'receipt', doc: { source: 'varnholt', total: 1204.5 } },
+  ]);
+  expect(companiesWithReceiptWork()).toEqual([]);
+});
+
+test('a file that is not the one sent is tried again with a growing delay', async () => {
+  const { send, files } = core.sandbox.network.phoneReceipts;
+  const event = send(FUEL);
+  files.set(event.entity_id, Buffer.from('%PDF-1.4 forged'));
+  enqueueReceiptsVisibly(mcId, [event]);
+  const tries = [];
+  for (const minutes of [0, 4, 1, 9, 1]) {
+    await core.clock.jump(minutes * MINUTE_MS);
+    tries.push((await processExternalReceipts(mcId)).retrying);
+  }
+  expect(tries).toEqual([1, 0, 1, 0, 1]);
+  expect(queued()[0]?.last_error).toMatch(/^checksum mismatch/);
+});
+
+test('what is unreadable, foreign or already held makes no document', async () => {
+  const { send, redirects } = core.sandbox.network.phoneReceipts;
+  const held = addDocument(mcId, { bytes: '%PDF-1.4 held' });
+  const redirected = send(FUEL);
+  redirects.set(redirected.entity_id, 'https://elsewhere.example/file');
+  enqueueReceiptsVisibly(mcId, [
+    send({ file: {} }),
+    send({ file: { url: 'https://elsewhere.example/file', sha256: 'a'.repeat(64) } }),
+    send(FUEL, { bytes: Buffer.from('%PDF-1.4 held'), mime: 'application/pdf' }),
+    redirected,
+  ]);
+  await processExternalReceipts(mcId);
+  expect(queued()).toMatchObject([
+    { status: 'failed', last_error: 'the event carries no file URL', next_attempt_at: null },
+    { status: 'failed', last_error: expect.stringContaining('not downloaded'), next_attempt_at: null },
+    { status: 'duplicate', invoice_id: held },
+    { status: 'failed', last_error: expect.stringContaining('redirected to elsewhere.example') },
+  ]);
+  const addresses = [`https://files.${NETWORK_DOMAIN}/a`, `https://x${NETWORK_DOMAIN}/a`, `http://${NETWORK_DOMAIN}/a`];
+  expect(addresses.map(allowedUrl)).toEqual([true, false, false]);
+});

@@ -1,0 +1,65 @@
+/** What a company refresh and "sync all" both do for a managed client. */
+
+import { bankLeaseState } from '#core/bank/lease/state';
+import * as router from '#core/bank/router';
+import { attempt } from '#core/base/background';
+import { isOnline } from '#core/network/installation';
+import { syncLogEnabled, updateGateOn } from '#core/network/registry';
+import { cursorOf } from '#core/sharing/cursors';
+import { memory as logEngine } from '#core/sharing/memory';
+import { companyUidOf } from '#core/sharing/outbox';
+import { syncClient } from '../annotation-sync';
+import { syncNow } from '../pass';
+import { pushStatus } from '../pass/status';
+import { refusedCompanies } from '../push';
+
+export interface RefreshSteps {
+  bankReady(mcId: number): Promise<boolean>;
+  refreshBank(mcId: number): Promise<void>;
+  /** Answers why the sync did not go through, or null. */
+  syncNetwork(mcId: number): Promise<string | null>;
+}
+
+async function bankReady(mcId: number): Promise<boolean> {
+  return (await router.isLoggedIn(mcId)) && bankLeaseState(mcId).status !== 'held-elsewhere';
+}
+
+async function refreshBank(mcId: number): Promise<void> {
+  await router.syncBankHistory(mcId);
+  await router.getAccounts(mcId);
+}
+
+/** A pause and a denial leave no error, and that of a refused push is cleared by the next pull. */
+function companyProblem(uid: string): string | null {
+  const { last_error, paused, denied } = cursorOf(uid);
+  if (last_error !== null) return last_error;
+  if (paused !== null) return 'this company waits for your authenticator code';
+  if (denied !== null) return 'you may not read this company’s changes';
+  return refusedCompanies().includes(uid) ? 'this company’s changes were refused — kept here' : null;
+}
+
+/** The company's own error, else whatever kept the engine from syncing any company. */
+function logProblem(mcId: number): string | null {
+  const uid = companyUidOf(mcId);
+  if (!uid) return null;
+  if (updateGateOn()) return 'Update required — sync waits for the update';
+  if (!isOnline()) return 'this Mac is offline';
+  const { needsSignIn, lastError } = logEngine();
+  return companyProblem(uid) ?? (needsSignIn ? 'sign in again to sync' : lastError);
+}
+
+async function syncNetwork(mcId: number): Promise<string | null> {
+  await syncNow(mcId);
+  if (syncLogEnabled()) return logProblem(mcId);
+  await attempt('[annotations] sync', () => syncClient(mcId));
+  return pushStatus(mcId).lastError;
+}
+
+export function refreshSteps(): RefreshSteps {
+  return { bankReady, refreshBank, syncNetwork };
+}
+
+/** A bank that cannot say is passed over like one that is not signed in. */
+export function isBankReady(steps: RefreshSteps, mcId: number): Promise<boolean> {
+  return steps.bankReady(mcId).catch(() => false);
+}

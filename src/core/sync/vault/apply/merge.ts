@@ -1,0 +1,89 @@
+/** What one merge works with, and what it reports. */
+
+import type { VaultContext } from '#core/network/vault/state';
+import { Maps } from '../maps';
+import { parsePartName } from '../parts';
+import type { ForeignRow } from '../shadow';
+import type { TableSpec } from '../tables/specs';
+
+interface Tally {
+  inserted: number;
+  updated: number;
+  deleted: number;
+}
+
+export interface WantedFile {
+  sha256: string;
+  area: string;
+  dest: string;
+}
+
+export interface ApplyReport extends Tally {
+  /** Rows of which the local version, or the local deletion, stayed. */
+  kept: number;
+  /** Rows that both sides had changed. Each is also counted as updated or kept. */
+  conflicts: number;
+  /** Rows set aside. */
+  foreign: number;
+  unchanged: number;
+  byTable: Record<string, Tally>;
+  filesWanted: WantedFile[];
+  /** Documents whose row or links changed. */
+  touchedDocs: number[];
+  touchedRecords: { table: string; id: string; mc: number; record: string | null }[];
+  touchedAnnotations: { table: 'records' | 'transaction_notes'; key: string }[];
+}
+
+export interface Merge {
+  ctx: VaultContext;
+  maps: Maps;
+  report: ApplyReport;
+  /** For each table, the keys of the rows that arrive together. */
+  arriving: Map<string, Set<string>>;
+}
+
+/** Where a row comes from and where it lands. */
+export interface Origin {
+  spec: TableSpec;
+  part: string;
+  bank: string | null;
+  mcId: number;
+}
+
+export function startMerge(ctx: VaultContext): Merge {
+  const report: ApplyReport = {
+    inserted: 0,
+    updated: 0,
+    deleted: 0,
+    kept: 0,
+    conflicts: 0,
+    foreign: 0,
+    unchanged: 0,
+    byTable: {},
+    filesWanted: [],
+    touchedDocs: [],
+    touchedRecords: [],
+    touchedAnnotations: [],
+  };
+  return { ctx, maps: new Maps(ctx), report, arriving: new Map() };
+}
+
+/** Null when the bank is not one of the company's on this device. */
+export function originOf({ ctx, maps }: Merge, spec: TableSpec, part: string, bank: string | null): Origin | null {
+  const mcId = bank === null ? ctx.primaryId : maps.clientOf(bank);
+  return mcId === null ? null : { spec, part, bank, mcId };
+}
+
+export function originOfForeign(merge: Merge, spec: TableSpec, { part }: ForeignRow): Origin | null {
+  return originOf(merge, spec, part, parsePartName(part)?.bank ?? null);
+}
+
+export function countWrite(report: ApplyReport, table: string, write: keyof Tally): void {
+  report.byTable[table] ??= { inserted: 0, updated: 0, deleted: 0 };
+  report.byTable[table][write] += 1;
+  report[write] += 1;
+}
+
+export function wroteRows({ inserted, updated, deleted }: ApplyReport): boolean {
+  return inserted + updated + deleted > 0;
+}

@@ -1,0 +1,104 @@
+/** A portable row is a local row without anything that only this device understands. */
+
+import { recordIdFor, stableRecordKey } from '#core/network/keys';
+import type { VaultContext } from '#core/network/vault/state';
+import { RECORD_KINDS, recordIdOfRow } from '#core/sharing/records/kinds';
+import { isPresent, type JsonRecord, parseJson, recordOrNull, text, textOrNull } from '#shared/values';
+import { portableDocumentRefs } from '../document-refs';
+import { type FileRef, fileRefOf, readFileRef } from '../files';
+import { type Maps, targetOf } from '../maps';
+import { isEmpty, keyOf } from '../parts';
+import { DOCUMENTS } from '../tables';
+import { BANK, type Reference, type TableSpec } from '../tables/specs';
+
+export interface Portable {
+  key: string;
+  row: JsonRecord;
+  /** The files that it names. One that this device does not hold has no path. */
+  files: (FileRef & { path: string | null })[];
+}
+
+/** The id under which a row is known to the shared records. */
+export function localRecordId(table: string, row: JsonRecord): string {
+  return table === 'payroll_rule_verifications' ? `${text(row.rule_pack)}@${text(row.rule_version)}` : text(row.id);
+}
+
+export function isLocalOnly(spec: TableSpec, column: string): boolean {
+  return column === 'id' || column === spec.mcCol || spec.skip?.includes(column) === true;
+}
+
+function portableRef(reference: Reference, value: unknown, maps: Maps, files: Portable['files']): unknown {
+  if (isEmpty(value)) return null;
+  if (reference.kind !== 'file') return maps.uidOf(targetOf(reference), value);
+  const path = text(value);
+  const file = fileRefOf(path);
+  if (file) files.push({ ...file, path });
+  return file;
+}
+
+/** A JSON text without some members. It stays byte for byte as it is when it has none of them. */
+function withoutMembers(json: unknown, names: readonly string[]): unknown {
+  const stored = textOrNull(json);
+  const parsed = names.some((name) => stored?.includes(`"${name}"`)) ? recordOrNull(parseJson(stored)) : null;
+  if (!parsed || !names.some((name) => name in parsed)) return json;
+  return JSON.stringify(Object.fromEntries(Object.entries(parsed).filter(([name]) => !names.includes(name))));
+}
+
+function tableOut(table: string, row: JsonRecord, maps: Maps): JsonRecord {
+  if (table === 'bank_transactions') {
+    return { ...row, data: withoutMembers(row.data, ['bankMc', 'bankKind', 'ownBankName']) };
+  }
+  if (table === 'records') return { ...row, body: withoutMembers(row.body, ['toMc']) };
+  if (table !== DOCUMENTS) return row;
+  // Every device derives a document's link again; only a person's dismissal has to be told.
+  const { linked_at, linked_by, ...document } = { ...row, ...portableDocumentRefs(row, maps) };
+  return linked_by === 'dismissed' ? { ...document, linked_at, linked_by } : document;
+}
+
+function recordIdOf({ table, mcCol }: TableSpec, local: JsonRecord, companyUid: string): string | null {
+  const kind = RECORD_KINDS[table];
+  if (!kind || !mcCol) return null;
+  const localId = localRecordId(table, local);
+  return (
+    recordIdOfRow(Number(local[mcCol]), table, localId) ??
+    recordIdFor(companyUid, kind, stableRecordKey(table, local, localId))
+  );
+}
+
+/** Null for a row that cannot travel: it has no key, or its bank has no connection uid. */
+export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext, maps: Maps): Portable | null {
+  const files: Portable['files'] = [];
+  const columns: JsonRecord = {};
+  for (const [column, value] of Object.entries(local)) {
+    if (isLocalOnly(spec, column)) continue;
+    const reference = spec.refs?.[column];
+    columns[column] = reference ? portableRef(reference, value, maps, files) : value;
+  }
+  if (spec.level === 'bank') {
+    columns[BANK] = maps.connectionOf(local[spec.mcCol ?? '']);
+    if (!columns[BANK]) return null;
+  }
+  const recordId = recordIdOf(spec, local, ctx.uid);
+  const row = { ...tableOut(spec.table, columns, maps), ...(recordId && { __record: recordId }) };
+  const key = keyOf(spec, row);
+  return key ? { key, row, files } : null;
+}
+
+/** Fills the row's gaps with what came from the vault and found no place here. */
+export function withExtras(spec: TableSpec, portable: Portable, extras: JsonRecord | null | undefined): Portable {
+  if (!extras) return portable;
+  const added = Object.fromEntries(Object.entries(extras).filter(([field]) => !isPresent(portable.row[field])));
+  return {
+    key: portable.key,
+    row: { ...portable.row, ...added },
+    files: [...portable.files, ...filesNamedBy(spec, added)],
+  };
+}
+
+/** The files that portable values name, as files that this device does not hold. */
+export function filesNamedBy(spec: TableSpec, values: JsonRecord): Portable['files'] {
+  return Object.entries(spec.refs ?? {}).flatMap(([column, { kind }]) => {
+    const file = kind === 'file' ? readFileRef(values[column]) : null;
+    return file ? [{ ...file, path: null }] : [];
+  });
+}

@@ -1,0 +1,215 @@
+/** Fetches queued files: a first batch inside each pull, and the rest in the background, one company at a time. */
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { isTransient, NOT_KEPT, once, type VaultContext, vaultCtx } from '#core/network/vault/state';
+import { networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { primaryIdForUid } from '#core/store/companies';
+import { SERVICE_NAME } from '#shared/addresses';
+import { after, now, sleep } from '#shared/clock';
+import { DAY_MS, HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { clamp } from '#shared/values';
+import { BLOBS_PER_FETCH, fetchBatch } from './batch-fetch';
+import {
+  companiesWithDueFiles,
+  type DueFile,
+  deliverFile,
+  dueFiles,
+  nextDueAt,
+  postponeCompany,
+  postponeFile,
+  queuedFiles,
+  SHORT_PAUSE_MS,
+} from './file-queue';
+import { fileCounts, progress } from './progress';
+
+const PULL_FETCH_MS = 20 * SECOND_MS;
+const TURN = { limit: 100_000, maxMs: MINUTE_MS };
+const BUSY_WAIT_MS = 30 * SECOND_MS;
+const SOONEST_WAKE_MS = 30 * SECOND_MS;
+
+export interface DrainResult {
+  fetched: number;
+  failed: number;
+  /** Still queued, due or not. */
+  left: number;
+  /** The service was busy, and the drain stopped early. */
+  busy: boolean;
+}
+
+interface Drain {
+  uid: string;
+  transport: VaultTransport;
+  result: DrainResult;
+}
+
+const downloader = perRun(() => ({
+  isOn: false,
+  isRunning: false,
+  hasWakeUp: false,
+  focused: '',
+  lastServed: '',
+  filesPerPass: 150,
+  /** For each company, how many files its last pulled version holds. */
+  wanted: new Map<string, number>(),
+}));
+
+/** The most files that one pull fetches and one push uploads. */
+export function filesPerPass(): number {
+  return downloader().filesPerPass;
+}
+
+export function setFilesPerPass(count: number): void {
+  downloader().filesPerPass = count;
+}
+
+function deliver({ uid, result }: Drain, { sha256 }: DueFile, bytes: Uint8Array): void {
+  deliverFile(uid, sha256, bytes);
+  result.fetched += 1;
+}
+
+function postpone({ uid, result }: Drain, file: DueFile, reason: string): void {
+  postponeFile(uid, file, reason);
+  result.failed += 1;
+}
+
+async function fetchOneByOne(drain: Drain, files: DueFile[]): Promise<void> {
+  for (const file of files) {
+    try {
+      deliver(drain, file, await drain.transport.get(file.sha256));
+    } catch (error) {
+      if (isTransient(error)) throw error;
+      postpone(drain, file, errorText(error, 160));
+    }
+  }
+}
+
+async function fetchFiles(drain: Drain, files: DueFile[]): Promise<void> {
+  const shas = files.map(({ sha256 }) => sha256);
+  const batch = await fetchBatch(drain.transport, shas);
+  if (!batch) return fetchOneByOne(drain, files);
+  for (const file of files) {
+    const bytes = batch.got.get(file.sha256);
+    if (bytes) deliver(drain, file, bytes);
+    else if (batch.missing.has(file.sha256)) postpone(drain, file, NOT_KEPT);
+  }
+}
+
+/** Throws the failures that are neither passing nor a single file's. */
+async function drainFiles(
+  ctx: VaultContext,
+  transport: VaultTransport,
+  { limit, maxMs }: { limit: number; maxMs: number },
+): Promise<DrainResult> {
+  const { uid } = ctx;
+  const result: DrainResult = { fetched: 0, failed: 0, left: 0, busy: false };
+  const settled = () => result.fetched + result.failed;
+  const deadline = now() + maxMs;
+  const total = downloader().wanted.get(uid);
+
+  while (settled() < limit && now() < deadline && !result.busy) {
+    const before = settled();
+    const files = dueFiles(uid, Math.min(BLOBS_PER_FETCH, limit - before));
+    if (files.length === 0) break;
+    try {
+      await fetchFiles({ uid, transport, result }, files);
+    } catch (error) {
+      if (!isTransient(error)) throw error;
+      result.busy = true;
+    }
+    if (settled() === before) break;
+    if (total) progress(ctx, { phase: 'documents', ...fileCounts(total, queuedFiles(uid)) });
+  }
+
+  result.left = queuedFiles(uid);
+  const toGo = result.left > 0 ? `, ${result.left} to go` : '';
+  if (result.fetched > 0) log.info(`[vault] ${uid}: ${result.fetched} document(s) downloaded${toGo}`);
+  return result;
+}
+
+/** A pull's own share of the files. `total` is how many the version holds. */
+export async function fetchFirstFiles(
+  ctx: VaultContext,
+  transport: VaultTransport,
+  total: number,
+): Promise<DrainResult> {
+  const { wanted, isOn } = downloader();
+  if (total > 0) wanted.set(ctx.uid, total);
+  const result = await drainFiles(ctx, transport, { limit: filesPerPass(), maxMs: isOn ? PULL_FETCH_MS : Infinity });
+  kickDownloads();
+  return result;
+}
+
+function nextCompany(): string | undefined {
+  const { focused, lastServed } = downloader();
+  const due = companiesWithDueFiles();
+  return due.includes(focused) ? focused : (due.find((uid) => uid > lastServed) ?? due[0]);
+}
+
+function showTurn(ctx: VaultContext, { left, busy }: DrainResult): void {
+  const unfinished = busy ? 'waiting' : 'documents';
+  const message = busy ? `${SERVICE_NAME} is busy right now — the documents carry on by themselves in a moment` : null;
+  const counts = fileCounts(downloader().wanted.get(ctx.uid) ?? left, left);
+  progress(ctx, { phase: left === 0 ? 'done' : unfinished, message, ...counts }, { force: true });
+}
+
+async function serveCompany(uid: string): Promise<void> {
+  const primaryId = primaryIdForUid(uid);
+  const ctx = primaryId === null ? null : vaultCtx(primaryId, false);
+  if (!ctx) return postponeCompany(uid, DAY_MS);
+  try {
+    const result = await once(uid, () => drainFiles(ctx, networkTransport(ctx.primaryId), TURN));
+    showTurn(ctx, result);
+    if (result.busy) await sleep(BUSY_WAIT_MS);
+    // A file that keeps arriving damaged stays due, and would be asked for without end.
+    else if (result.fetched + result.failed === 0 && dueFiles(uid, 1).length > 0) postponeCompany(uid, SHORT_PAUSE_MS);
+  } catch (error) {
+    log.warn(`[vault] ${uid}: downloads paused — ${errorText(error, 140)}`);
+    postponeCompany(uid, SHORT_PAUSE_MS);
+  }
+}
+
+function setWakeUp(): void {
+  const state = downloader();
+  const dueAt = nextDueAt();
+  if (dueAt === null || state.hasWakeUp) return;
+  state.hasWakeUp = true;
+  after(clamp(dueAt - now(), SOONEST_WAKE_MS, HOUR_MS), () => {
+    state.hasWakeUp = false;
+    kickDownloads();
+  });
+}
+
+async function downloadLoop(): Promise<void> {
+  const state = downloader();
+  state.isRunning = true;
+  try {
+    for (let uid = nextCompany(); uid; uid = nextCompany()) {
+      state.lastServed = uid;
+      await serveCompany(uid);
+    }
+  } finally {
+    state.isRunning = false;
+  }
+  setWakeUp();
+}
+
+function kickDownloads(): void {
+  const { isOn, isRunning } = downloader();
+  if (isOn && !isRunning) background('[vault] downloads', downloadLoop);
+}
+
+/** Until this is called, only pulls fetch files. */
+export function startDownloader(): void {
+  downloader().isOn = true;
+  kickDownloads();
+}
+
+/** The company on screen is served first. */
+export function vaultFocus(mcId: number): void {
+  const ctx = vaultCtx(mcId, false);
+  if (!ctx) return;
+  downloader().focused = ctx.uid;
+  kickDownloads();
+}

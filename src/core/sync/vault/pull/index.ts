@@ -1,0 +1,201 @@
+/** Brings a company's tables and files up to the latest version of its vault. */
+import { log } from '#core/base/log';
+import { syncLogEnabled } from '#core/network/registry';
+import { type StoredManifest, versionFrom } from '#core/network/vault/manifest';
+import {
+  isTransient,
+  NO_UID,
+  NOT_KEPT,
+  noteUnsupported,
+  notYet,
+  once,
+  requireCtx,
+  saveState,
+  stateOf,
+  type VaultContext,
+  vaultCtx,
+} from '#core/network/vault/state';
+import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { primaryIdForUid } from '#core/store/companies';
+import { SERVICE_NAME } from '#shared/addresses';
+import { nowIso } from '#shared/clock';
+import { chunk } from '#shared/collections';
+import { isThistlecomb } from '#shared/edition';
+import { errorText } from '#shared/errors';
+import { adoptRetiredConnectionIds, repairDuplicateBanks } from '../../merge-banks';
+import { markHistoryEmpty } from '../../reread';
+import { applyParts, type IncomingPart, rebankPart } from '../apply';
+import { type ApplyReport, wroteRows } from '../apply/merge';
+import { adoptPrimaryBank, learnAliases, type PartReader, placeBanks } from '../banks';
+import { BLOBS_PER_FETCH } from '../batch-fetch';
+import { fetchFirstFiles } from '../downloads';
+import { queuedFiles, queueFiles } from '../file-queue';
+import { broadcast, fileCounts, hasProgress, progress, restProgress } from '../progress';
+import { partDigests, saveMergedScope } from '../scope';
+import { afterMerge, placeParked } from './follow-ups';
+import { type PartStore, partStore } from './part-store';
+import { needsMerge, type PlannedPart, planMerge, scopeOf } from './plan';
+
+const BUSY = `${SERVICE_NAME} is busy right now — the download carries on by itself in a few minutes`;
+const FORCE = { force: true };
+
+export interface PullResult {
+  /** False when the service was not asked, or keeps no vault for the company; `reason` says which. */
+  ran: boolean;
+  reason?: string;
+  /** Null while the service holds no version. */
+  versionId?: string | null;
+  /** How many parts were merged under their own bank. */
+  applied?: number;
+  report?: ApplyReport;
+  filesFetched?: number;
+  filesFailed?: number;
+}
+
+/** The version that is being pulled. */
+interface Pull {
+  transport: VaultTransport;
+  versionId: string;
+  manifest: StoredManifest;
+  source: { versionAt: string | null; versionFrom: string | null };
+  /** How many files it holds for this person. */
+  total: number;
+}
+
+/** The company as it is now: its banks, and with them its primary, change in the course of a pull. */
+function currentCtx({ uid }: VaultContext): VaultContext {
+  return requireCtx(primaryIdForUid(uid));
+}
+
+async function settleBanks(ctx: VaultContext, manifest: StoredManifest, read: PartReader): Promise<VaultContext> {
+  await learnAliases(ctx, manifest, read);
+  adoptRetiredConnectionIds(ctx.uid);
+  adoptPrimaryBank(ctx, manifest);
+  if (isThistlecomb()) await placeBanks(ctx, manifest, read);
+  return currentCtx(ctx);
+}
+
+async function readParts(ctx: VaultContext, pull: Pull, planned: PlannedPart[], store: PartStore) {
+  const counts = { partsDone: 0, partsTotal: planned.length, ...fileCounts(0, 0) };
+  progress(ctx, { phase: 'ledger', ...pull.source, ...counts, message: null }, FORCE);
+  const parts: IncomingPart[] = [];
+  for (const batch of chunk(planned, BLOBS_PER_FETCH)) {
+    await store.fetchAhead(batch.map(({ part }) => part));
+    for (const { part, rebankTo, isHistory } of batch) {
+      const body = await store.read(part);
+      parts.push({ name: part.name, body: rebankTo ? rebankPart(body, rebankTo) : body, isHistory });
+      progress(ctx, { partsDone: parts.length });
+    }
+  }
+  return parts;
+}
+
+function showFilesLeft(ctx: VaultContext, { source, total }: Pull, left: number): void {
+  const onTheirWay = `${left.toLocaleString('en-GB')} documents still on their way — they keep arriving in the background`;
+  const standing =
+    left > 0 ? ({ phase: 'documents', message: onTheirWay } as const) : ({ phase: 'done', message: null } as const);
+  progress(ctx, { ...standing, ...source, ...fileCounts(total, left) }, FORCE);
+}
+
+function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport, fetched: number): void {
+  if (!wroteRows(report)) return;
+  const rows = `+${report.inserted} ~${report.updated} -${report.deleted}`;
+  log.info(`[vault] ${uid}: merged ${versionId} — ${rows} · ${report.conflicts} conflict(s) · ${fetched} file(s)`);
+}
+
+async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResult> {
+  const { transport, versionId, manifest, total } = pull;
+  const store = partStore(transport);
+  const placed = await settleBanks(initial, manifest, store.read);
+  const { logOwns, toRead, settled } = planMerge(placed, manifest);
+  const scope = scopeOf(placed);
+  const applied = toRead.filter(({ rebankTo }) => !rebankTo).length;
+  const parts = await readParts(placed, pull, toRead, store);
+
+  const report = applyParts(currentCtx(placed), parts, { logOwns });
+  if (logOwns) placeParked(placed);
+  if (isThistlecomb()) repairDuplicateBanks(placed.uid);
+  const ctx = currentCtx(placed);
+  queueFiles(ctx.uid, report.filesWanted);
+  progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, queuedFiles(ctx.uid)) }, FORCE);
+
+  // Also when the files fail: the next pull will find these rows unchanged, and report none of them.
+  const files = await fetchFirstFiles(ctx, transport, total).finally(() => afterMerge(ctx, report));
+  saveMergedScope(ctx.uid, scope);
+  saveState(ctx.uid, {
+    merged_version_id: versionId,
+    merged_at: nowIso(),
+    merged_parts: partDigests(settled),
+    last_error: files.failed > 0 ? `${files.failed} file(s) not downloaded yet` : null,
+  });
+  logMerge(ctx, versionId, report, files.fetched);
+  broadcast(ctx, report);
+  showFilesLeft(ctx, pull, files.left);
+  return { ran: true, versionId, applied, report, filesFetched: files.fetched, filesFailed: files.failed };
+}
+
+/** Documents may have come through the log since the merge. */
+function placeWhatWaited(ctx: VaultContext): void {
+  placeParked(ctx);
+  const report = applyParts(ctx, []);
+  if (!wroteRows(report)) return;
+  afterMerge(ctx, report);
+  broadcast(ctx, report);
+}
+
+async function continueVersion(ctx: VaultContext, pull: Pull): Promise<PullResult> {
+  const { transport, versionId, source, total } = pull;
+  if (syncLogEnabled()) placeWhatWaited(ctx);
+  const queued = queuedFiles(ctx.uid);
+  if (queued > 0) progress(ctx, { phase: 'documents', ...source, ...fileCounts(total, queued) }, FORCE);
+  const files = await fetchFirstFiles(ctx, transport, total);
+  showFilesLeft(ctx, pull, files.left);
+  return { ran: true, versionId, applied: 0, filesFetched: files.fetched, filesFailed: files.failed };
+}
+
+/** The pull itself, for a caller whose turn it already is. `known` spares asking for the latest version again. */
+export async function pullInner(mcId: number, transport: VaultTransport, known?: Latest | null): Promise<PullResult> {
+  const ctx = requireCtx(mcId, false);
+  if (!hasProgress(ctx)) progress(ctx, { phase: 'checking' }, FORCE);
+  const { version, manifest } = known ?? (await transport.latest());
+  saveState(ctx.uid, { checked_at: nowIso() });
+  if (!version || !manifest) {
+    if (stateOf(ctx.uid).merged_version_id === null) markHistoryEmpty(ctx.uid);
+    restProgress(currentCtx(ctx));
+    return { ran: true, versionId: null, applied: 0 };
+  }
+
+  const digests = manifest.files.filter(({ area }) => ctx.areas.has(area)).map(({ sha256 }) => sha256);
+  const pull: Pull = {
+    transport,
+    manifest,
+    versionId: version.version_id,
+    source: { versionAt: version.created_at, versionFrom: versionFrom(manifest) },
+    total: new Set(digests).size,
+  };
+  return needsMerge(ctx, pull.versionId, manifest) ? mergeVersion(ctx, pull) : continueVersion(ctx, pull);
+}
+
+/** A failure is recorded for the pages before it is thrown. */
+export async function pullVault(
+  mcId: number,
+  transport?: VaultTransport | null,
+  known?: Latest | null,
+): Promise<PullResult> {
+  const ctx = vaultCtx(mcId, false);
+  if (!ctx) return { ran: false, reason: NO_UID };
+  if (!transport && notYet(ctx.uid)) return { ran: false, reason: NOT_KEPT };
+  try {
+    return await once(ctx.uid, () => pullInner(ctx.primaryId, transport ?? networkTransport(ctx.primaryId), known));
+  } catch (error) {
+    if (noteUnsupported(ctx.uid, error)) {
+      if (hasProgress(ctx)) restProgress(ctx);
+      return { ran: false, reason: NOT_KEPT };
+    }
+    const willPass = isTransient(error);
+    const message = willPass ? BUSY : errorText(error, 300);
+    saveState(ctx.uid, { last_error: message });
+    progress(ctx, { phase: willPass ? 'waiting' : 'failed', message }, FORCE);
+    throw error;
+  }
+}

@@ -1,0 +1,235 @@
+/** Writes the next version of a company's vault, on top of the latest one. */
+
+import { hostPending } from '#core/archive/hosting/after-push';
+import { assignCompanyDocAddresses } from '#core/archive/hosting/company-papers';
+import { markArchivedInVault } from '#core/archive/statements/flush';
+import { log } from '#core/base/log';
+import { isStorageFull, VaultError } from '#core/network/vault/errors';
+import { fingerprint, type Manifest, type ManifestContents, type ManifestPart } from '#core/network/vault/manifest';
+import {
+  isTransient,
+  mayWriteAnyArea,
+  NO_UID,
+  NOT_KEPT,
+  noteUnsupported,
+  notYet,
+  once,
+  requireCtx,
+  saveState,
+  stateOf,
+  type VaultContext,
+  vaultCtx,
+} from '#core/network/vault/state';
+import { type Latest, networkTransport, type VaultTransport } from '#core/network/vault/transport';
+import { primaryIdForUid } from '#core/store/companies';
+import { transaction } from '#core/store/db';
+import { SERVICE_NAME } from '#shared/addresses';
+import { nowIso } from '#shared/clock';
+import { errorText } from '#shared/errors';
+import { isPresent, numberOr } from '#shared/values';
+import { aliasPart, retiredBanks } from '../banks';
+import { type BuiltVersion, buildVersion, withoutFilesAbove } from '../build';
+import { noteViewKept, VIEW_AREA, viewPart } from '../owner-view';
+import type { PartRecord } from '../parts';
+import { broadcast, hasProgress, restProgress } from '../progress';
+import { pullInner } from '../pull';
+import { needsMerge, planMerge, scopeOf } from '../pull/plan';
+import { readingsToSend } from '../readings';
+import { partDigests, saveMergedScope } from '../scope';
+import { recordShadow } from '../shadow';
+import { specOf, vaultCarries } from '../tables';
+import { manifestFor, type TableTest } from './manifest-for';
+import { type Upload, upload } from './upload';
+
+const NOTHING_TO_CHANGE_CODE = 2103;
+const STALE_BASE_CODE = 2104;
+const NOT_ALLOWED = 'nothing this person may change';
+
+export interface PushOptions {
+  /** Builds only what the log does not carry, and no owner view. */
+  vaultAreasOnly?: boolean;
+}
+
+export interface PushResult {
+  /** False when nothing was written; `reason` says why. */
+  ran: boolean;
+  reason?: string;
+  /** The latest version already held the same. */
+  unchanged?: boolean;
+  versionId?: string;
+  uploaded?: Upload['uploaded'];
+  /** Files are still to be uploaded: push again. */
+  more?: boolean;
+}
+
+interface Draft {
+  built: BuiltVersion;
+  builtAt: string;
+  baseParts: ManifestPart[];
+  manifest: Manifest;
+}
+
+function tablesToBuild(ctx: VaultContext, { vaultAreasOnly }: PushOptions): TableTest {
+  if (!vaultAreasOnly) return () => true;
+  const readings = readingsToSend(ctx);
+  return (table) => vaultCarries(table) || readings.has(table);
+}
+
+async function viewPartIfAny(ctx: VaultContext, latest: Latest): Promise<PartRecord | null> {
+  try {
+    return await viewPart(ctx, latest);
+  } catch (error) {
+    log.warn(`[vault] ${ctx.uid}: the company view was not built — ${errorText(error, 160)}`);
+    return null;
+  }
+}
+
+async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOptions): Promise<Draft> {
+  const builtAt = nowIso();
+  const tables = tablesToBuild(ctx, options);
+  assignCompanyDocAddresses(ctx);
+  const ofTables = await buildVersion(ctx, { tables });
+  const retired = retiredBanks(ctx);
+  const further = [aliasPart(ctx), options.vaultAreasOnly ? null : await viewPartIfAny(ctx, latest)];
+  const fileLimit = numberOr(latest.limits.file_bytes, 0);
+  const built = withoutFilesAbove(fileLimit > 0 ? fileLimit : Infinity, {
+    ...ofTables,
+    parts: [...ofTables.parts.filter(({ bank }) => !retired.has(bank)), ...further.filter(isPresent)],
+    shadow: ofTables.shadow.filter(({ bank }) => !retired.has(bank)),
+  });
+  return { built, builtAt, baseParts: latest.manifest?.parts ?? [], manifest: manifestFor(ctx, built, latest, tables) };
+}
+
+function holdsTheSame(base: ManifestContents, manifest: Manifest): boolean {
+  const { areas } = manifest;
+  const isCovered = ({ area }: { area: string }) => areas.includes(area);
+  const covered = { areas, parts: base.parts.filter(isCovered), files: base.files.filter(isCovered) };
+  return fingerprint(covered) === fingerprint(manifest);
+}
+
+function statementsInVault(ctx: VaultContext, { built, builtAt }: Draft): void {
+  if (!built.parts.some(({ table }) => table === 'statement_archive')) return;
+  const count = markArchivedInVault(ctx.mcIds, builtAt);
+  if (count > 0) log.info(`[vault] ${ctx.uid}: ${count} statement record(s) archived on ${SERVICE_NAME}`);
+}
+
+/** What this device committed is now agreed, but for the areas in which the service kept the base's parts instead. */
+async function recordCommit(ctx: VaultContext, draft: Draft, versionId: string, carried: string[]): Promise<void> {
+  const at = nowIso();
+  const wasTaken = (area = '') => !carried.includes(area);
+  const { shadow } = draft.built;
+  const agreed =
+    carried.length === 0 ? shadow : shadow.filter(({ tbl }) => wasTaken(specOf(tbl.replace(/#.*/, ''))?.area));
+  const parts = [
+    ...draft.manifest.parts.filter(({ area }) => wasTaken(area)),
+    ...draft.baseParts.filter(({ area }) => !wasTaken(area)),
+  ];
+  await recordShadow(ctx.uid, agreed);
+  transaction(() => {
+    saveMergedScope(ctx.uid, scopeOf(ctx));
+    saveState(ctx.uid, {
+      merged_version_id: versionId,
+      merged_at: at,
+      merged_parts: partDigests(planMerge(ctx, { ...draft.manifest, parts }).settled),
+      pushed_version_id: versionId,
+      pushed_at: at,
+      pushed_fingerprint: fingerprint(draft.manifest),
+    });
+  });
+}
+
+function logCommit({ uid }: VaultContext, versionId: string, { manifest, uploaded, pending }: Upload): void {
+  const holds = `${manifest.parts.length} part(s), ${manifest.files.length} file(s)`;
+  const sent = `${uploaded.parts} part(s), ${uploaded.files} file(s)${pending > 0 ? `, ${pending} to go` : ''}`;
+  log.info(`[vault] ${uid}: version ${versionId} — ${holds}; uploaded ${sent}`);
+}
+
+async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: Draft): Promise<PushResult> {
+  const sent = await upload(transport, draft.built, draft.manifest);
+  const answer = await transport.commit(sent.manifest);
+  if (!answer.ok) {
+    if (answer.code === NOTHING_TO_CHANGE_CODE) return { ran: false, reason: NOT_ALLOWED };
+    throw new VaultError(answer.error, answer.status, answer.code);
+  }
+  if (sent.manifest.areas.includes(VIEW_AREA) && (answer.view_kept || answer.carried.includes(VIEW_AREA))) {
+    noteViewKept(ctx.uid);
+    log.info(`[vault] ${ctx.uid}: ${SERVICE_NAME} kept the published company view — another device writes it`);
+  }
+  const versionId = answer.version_id;
+  await recordCommit(ctx, draft, versionId, answer.carried);
+  logCommit(ctx, versionId, sent);
+  statementsInVault(ctx, draft);
+  await hostPending(ctx, transport, sent.manifest);
+  broadcast(ctx);
+  const { uploaded, pending } = sent;
+  return { ran: true, versionId, uploaded, more: pending > 0, ...(answer.unchanged && { unchanged: true }) };
+}
+
+async function pushInner(uid: string, transport: VaultTransport, options: PushOptions): Promise<PushResult> {
+  const ctxNow = (mint: boolean) => requireCtx(primaryIdForUid(uid), mint);
+  if (!mayWriteAnyArea(ctxNow(false))) return { ran: false, reason: NOT_ALLOWED };
+
+  const latest = await transport.latest();
+  const { version, manifest: base } = latest;
+  const unminted = ctxNow(false);
+  if (version && needsMerge(unminted, version.version_id, base)) await pullInner(unminted.primaryId, transport, latest);
+  const ctx = ctxNow(true);
+  const isMerged = version ? !needsMerge(ctx, version.version_id, base) : stateOf(uid).merged_version_id === null;
+  if (!isMerged) throw new Error('the latest version is not merged yet');
+
+  const draft = await draftVersion(ctx, latest, options);
+  if (!version || !base || !holdsTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
+  await recordShadow(uid, draft.built.shadow);
+  saveState(uid, { pushed_fingerprint: fingerprint(draft.manifest) });
+  statementsInVault(ctx, draft);
+  await hostPending(ctx, transport, base);
+  return { ran: true, unchanged: true, versionId: version.version_id };
+}
+
+/** When another device committed meanwhile, its version is merged and the push is made once more. */
+async function pushOnLatest(uid: string, transport: VaultTransport, options: PushOptions): Promise<PushResult> {
+  try {
+    return await pushInner(uid, transport, options);
+  } catch (error) {
+    if (error instanceof VaultError && error.code === STALE_BASE_CODE) return pushInner(uid, transport, options);
+    throw error;
+  }
+}
+
+function failureWords(error: unknown): string {
+  if (isStorageFull(error)) {
+    return `${SERVICE_NAME} is not accepting changes right now — its storage is full; kept on this Mac`;
+  }
+  if (isTransient(error)) return `${SERVICE_NAME} is busy right now — sending carries on by itself in a few minutes`;
+  return errorText(error, 300);
+}
+
+function failureDetail(error: unknown): string {
+  if (!(error instanceof VaultError)) return errorText(error, 120);
+  return `HTTP ${error.status}${error.code === null ? '' : ` code ${error.code}`}`;
+}
+
+/** A failure is recorded before it is thrown. The shadow stays as it was, so the next push sends the same changes. */
+export async function pushVault(
+  mcId: number,
+  transport?: VaultTransport | null,
+  options: PushOptions = {},
+): Promise<PushResult> {
+  const ctx = vaultCtx(mcId, false);
+  if (!ctx) return { ran: false, reason: NO_UID };
+  const { uid, primaryId } = ctx;
+  if (!transport && notYet(uid)) return { ran: false, reason: NOT_KEPT };
+  try {
+    const result = await once(uid, () => pushOnLatest(uid, transport ?? networkTransport(primaryId), options));
+    saveState(uid, { last_error: null });
+    return result;
+  } catch (error) {
+    if (noteUnsupported(uid, error)) {
+      if (hasProgress(ctx)) restProgress(ctx);
+      return { ran: false, reason: NOT_KEPT };
+    }
+    saveState(uid, { last_error: failureWords(error) });
+    log.warn(`[vault] ${uid}: push failed — ${failureDetail(error)}`);
+    throw error;
+  }
+}

@@ -1,0 +1,150 @@
+/** With the log on, documents come through it and only their readings through the vault. Either may arrive first. */
+import { atOnce } from '#core/base/steps';
+import type { VaultContext } from '#core/network/vault/state';
+import { isSha } from '#core/sharing/outbox/hooks/documents';
+import { transaction } from '#core/store/db';
+import { type JsonRecord, text } from '#shared/values';
+import { betterReading, readingScore } from './apply/conflicts';
+import { countWrite, type Merge, type Origin, originOfForeign, startMerge } from './apply/merge';
+import { findLocal, type LocalRow, rowsWhere, takeVaultUid, writeRow } from './apply/rows';
+import { rowsOfClients } from './build/select';
+import { ensureVaultUids } from './maps';
+import { keyOf, type RowEntry, rowHash } from './parts';
+import {
+  dropForeign,
+  foreignRows,
+  isLiveKey,
+  type ShadowEntry,
+  saveShadow,
+  setAside,
+  shadowOf,
+  shadowsOf,
+} from './shadow';
+import { DOCUMENTS, READING_COLUMNS, specOf } from './tables';
+import type { TableSpec } from './tables/specs';
+
+const PARKED = 'reading: its document comes through the log';
+const READING_SHADOW = 'parsed_invoices#reading';
+
+function readingOf(row: JsonRecord): JsonRecord {
+  return Object.fromEntries(READING_COLUMNS.map((column) => [column, row[column] ?? null]));
+}
+
+function readingHash(row: JsonRecord): string {
+  return rowHash(readingOf(row));
+}
+
+function everRead(row: JsonRecord): boolean {
+  return Boolean(row.vision_parsed_at || row.reader_version);
+}
+
+/** A document's reading is agreed apart from the rest of its row. */
+export function readingShadow(key: string, document: JsonRecord, bank: string | null): ShadowEntry {
+  return { tbl: READING_SHADOW, rkey: key, hash: readingHash(document), bank };
+}
+
+function readableDocuments(ctx: VaultContext): TableSpec | null {
+  const spec = specOf(DOCUMENTS);
+  return spec && ctx.areas.has(spec.area) ? spec : null;
+}
+
+function findByContent(merge: Merge, spec: TableSpec, incoming: JsonRecord): LocalRow | undefined {
+  const content = text(incoming.content_sha256 || incoming.file_hash).toLowerCase();
+  if (!isSha(content)) return undefined;
+  return rowsWhere(merge, spec, "lower(coalesce(nullif(content_sha256, ''), file_hash)) = ?", [content])[0];
+}
+
+function documentHere(merge: Merge, origin: Origin, incoming: JsonRecord): LocalRow | null {
+  const { spec, mcId } = origin;
+  const { vault_uid, capability_id, file_hash } = incoming;
+  const identity = {
+    managed_client_id: mcId,
+    vault_uid,
+    capability_id,
+    ...(!text(file_hash).includes(':uid:') && { file_hash }),
+  };
+  const found = findLocal(merge, origin, identity) ?? findByContent(merge, spec, incoming);
+  if (!found) return null;
+  const ownUid = text(found.row.vault_uid);
+  if (!vault_uid || vault_uid === ownUid) return found;
+  const isAnotherRow = isLiveKey(merge.ctx.uid, DOCUMENTS, ownUid);
+  return isAnotherRow ? null : takeVaultUid(merge, spec, found, vault_uid);
+}
+
+function takesReading({ ctx, report }: Merge, key: string, local: JsonRecord, incoming: JsonRecord): boolean {
+  const agreed = shadowOf(ctx.uid, READING_SHADOW, key)?.hash;
+  if (agreed === rowHash(incoming)) return false;
+  if (agreed !== rowHash(local)) {
+    report.conflicts += 1;
+    if (betterReading(local, incoming) === local) return false;
+  }
+  return everRead(incoming) || !everRead(local);
+}
+
+function settle({ ctx }: Merge, { bank }: Origin, key: string, incoming: JsonRecord): void {
+  saveShadow(ctx.uid, readingShadow(key, incoming, bank));
+  dropForeign(ctx.uid, DOCUMENTS, key);
+}
+
+export function mergeReading(merge: Merge, origin: Origin, { k: key, v: incoming }: RowEntry): void {
+  const { ctx, report } = merge;
+  if (!incoming) {
+    // It is the log that deletes documents.
+    report.kept += 1;
+    return;
+  }
+  const document = documentHere(merge, origin, incoming);
+  if (!document) {
+    setAside(ctx.uid, { tbl: DOCUMENTS, rkey: key, part: origin.part, row: incoming, reason: PARKED });
+    report.foreign += 1;
+    return;
+  }
+  const [ours, theirs] = [readingOf(document.row), readingOf(incoming)];
+  if (rowHash(ours) === rowHash(theirs)) {
+    report.unchanged += 1;
+  } else if (takesReading(merge, key, ours, theirs)) {
+    writeRow(origin, theirs, document);
+    countWrite(report, DOCUMENTS, 'updated');
+    report.touchedDocs.push(Number(document.row.id));
+  } else {
+    report.kept += 1;
+  }
+  settle(merge, origin, key, incoming);
+}
+
+function adoptReading(merge: Merge, origin: Origin, key: string, parked: JsonRecord): boolean {
+  const document = documentHere(merge, origin, parked);
+  if (!document) return false;
+  const { row } = document;
+  const localStays = everRead(row) && (!everRead(parked) || readingScore(row) > readingScore(parked));
+  if (!localStays && readingHash(row) !== readingHash(parked)) writeRow(origin, readingOf(parked), document);
+  settle(merge, origin, key, parked);
+  return true;
+}
+
+/** Places the readings whose documents have come meanwhile, and answers how many. */
+export function adoptParkedReadings(ctx: VaultContext): number {
+  const spec = readableDocuments(ctx);
+  const parked = foreignRows(ctx.uid, DOCUMENTS).filter(({ reason }) => reason === PARKED);
+  if (!spec || parked.length === 0) return 0;
+  const merge = startMerge(ctx);
+  let placed = 0;
+  for (const reading of parked) {
+    const origin = originOfForeign(merge, spec, reading);
+    if (origin && transaction(() => adoptReading(merge, origin, reading.rkey, reading.row))) placed += 1;
+  }
+  return placed;
+}
+
+/** The tables with a reading that the vault does not have yet. */
+export function readingsToSend(ctx: VaultContext): Set<string> {
+  ensureVaultUids(ctx);
+  const spec = readableDocuments(ctx);
+  if (!spec) return new Set();
+  const shadows = atOnce(shadowsOf(ctx.uid, READING_SHADOW));
+  const hasNews = rowsOfClients(spec, ctx).some((row) => {
+    const agreed = shadows.get(keyOf(spec, row));
+    return agreed ? agreed.hash !== readingHash(row) : row.source !== 'network' || everRead(row);
+  });
+  return new Set(hasNews ? [DOCUMENTS] : []);
+}

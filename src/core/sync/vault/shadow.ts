@@ -1,0 +1,116 @@
+/**
+ * What makes a merge three-way. `vault_shadow` holds each row's hash as last agreed between this device and the vault.
+ * `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
+ */
+import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
+import { sql, writeInSteps } from '#core/store/db';
+import { type JsonRecord, parseJson, record, recordOrNull } from '#shared/values';
+
+/** The shadow hash of a deleted row. */
+export const DEL = 'DEL';
+
+const ROWS_PER_STEP = 2000;
+
+export interface ShadowEntry {
+  tbl: string;
+  rkey: string;
+  hash: string;
+  bank: string | null;
+}
+
+export interface Shadow extends ShadowEntry {
+  /** Values that came with the row and have no place in the local one. They travel on unchanged. */
+  extras: JsonRecord | null;
+}
+
+export interface ForeignRow {
+  tbl: string;
+  rkey: string;
+  /** The name of the part that it came in. */
+  part: string;
+  row: JsonRecord;
+  reason: string | null;
+}
+
+type StoredShadow = ShadowEntry & { extras: string | null };
+type StoredForeign = Omit<ForeignRow, 'row'> & { row: string };
+
+const SHADOW_SQL = 'SELECT tbl, rkey, hash, bank, extras FROM vault_shadow WHERE company_uid = ? AND tbl = ?';
+
+function readShadow(stored: StoredShadow): Shadow {
+  return { ...stored, extras: recordOrNull(parseJson(stored.extras)) };
+}
+
+export function shadowOf(companyUid: string, table: string, key: string): Shadow | null {
+  const stored = sql<StoredShadow>(`${SHADOW_SQL} AND rkey = ?`).get(companyUid, table, key);
+  return stored ? readShadow(stored) : null;
+}
+
+export function* shadowsOf(companyUid: string, table: string): Steps<Map<string, Shadow>> {
+  const shadows = new Map<string, Shadow>();
+  const rows = sql<StoredShadow>(SHADOW_SQL).iterate(companyUid, table);
+  yield* eachInSteps(rows, ROWS_PER_STEP, (stored) => shadows.set(stored.rkey, readShadow(stored)));
+  return shadows;
+}
+
+/** The keys of the rows that the vault holds, as far as this device knows. */
+export function shadowKeys(companyUid: string, table: string): string[] {
+  const query = 'SELECT rkey FROM vault_shadow WHERE company_uid = ? AND tbl = ? AND hash <> ?';
+  return sql<string>(query).pluck().all(companyUid, table, DEL);
+}
+
+export function isLiveKey(companyUid: string, table: string, key: string): boolean {
+  return (shadowOf(companyUid, table, key)?.hash ?? DEL) !== DEL;
+}
+
+/** After a merge. */
+export function saveShadow(companyUid: string, { tbl, rkey, hash, bank }: ShadowEntry, extras: JsonRecord = {}): void {
+  const json = Object.keys(extras).length > 0 ? JSON.stringify(extras) : null;
+  sql('INSERT OR REPLACE INTO vault_shadow (company_uid, tbl, rkey, hash, bank, extras) VALUES (?, ?, ?, ?, ?, ?)').run(
+    companyUid,
+    tbl,
+    rkey,
+    hash,
+    bank,
+    json,
+  );
+}
+
+/** After a push. The extras of earlier merges stay. Each entry is true by itself, so a long list may be cut short. */
+export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]): Promise<void> {
+  const upsert = `
+    INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank) VALUES (?, ?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank
+  `;
+  return inTurns(
+    writeInSteps(entries, ROWS_PER_STEP, ({ tbl, rkey, hash, bank }) =>
+      sql(upsert).run(companyUid, tbl, rkey, hash, bank),
+    ),
+  );
+}
+
+export function foreignRows(companyUid: string, table: string): ForeignRow[] {
+  return sql<StoredForeign>('SELECT tbl, rkey, part, row, reason FROM vault_foreign WHERE company_uid = ? AND tbl = ?')
+    .all(companyUid, table)
+    .map((stored) => ({ ...stored, row: record(parseJson(stored.row)) }));
+}
+
+export function isForeign(companyUid: string, table: string, key: string): boolean {
+  const query = 'SELECT 1 FROM vault_foreign WHERE company_uid = ? AND tbl = ? AND rkey = ?';
+  return sql(query).get(companyUid, table, key) !== undefined;
+}
+
+export function setAside(companyUid: string, { tbl, rkey, part, row, reason }: ForeignRow): void {
+  sql('INSERT OR REPLACE INTO vault_foreign (company_uid, tbl, rkey, part, row, reason) VALUES (?, ?, ?, ?, ?, ?)').run(
+    companyUid,
+    tbl,
+    rkey,
+    part,
+    JSON.stringify(row),
+    reason,
+  );
+}
+
+export function dropForeign(companyUid: string, table: string, key: string): void {
+  sql('DELETE FROM vault_foreign WHERE company_uid = ? AND tbl = ? AND rkey = ?').run(companyUid, table, key);
+}

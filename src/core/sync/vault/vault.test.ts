@@ -1,0 +1,279 @@
+import { readFileSync } from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import { writeFileAtomic } from '#core/base/files';
+import { linkDocument } from '#core/documents/links';
+import { documentRow } from '#core/documents/rows';
+import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
+import { networkTransport } from '#core/network/vault/transport';
+import { companyBanks } from '#core/store/companies';
+import { canonicalUid } from '#core/store/companies/aliases';
+import { addBankConnection } from '#core/store/companies/connections';
+import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { textSetting } from '#core/store/settings';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { column, insertRow } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
+import { startVaultDevices } from '#testing/vault';
+import { buildVersion } from './build';
+import { pullVault } from './pull';
+import { pushVault } from './push';
+
+function addBeneficiary(mcId: number, name: string): void {
+  insertRow('saved_beneficiaries', { managed_client_id: mcId, name, iban: `IBAN-${name}` });
+}
+
+function beneficiaries(): unknown[] {
+  return column('SELECT name FROM saved_beneficiaries ORDER BY name');
+}
+
+function addOutgoing(mcId: number, status: string): number {
+  const payment = { managed_client_id: mcId, amount: 4200, currency: 'EUR', idempotency_key: 'pay-1', status };
+  return insertRow('outgoing_payments', payment);
+}
+
+function addPayroll(managed_client_id: number, document_id: number): void {
+  const pdf_path = managed.clientFolder(managed_client_id, 'payroll', 'may.pdf');
+  writeFileAtomic(pdf_path, 'payslip');
+  const employee_id = insertRow('payroll_employees', { managed_client_id, full_name: 'Ines Marlow' });
+  const contract_id = insertRow('payroll_contracts', { managed_client_id, employee_id, employee_name: 'Ines Marlow' });
+  const inMay = { managed_client_id, period: '2026-05' };
+  const run_id = insertRow('payroll_runs', inMay);
+  const payment_id = addOutgoing(managed_client_id, 'executed');
+  insertRow('payroll_payslips', { ...inMay, run_id, contract_id, payment_id, document_id, pdf_path });
+  // Two rows that differ in nothing but their uid.
+  const tip = { ...inMay, contract_id, kind: 'bonus', label: 'Tip', amount: 50 };
+  insertRow('payroll_pay_items', tip);
+  insertRow('payroll_pay_items', tip);
+}
+
+async function contents(mcId: number): Promise<string[]> {
+  return (await buildVersion(requireCtx(mcId))).parts.map((part) => `${part.name} ${part.content_sha256}`);
+}
+
+describe('an empty device', () => {
+  test.each([
+    { batchFetch: true, singly: 0 },
+    { batchFetch: false, singly: 3 },
+  ])('asks for the parts together where the service can: %o', async ({ batchFetch, singly }) => {
+    const { core, mcId, vault, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Chandlery');
+    addOutgoing(mcId, 'executed');
+    await push();
+    on('B');
+    vault.settings.batchFetch = batchFetch;
+    expect(await pull()).toMatchObject({ ran: true, applied: 3 });
+    expect(beneficiaries()).toEqual(['Chandlery']);
+    expect(core.sandbox.requests('/vault/blobs').filter(({ method }) => method === 'GET')).toHaveLength(singly);
+  });
+
+  test('restores a company to the same rows and byte-identical files, and has nothing to send back', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const scan = Buffer.from(Array.from({ length: 600 }, (_, index) => index % 256));
+    const wise = addBankConnection(mcId, 'wise').id;
+    // So that the documents get other ids on the second device.
+    sql("INSERT INTO sqlite_sequence (name, seq) VALUES ('parsed_invoices', 40)").run();
+    const invoiceId = addDocument(wise, { bytes: scan, invoice_number: 'A-1' });
+    linkDocument(invoiceId, addPayment(wise, 'w1'));
+    addDocument(mcId, { external_ref: `tolvik-pair:${invoiceId}`, invoice_number: 'A-2' });
+    addPayment(mcId, 't1');
+    addPayroll(mcId, invoiceId);
+    textSetting(`accountant:${mcId}`).set('{"name":"Petra"}');
+    // The link's follow-ups write rows too.
+    await core.clock.advance(MINUTE_MS);
+    expect(await push()).toMatchObject({ ran: true, more: false, uploaded: { files: 3 } });
+    // The documents were published after that version, which changed their rows.
+    expect(core.sandbox.network.hostedFiles.files.size).toBe(2);
+    await push();
+    const onA = await contents(mcId);
+
+    on('B');
+    expect(await pull()).toMatchObject({ filesFetched: 3, filesFailed: 0, report: { foreign: 0 } });
+    expect(await contents(mcId)).toEqual(onA);
+    const restored = documentRow(Number(column('SELECT document_id FROM payroll_payslips')[0]));
+    expect(restored).toMatchObject({ invoice_number: 'A-1', linked_transfer_id: 'w1' });
+    expect(readFileSync(restored?.file_path ?? '')).toEqual(scan);
+    expect(column("SELECT external_ref FROM parsed_invoices WHERE invoice_number = 'A-2'")).toEqual([
+      `tolvik-pair:${restored?.id}`,
+    ]);
+    expect(outboxRows()).toEqual([]);
+    expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'done', transactions: 2, banks: 2 });
+    expect(core.events('restoreProgress').at(-1)?.[1]).toMatchObject({ documents: 2, links: 1 });
+    expect(await push()).toMatchObject({ unchanged: true });
+    expect(await pull()).toMatchObject({ applied: 0 });
+  });
+
+  test('refuses a damaged part and merges nothing', async () => {
+    const { core, mcId, uid, vault, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Fuel');
+    await push();
+    for (const blob of vault.of(uid).blobs.values()) blob.bytes = Buffer.from('rot');
+    on('B');
+    await expect(pull()).rejects.toThrow('do not match');
+    expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'failed' });
+    expect(stateOf(uid).merged_version_id).toBeNull();
+  });
+});
+
+describe('two devices', () => {
+  test('that push from one base both keep every row', async () => {
+    const { core, mcId, uid, vault, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Base');
+    await push();
+    on('B');
+    await pull();
+    const transport = networkTransport(mcId);
+    const stale = [await core.clock.run(transport.latest())];
+    addBeneficiary(mcId, 'From B');
+    on('A');
+    addBeneficiary(mcId, 'From A');
+    await push();
+
+    on('B');
+    await core.clock.run(pushVault(mcId, { ...transport, latest: async () => stale.pop() ?? transport.latest() }));
+    expect(core.sandbox.requests('POST /vault/versions')).toHaveLength(4);
+    expect(vault.of(uid).versions).toHaveLength(3);
+    expect(beneficiaries()).toEqual(['Base', 'From A', 'From B']);
+    on('A');
+    expect(await pull()).toMatchObject({ applied: 1 });
+    expect(beneficiaries()).toEqual(['Base', 'From A', 'From B']);
+  });
+
+  test('share a deletion, unless the row has changed meanwhile', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Gone');
+    addBeneficiary(mcId, 'Edited');
+    await push();
+    on('B');
+    await pull();
+    sql("UPDATE saved_beneficiaries SET bic = 'NEWBIC' WHERE name = 'Edited'").run();
+    on('A');
+    sql('DELETE FROM saved_beneficiaries').run();
+    await push();
+    on('B');
+    await push();
+    expect(beneficiaries()).toEqual(['Edited']);
+    on('A');
+    await pull();
+    expect(column('SELECT bic FROM saved_beneficiaries')).toEqual(['NEWBIC']);
+  });
+
+  test('never take an executed payment back to pending', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    addOutgoing(mcId, 'executed');
+    await push();
+    on('B');
+    await pull();
+    sql("UPDATE outgoing_payments SET status = 'pending', reference = 'Berth'").run();
+    await push();
+    on('A');
+    await pull();
+    expect(column("SELECT status || ' ' || reference FROM outgoing_payments")).toEqual(['executed Berth']);
+  });
+
+  test('that each named the same bank end with one bank and an alias', async () => {
+    const { mcId, uid, on, push, pull } = await startVaultDevices();
+    function connectWise(transfers: string[]): string {
+      const { id, connection_uid } = addBankConnection(mcId, 'wise');
+      for (const transfer of transfers) addPayment(id, transfer);
+      return connection_uid ?? '';
+    }
+    const first = connectWise(['1', '2', '3', 'only A']);
+    await push();
+    on('B');
+    const second = connectWise(['1', '2', '3']);
+    await push();
+    expect(companyBanks(mcId)).toHaveLength(2);
+    expect(column('SELECT transfer_id FROM bank_transactions ORDER BY 1')).toEqual(['1', '2', '3', 'only A']);
+    on('A');
+    await pull();
+    expect(companyBanks(mcId)).toHaveLength(2);
+    expect(canonicalUid(uid, first)).toBe(canonicalUid(uid, second));
+  });
+
+  test('leave transactions to the log after the first merge, and park a reading until its document comes', async () => {
+    const { mcId, on, push, pull } = await startVaultDevices();
+    await push();
+    on('B');
+    await pull();
+    on('A');
+    addPayment(mcId, 't1');
+    addDocument(mcId, { bytes: 'scan', vendor_name: 'Read on A' });
+    await push();
+    on('B');
+    expect(await pull()).toMatchObject({ report: { foreign: 1 } });
+    expect(column('SELECT 1 FROM bank_transactions UNION SELECT 1 FROM parsed_invoices')).toEqual([]);
+
+    const id = addDocument(mcId, { bytes: 'scan', vendor_name: null, vision_parsed_at: null, source: 'network' });
+    await pull();
+    expect(documentRow(id)?.vendor_name).toBe('Read on A');
+    expect(await push({ vaultAreasOnly: true })).toMatchObject({ unchanged: true });
+  });
+});
+
+describe('nothing is dropped from the vault', () => {
+  test('of an area that a person only later may read', async () => {
+    const { core, mcId, uid, on, push, pull } = await startVaultDevices();
+    addDocument(mcId);
+    await push();
+    on('B');
+    const { directory } = core.sandbox.network;
+    const membership = directory.membership(directory.person(DEMO_PEOPLE.manager.uid), directory.company(uid));
+    const all = membership.abilities;
+    membership.abilities = all.filter((ability) => ability !== 'docs.read');
+    await core.bridge.companiesRefresh();
+    await pull();
+    expect(column('SELECT 1 FROM parsed_invoices')).toEqual([]);
+
+    membership.abilities = all;
+    await core.bridge.companiesRefresh();
+    expect(await push()).toMatchObject({ unchanged: true });
+    expect(column('SELECT 1 FROM parsed_invoices')).toEqual([1]);
+  });
+
+  test('of a bank or a company that was removed from this device and came back', async () => {
+    const { core, mcId, uid, push } = await startVaultDevices();
+    const wise = addBankConnection(mcId, 'wise');
+    addOutgoing(wise.id, 'executed');
+    addBeneficiary(mcId, 'Fuel');
+    await push();
+
+    managed.remove(wise.id);
+    addBankConnection(mcId, 'wise', wise.connection_uid);
+    await push();
+    expect(column('SELECT status FROM outgoing_payments')).toEqual(['executed']);
+
+    for (const { id } of companyBanks(mcId)) managed.remove(id);
+    await core.bridge.companiesRefresh();
+    await core.clock.run(pushVault(managed.list().find((client) => client.tolvik_uid === uid)?.id ?? 0));
+    expect(beneficiaries()).toEqual(['Fuel']);
+  });
+});
+
+describe('a service that', () => {
+  test('is full keeps the changes here until there is room', async () => {
+    const { mcId, uid, vault, push } = await startVaultDevices();
+    addBeneficiary(mcId, 'Fuel');
+    vault.settings.full = true;
+    await expect(push()).rejects.toMatchObject({ status: 507, code: 2107 });
+    expect(vaultStatus(mcId).lastError).toContain('its storage is full; kept on this Mac');
+    vault.settings.full = false;
+    await push();
+    expect(vault.latest(uid)?.counts).toMatchObject({ saved_beneficiaries: 1 });
+    expect(vaultStatus(mcId).lastError).toBeNull();
+  });
+
+  test('keeps no vault is left alone for six hours', async () => {
+    const { core, mcId, uid, vault, pull } = await startVaultDevices();
+    vault.settings.notKept.add(uid);
+    const notKept = { ran: false, reason: 'not on Tolvik Online yet' };
+    expect(await pull()).toEqual(notKept);
+    vault.settings.notKept.clear();
+    expect(await pullVault(mcId)).toEqual(notKept);
+    await core.clock.jump(6 * HOUR_MS);
+    expect(await pull()).toEqual({ ran: true, versionId: null, applied: 0 });
+    expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'empty' });
+  });
+});

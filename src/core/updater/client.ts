@@ -1,0 +1,127 @@
+/**
+ * Reads the maker's download feed, fetches a release and starts its installer.
+ *
+ * Each edition and processor has a file `latest.json` with `version`, `url`, `size`, `sha256` (hexadecimal) and
+ * `signature`: Ed25519, as base64url, over "<label>|<edition>|<channel>|<version>|<url>|<size>|<sha256>". The edition
+ * and channel are signed so that a genuine release of one cannot be served as another's.
+ */
+import { createPublicKey, verify } from 'node:crypto';
+import { chmodSync, createWriteStream, existsSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { ensureDir, removePath, safeFileName, userDataPath } from '#core/base/files';
+import { fromBase64url, sha256Hex } from '#core/base/hash';
+import { host } from '#core/base/host';
+import { DOWNLOADS_URL } from '#shared/addresses';
+import { withAbortAfter } from '#shared/async';
+import { HOUR_MS, SECOND_MS } from '#shared/days';
+import { appFlavor } from '#shared/edition';
+import { LABELS } from '#shared/labels';
+import { numberOr, parseJson, record, text } from '#shared/values';
+import { machine } from './machine';
+import { compareVersions } from './versions';
+
+const FEED_TIMEOUT_MS = 30 * SECOND_MS;
+const DOWNLOAD_TIMEOUT_MS = HOUR_MS;
+const OWNER_MAY_RUN = 0o700;
+const NOT_THE_SIGNED_FILE = 'The downloaded update is not the file that Tolvik signed, so it was refused.';
+
+export interface Release {
+  version: string;
+  url: string;
+  size: number;
+  sha256: string;
+}
+
+export interface DownloadedUpdate extends Release {
+  file: string;
+}
+
+export function feedUrl(): string {
+  return `${DOWNLOADS_URL}/${appFlavor()}/${channel()}`;
+}
+
+/** The feed's release, its signature verified, when it is later than this version; otherwise null. */
+export async function findRelease(): Promise<Release | null> {
+  const feed = await withAbortAfter(FEED_TIMEOUT_MS, async (signal) => {
+    const response = await get(`${feedUrl()}/latest.json`, signal);
+    return record(parseJson(await response.text()));
+  });
+  const release = {
+    version: text(feed.version),
+    url: text(feed.url),
+    size: numberOr(feed.size, 0),
+    sha256: text(feed.sha256),
+  };
+  if (!isSigned(release, text(feed.signature)))
+    throw new Error('The update is not signed by Tolvik, so it was refused.');
+  return compareVersions(release.version, host().app.version) > 0 ? release : null;
+}
+
+/** Fetches the release into a folder that is emptied first, and keeps it only when it is the signed file. */
+export async function downloadRelease(release: Release): Promise<DownloadedUpdate> {
+  const folder = userDataPath('updates');
+  removePath(folder);
+  const file = join(ensureDir(folder), safeFileName(basename(new URL(release.url).pathname), 'update'));
+  const update = { ...release, file };
+  try {
+    await withAbortAfter(DOWNLOAD_TIMEOUT_MS, async (signal) => {
+      const response = await get(release.url, signal);
+      await pipeline(atMost(release.size, response), createWriteStream(file));
+    });
+    if (!isIntact(update)) throw new Error(NOT_THE_SIGNED_FILE);
+  } catch (error) {
+    removePath(folder);
+    throw error;
+  }
+  return update;
+}
+
+/**
+ * Hands the download to the system: on macOS an archive for the person to install from, elsewhere an installer.
+ * The file has lain on disk since it was checked, so it is checked again. The caller ends the app.
+ */
+export function startInstaller(update: DownloadedUpdate, { relaunch }: { relaunch: boolean }): void {
+  if (!isIntact(update)) throw new Error(NOT_THE_SIGNED_FILE);
+  if (host().app.platform === 'darwin') {
+    machine().start('/usr/bin/open', [update.file]);
+    return;
+  }
+  chmodSync(update.file, OWNER_MAY_RUN);
+  machine().start(update.file, relaunch ? ['--update', '--relaunch'] : ['--update']);
+}
+
+/** Whether the file on disk is the one that was signed. */
+export function isIntact({ file, sha256 }: DownloadedUpdate): boolean {
+  return existsSync(file) && sha256Hex(readFileSync(file)) === sha256;
+}
+
+function channel(): string {
+  if (host().app.platform === 'win32') return 'win';
+  return process.arch === 'arm64' ? 'arm64' : 'x64';
+}
+
+function isSigned({ version, url, size, sha256 }: Release, signature: string): boolean {
+  const publicKey = process.env.TOLVIK_UPDATE_KEY;
+  if (!publicKey) throw new Error('This build has no key to check updates with.');
+  const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: publicKey } });
+  const message = [LABELS.updateFeed, appFlavor(), channel(), version, url, size, sha256].join('|');
+  return verify(null, Buffer.from(message), key, fromBase64url(signature));
+}
+
+async function get(url: string, signal: AbortSignal): Promise<Response> {
+  const response = await fetch(url, { signal });
+  if (response.ok) return response;
+  await response.body?.cancel();
+  throw new Error(`The download server answered with status ${response.status}.`);
+}
+
+/** Stops a server that sends more than was signed before it fills the disk. */
+async function* atMost(size: number, response: Response): AsyncGenerator<Uint8Array> {
+  let received = 0;
+  for await (const piece of response.body ?? []) {
+    received += piece.length;
+    if (received > size) throw new Error(NOT_THE_SIGNED_FILE);
+    yield piece;
+  }
+}

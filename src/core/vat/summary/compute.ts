@@ -1,0 +1,203 @@
+/** Sums the VAT of documents. A document's side comes from the direction of its payment, never from its own words. */
+import type { DocumentParty, VatLine } from '#core/ai/reading/record';
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import { getOrCreate } from '#shared/collections';
+import { round2 } from '#shared/money';
+import { compareText } from '#shared/text';
+import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
+
+const DEFAULT_CURRENCY = 'EUR';
+export const UNKNOWN_COUNTRY = 'UNKNOWN';
+
+export interface VatBucket {
+  rate: number;
+  taxable: number;
+  tax: number;
+  /** VAT lines, not documents. */
+  count: number;
+  currency: string;
+}
+
+/** The totals add up over all currencies; the buckets keep them apart. */
+export interface VatGroup {
+  buckets: VatBucket[];
+  totalTaxable: number;
+  totalTax: number;
+  invoiceCount: number;
+  claimable: number;
+}
+
+export interface CountryVatGroup {
+  country: string;
+  name: string;
+  output: VatGroup;
+  input: VatGroup;
+  /** The input half's recoverable VAT, by currency. */
+  reclaimable: Record<string, number>;
+}
+
+interface Claimable {
+  deductible: number;
+  refund: number;
+  pending: number;
+}
+
+export interface VatSummary {
+  from: string;
+  to: string;
+  output: VatGroup;
+  input: VatGroup;
+  unlinked: VatGroup;
+  /** Documents that belong to no period, for want of an issue date. */
+  needsDate: number;
+  claimableTotal: number;
+  claimablePending: number;
+  claimableByCurrency: Record<string, Claimable>;
+  byCountry: CountryVatGroup[];
+}
+
+export interface VatRow extends StoredDocument {
+  bucket: 'output' | 'input' | 'unlinked';
+}
+
+export interface VatReport {
+  summary: VatSummary;
+  rows: VatRow[];
+}
+
+/** "in", "out" or "neutral", by the documents' `linkedTransferId`. */
+export type Directions = Readonly<Record<string, string | null | undefined>>;
+
+export function emptyVatGroup(): VatGroup {
+  return { buckets: [], totalTaxable: 0, totalTax: 0, invoiceCount: 0, claimable: 0 };
+}
+
+function vatLinesOf({ vatLines, vatRate, subtotal, vatAmount }: StoredDocument): VatLine[] {
+  if (vatLines.length > 0) return vatLines;
+  if (vatRate === null || subtotal === null || vatAmount === null) return [];
+  return [{ rate: vatRate, taxable: subtotal, tax: vatAmount }];
+}
+
+function bucketOf(group: VatGroup, rate: number, currency: string): VatBucket {
+  const known = group.buckets.find((bucket) => bucket.rate === rate && bucket.currency === currency);
+  if (known) return known;
+  const bucket = { rate, taxable: 0, tax: 0, count: 0, currency };
+  group.buckets.push(bucket);
+  return bucket;
+}
+
+/** Suppliers print credit notes with or without a minus, so the type alone gives the sign. */
+export function accumulate(target: VatGroup, doc: StoredDocument): void {
+  target.invoiceCount++;
+  const sign = doc.documentType === 'credit_note' ? -1 : 1;
+  for (const line of vatLinesOf(doc)) {
+    const taxable = sign * Math.abs(line.taxable);
+    const tax = sign * Math.abs(line.tax);
+    target.totalTaxable += taxable;
+    target.totalTax += tax;
+    const bucket = bucketOf(target, line.rate, doc.currency || DEFAULT_CURRENCY);
+    bucket.taxable += taxable;
+    bucket.tax += tax;
+    bucket.count++;
+  }
+}
+
+/** Where the supplier charges VAT: by its VAT id, else by its address. Monaco lies in the French VAT area. */
+export function supplierVatCountry(vendor: Partial<Pick<DocumentParty, 'vatId' | 'countryCode'>>): string | null {
+  const prefix = /^[A-Z]{2}/.exec((vendor.vatId ?? '').toUpperCase().replace(/[^A-Z0-9]/g, ''))?.[0];
+  const country = normalizeCountryCode(lookupVatCountry(prefix) ? prefix : vendor.countryCode);
+  return country === 'MC' ? 'FR' : country;
+}
+
+function sideOf({ linkedTransferId }: StoredDocument, directions: Directions): VatRow['bucket'] {
+  const direction = linkedTransferId && directions[linkedTransferId];
+  if (direction === 'in') return 'output';
+  return direction === 'out' ? 'input' : 'unlinked';
+}
+
+function countryOf(row: VatRow, homeCountry: string | null | undefined): string {
+  if (row.bucket === 'input') return supplierVatCountry(row.vendor) ?? UNKNOWN_COUNTRY;
+  const candidates = [row.placeOfSupplyCountry, homeCountry, row.vendor.countryCode];
+  return candidates.map((code) => normalizeCountryCode(code)).find(Boolean) ?? UNKNOWN_COUNTRY;
+}
+
+function addRow(group: VatGroup, row: VatRow): void {
+  accumulate(group, row);
+  if (row.bucket === 'input') group.claimable += row.vatClaimable ?? 0;
+}
+
+function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined): CountryVatGroup[] {
+  const groups = new Map<string, CountryVatGroup>();
+  for (const row of rows) {
+    if (row.bucket === 'unlinked') continue;
+    const country = countryOf(row, homeCountry);
+    const name = lookupVatCountry(country)?.name ?? country;
+    const group = getOrCreate(
+      groups,
+      country,
+      (): CountryVatGroup => ({
+        country,
+        name,
+        output: emptyVatGroup(),
+        input: emptyVatGroup(),
+        reclaimable: {},
+      }),
+    );
+    addRow(group[row.bucket], row);
+    if (row.bucket !== 'input') continue;
+    const currency = row.currency || DEFAULT_CURRENCY;
+    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + (row.vatClaimable ?? 0));
+  }
+  return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
+}
+
+function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'claimableByCurrency'> {
+  const byCurrency = new Map<string, Claimable>();
+  let claimablePending = 0;
+  for (const row of inputRows) {
+    const sums = getOrCreate(byCurrency, row.currency || DEFAULT_CURRENCY, () => ({
+      deductible: 0,
+      refund: 0,
+      pending: 0,
+    }));
+    if (row.vatClaimStatus === 'pending') {
+      claimablePending += row.vatClaimableEligible ?? 0;
+      sums.pending += row.vatClaimableEligible ?? 0;
+    } else {
+      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += row.vatClaimable ?? 0;
+    }
+  }
+  const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => [
+    currency,
+    { deductible: round2(deductible), refund: round2(refund), pending: round2(pending) },
+  ]);
+  return { claimablePending, claimableByCurrency: Object.fromEntries(rounded) };
+}
+
+/** Both days belong to the period. A pro forma is no tax document and is left out. */
+export function computeVatSummary(
+  invoices: readonly StoredDocument[],
+  from: string,
+  to: string,
+  directions: Directions,
+  homeCountry?: string | null,
+): VatReport {
+  const rows = invoices
+    .filter(
+      ({ issueDate, documentType }) => issueDate && issueDate >= from && issueDate <= to && documentType !== 'proforma',
+    )
+    .sort((a, b) => compareText(a.issueDate ?? '', b.issueDate ?? '') || a.id - b.id)
+    .map((doc) => ({ ...doc, bucket: sideOf(doc, directions) }));
+  const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
+  for (const row of rows) addRow(groups[row.bucket], row);
+  const summary = {
+    from,
+    to,
+    ...groups,
+    needsDate: invoices.filter((doc) => !doc.issueDate).length,
+    claimableTotal: groups.input.claimable,
+    ...claimsOf(rows.filter((row) => row.bucket === 'input')),
+    byCountry: groupByCountry(rows, homeCountry),
+  };
+  return { summary, rows };
+}

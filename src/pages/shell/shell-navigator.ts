@@ -1,0 +1,77 @@
+import { focusTransactionIn } from '#pages/bank/chips/focus';
+import { openBanking } from '#pages/navigation/ledger-link';
+import { getRoute, navigate, type Route, type RouteParams } from '#pages/navigation/routes';
+import { setShellNavigator } from '#pages/navigation/routes/open-in-shell';
+import { primaryOfRoster, type Roster } from '#pages/navigation/routes/roster';
+import { isKeyOf } from '#shared/values';
+import { entityTypeFor } from './navigator/companies';
+import { modulesFor } from './tabs';
+
+/** Where each screen key leads. */
+const TAB = {
+  overview: { module: 'dashboard' },
+  payments: { module: 'payments' },
+  documents: { module: 'documents', params: { tab: 'library' } },
+  reconcile: { module: 'documents', params: { tab: 'reconcile' } },
+  company: { module: 'company' },
+  vat: { module: 'tax', params: { view: 'vat' } },
+  tax: { module: 'tax', params: { view: 'tax' } },
+  budget: { module: 'budget' },
+  payroll: { module: 'payroll' },
+  statements: { module: 'statements' },
+  ask: { module: 'ask' },
+  automations: { module: 'automations' },
+  people: { module: 'people' },
+  cash: { module: 'cash' },
+};
+
+/** How long Banking is given to take up its route. */
+const OPENING_MS = 150;
+
+let shellRoster: Roster = [];
+
+export function installShellNavigator(): void {
+  setShellNavigator(openScreen);
+}
+
+export function setShellRoster(roster: Roster): void {
+  shellRoster = roster;
+}
+
+export function companyOf(id: number): number {
+  return primaryOfRoster(shellRoster, id);
+}
+
+/** Opens Banking on the record's company, with that bank chosen. */
+function showBank(mcId: number): void {
+  openBanking(companyOf(mcId), { bank: mcId });
+}
+
+function openScreen(key: string, mcId: number, params: RouteParams): boolean {
+  if (key === 'bank') {
+    showBank(mcId);
+    return true;
+  }
+  if (key === 'bankTxn') return openTransaction(mcId, params.transferId);
+  if (!isKeyOf(key, TAB)) return false;
+  const company = companyOf(mcId);
+  if (key === 'company' && !hasCompanyTab(company)) return false;
+  const tab: Omit<Route, 'mcId'> = TAB[key];
+  const bank = mcId === company ? {} : { bank: String(mcId) };
+  navigate({ mcId: company, module: tab.module, params: { ...tab.params, ...params, ...bank } });
+  return true;
+}
+
+function hasCompanyTab(company: number): boolean {
+  return modulesFor(entityTypeFor(company), null, company).some((module) => module.id === 'company');
+}
+
+function openTransaction(mcId: number, transferId: string | undefined): boolean {
+  if (!transferId) return false;
+  const shown = getRoute();
+  const isThere = shown.module === 'bank' && shown.mcId === companyOf(mcId);
+  if (!isThere) showBank(mcId);
+  if (isThere) focusTransactionIn(mcId, transferId);
+  else setTimeout(() => focusTransactionIn(mcId, transferId), OPENING_MS);
+  return true;
+}
