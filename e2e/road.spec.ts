@@ -14,7 +14,6 @@ import type { AppWindow } from '#testing/window/app';
 import { fromDrawer, ledgerRow, typeBankLogin, typeBankLoginCode } from '#testing/window/bank';
 import { goToTab, listRow, press } from '#testing/window/controls';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
-import { confirmCharterProfile } from '#testing/window/tax';
 import { billAside, openBill } from '#testing/window/to-pay';
 
 const AURELIA = DEMO_COMPANIES.aurelia;
@@ -55,11 +54,13 @@ test('the whole road, from signing in to seeing all of it on another computer', 
     await passWelcome(crew);
     await signInByPassword(crew, DEMO_PEOPLE.crew);
     await press(crew.page, `Open ${AURELIA.name}`);
-    await expect(crew.page.getByRole('group', { name: /^Tabs of / }).getByRole('button')).toHaveText(['Records']);
+    const tabs = crew.page.getByRole('group', { name: /^Tabs of / });
+    await expect(tabs.getByRole('button', { name: 'Records' })).toBeVisible();
+    await expect(tabs.getByRole('button', { name: /^(Bank|To Pay|Payments|VAT|Statements|Payroll)/ })).toHaveCount(0);
   });
 
   await test.step('meanwhile the accountant keeps the last quarter’s VAT run', async () => {
-    await confirmCharterProfile(accountant.page);
+    await expect(accountant.page.getByRole('button', { name: 'Profile confirmed' })).toBeVisible();
     await press(accountant.page, 'Keep this run (signed)');
     await expect(accountant.page.getByRole('button', { name: 'Kept · signed' })).toBeVisible();
   });
@@ -165,6 +166,8 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('the operator pays both with the bank’s code, and the bank gets the bill’s invoice', async () => {
     const { page } = operator;
+    const { transfers } = sandbox.portal.holder('aurelia').state;
+    const earlier = transfers.length;
     await press(billAside(page), 'Pay');
     await press(page, 'Continue');
     await signAndPay(operator, BILL.amount);
@@ -175,7 +178,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
     await press(page.locator('.pay-approval', { hasText: RELIEF_ENGINEER }), 'Send');
     await signAndPay(operator, RELIEF_ENGINEER);
     await expect(ledgerRow(page, `-€${RELIEF_ENGINEER}`)).toBeVisible();
-    expect(sandbox.portal.holder('aurelia').state.transfers).toMatchObject([
+    expect(transfers.slice(earlier)).toMatchObject([
       { amount: 318.6, authorised: true, documents: [expect.anything()] },
       { amount: 12_400, authorised: true },
     ]);
