@@ -5,6 +5,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { sendMarketReceipt } from '#sandbox/demo/phone';
 import { todaysPost } from '#sandbox/demo/post';
 import { receiptPhoto } from '#sandbox/model/samples';
+import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { readPdf } from '#testing/pdf';
 import { secretsInTheClear } from '#testing/secrets';
@@ -46,6 +47,11 @@ test('the whole road, from signing in to seeing all of it on another computer', 
   for (const { page } of [accountant, operator, crew, owner]) page.setDefaultTimeout(ARRIVAL_LIMIT_MS);
   // However long ago the demo was prepared, the manager still holds the bank.
   for (const lease of sandbox.network.bankLeases.held(AURELIA)) lease.renewed_at = sandbox.network.nowIso();
+  const statementsInVault = () =>
+    sumBy(sandbox.network.vault.latest(AURELIA.uid)?.parts ?? [], ({ name, rows }) =>
+      String(name).includes('statement_archive') ? Number(rows) : 0,
+    );
+  const issuedBefore = statementsInVault();
 
   await test.step('the operator and the stewardess sign in on new computers', async () => {
     await passWelcome(operator);
@@ -89,8 +95,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('the owner signs in with her phone, once the accountant’s work has left his computer', async () => {
     // Statements and VAT runs travel in the vault, which a running computer reads only every five minutes.
-    const inVault = () => JSON.stringify(sandbox.network.vault.latest(AURELIA.uid)?.parts);
-    await expect.poll(inVault, { timeout: ARRIVAL_LIMIT_MS }).toMatch(/statement_archive/);
+    await expect.poll(statementsInVault, { timeout: ARRIVAL_LIMIT_MS }).toBeGreaterThan(issuedBefore);
     await passWelcome(owner);
     await signInByPhone(owner, DEMO_PEOPLE.owner);
     await expect(owner.page.getByText(`Signed in as ${DEMO_PEOPLE.owner.name}`)).toBeVisible();

@@ -105,14 +105,15 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
 test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {
   const { page } = (await openDemo({ tab: 'topay' })).app;
   const aside = await openBill(page, 'KM-5144');
-  await pill(page, 'Incoming 1').click();
+  await pill(page, 'Incoming 2').click();
+  await listRow(page, 'Charter extras').click();
   await expect(aside.getByRole('img', { name: 'Tolvik QR code' })).toBeVisible();
   await expect(aside).not.toContainText('KM-5144');
   expect(await seriousAxeFindings(page)).toEqual([]);
   await press(aside, 'Cancel the request');
   await press(page.getByRole('dialog'), 'Cancel the request');
   await expect(aside).toContainText('Request · cancelled');
-  await expect(pill(page, 'Incoming')).toBeVisible();
+  await expect(pill(page, 'Incoming 1')).toBeVisible();
   await page.getByRole('tab', { name: 'All' }).click();
   await expect(aside).toContainText('KM-5144');
 });
