@@ -3,9 +3,16 @@ import { defineConfig } from '@playwright/test';
 // The workers inherit it.
 process.env.JOURNEY_RUN ??= String(process.pid);
 
+/** The journeys across several computers. They start first, or the run would end with one of them alone. */
+const LONG = ['**/road.spec.ts', '**/account.spec.ts', '**/payments.spec.ts', '**/sync.spec.ts', '**/cash.spec.ts'];
+
 export default defineConfig({
   testDir: 'e2e',
   testMatch: '**/*.spec.ts',
+  projects: [
+    { name: 'long', testMatch: LONG },
+    { name: 'short', testIgnore: LONG },
+  ],
   globalSetup: './testing/window/global-setup.ts',
   // A folder for each run, because a run begins by emptying its own.
   outputDir: `.local/journeys/${process.env.JOURNEY_RUN}`,
@@ -15,7 +22,7 @@ export default defineConfig({
   workers: '50%',
   reporter: 'list',
   // Journeys wait on conditions, never on the time; these limits only end one that hangs.
-  // The longest wait is a new device's restore, whose paced requests take a minute on an idle machine.
+  // The longest wait is for the vault, which a computer writes at most every two minutes.
   timeout: 480_000,
   expect: { timeout: 180_000 },
 });

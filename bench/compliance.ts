@@ -1,6 +1,5 @@
 /** The documentation status of 100,000 transactions with 10,000 documents. */
-import { recomputeCompliance } from '#core/documents/compliance';
-import { addOwnCounterparty } from '#core/documents/compliance/own-funds';
+import { addOwnCounterparty, recomputeCompliance } from '#core/documents/compliance';
 import { insertDocument } from '#core/documents/rows';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql, transaction } from '#core/store/db';

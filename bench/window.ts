@@ -3,36 +3,21 @@
  * documents. Its floors are the same app over the plain demo.
  */
 import { setTimeout as pause } from 'node:timers/promises';
-import { seedDemo } from '#sandbox/demo/seed';
-import { startSandbox } from '#sandbox/sandbox';
 import { MINUTE_MS } from '#shared/days';
-import { loadDemo } from '#testing/demo/open';
 import { companiesOn } from '#testing/password-sign-in';
-import { AppWindow } from '#testing/window/app';
+import type { AppWindow } from '#testing/window/app';
 import { shellBooted } from '#testing/window/demo';
 import { bundleForThisRun } from '../scripts/lib/bundle';
 import { type Benchmark, type Figure, MEGABYTE, timeOnce } from './frame/measure';
+import { timeBudget } from './window/budget';
 import { growCompany } from './window/large-company';
-import { longest, memoryNow, probeEnv, readings, untilRested } from './window/readings';
+import { longest, memoryNow, readings, untilRested } from './window/readings';
 import { changeOneStatus, timeTab } from './window/screens';
+import { withApp } from './window/with-app';
 
 const WATCHED_MS = 2 * MINUTE_MS;
 /** The engine hands memory back only once it has seen the process idle for a while. */
 const LONG_REST_SECONDS = 40;
-
-async function withApp<Result>(build: string, use: (app: AppWindow) => Promise<Result>): Promise<Result> {
-  const sandbox = await startSandbox();
-  const computer = await loadDemo(build, sandbox);
-  await seedDemo(sandbox);
-  const app = new AppWindow(build, sandbox, { computer, env: await probeEnv(build) });
-  const problems: string[] = [];
-  const result = await use(app).finally(async () => {
-    problems.push(...(await app.dispose()), ...sandbox.problems());
-    await sandbox.stop();
-  });
-  if (problems.length > 0) throw new Error(problems.join('\n'));
-  return result;
-}
 
 function timeLaunch(app: AppWindow): Promise<number> {
   return timeOnce(async () => {
@@ -65,9 +50,11 @@ async function measureLarge(app: AppWindow) {
   };
   const pausesBefore = readings(app, 'pause').length;
   const tabs = await timeTabs(app);
-  const change = await changeOneStatus(app, (await companiesOn(app)).mcId);
+  const { mcId } = await companiesOn(app);
+  const change = await changeOneStatus(app, mcId);
+  const budget = await timeBudget(app, mcId);
   const laterPause = longest(readings(app, 'pause').slice(pausesBefore));
-  return { launch, memory, pauses, laterPause, ...tabs, change };
+  return { launch, memory, pauses, laterPause, ...tabs, change, budget };
 }
 
 export const run: Benchmark = async (): Promise<Figure[]> => {
@@ -78,6 +65,11 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
     value: large[what] / per,
     floor: { name: 'the plain demo', value: plain[what] / per },
   });
+  const ofBudget = (what: keyof typeof large.budget) => ({
+    value: large.budget[what],
+    floor: { name: 'one report and one series', value: large.budget.floor },
+    target: { timesFloor: 3 },
+  });
   return [
     { name: 'launch to a usable window', ...beside('launch'), target: { atMost: 2500 } },
     { name: 'the longest pause in the first two minutes', value: large.pauses.time, target: { atMost: 250 } },
@@ -87,6 +79,9 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
     { name: 'the library, from click to rows', ...beside('library'), target: { atMost: 1000 } },
     { name: 'a changed status shows on its row', value: large.change.ms },
     { name: 'other rows repainted by it', value: large.change.otherRows, unit: 'rows', target: { atMost: 0 } },
+    { name: 'the budget, from click to its months', ...ofBudget('open') },
+    { name: 'a month of the budget, from click to its days', ...ofBudget('month') },
+    { name: "the budget's grid, from click to cells", ...ofBudget('grid') },
     { name: 'the longest pause while using those screens', value: large.laterPause },
   ];
 };

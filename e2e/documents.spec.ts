@@ -22,6 +22,9 @@ test('the library reads dropped files, and a document is linked, unlinked and de
   await page.getByRole('radio', { name: /^Needs you/ }).click();
   await rows.filter({ hasText: '1,875.00' }).getByRole('button').click();
   const picker = page.getByRole('dialog', { name: 'Reconcile invoice' });
+  await expect(picker).toBeFocused();
+  await picker.getByRole('button', { name: 'Done' }).press('Tab');
+  await expect(picker.getByRole('button', { name: 'Read again' })).toBeFocused();
   await picker.getByRole('button', { name: 'Preview' }).click();
   await expect.poll(() => app.desktop.opened()).toHaveLength(1);
   await picker.locator('.k-list-row', { hasText: '1,912.50' }).getByRole('button').click();

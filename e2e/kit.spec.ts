@@ -57,6 +57,19 @@ test('Escape takes a question and two sheet surfaces down one by one', async ({ 
   await expect(page.locator('.toast')).toHaveText('Kept');
 });
 
+test('a form cannot be confirmed while it has a reason, and says which', async ({ app }) => {
+  const page = await gallery(app, 'layers');
+  const form = page.getByRole('dialog', { name: 'Send it back' });
+  await button(page, 'Form with a reason').click();
+  await form.getByLabel('What should change').press('Enter');
+  await expect(button(form, 'Send back')).toBeDisabled();
+  await expect(form).toContainText('Say what should change');
+  await page.keyboard.type('Fewer');
+  await expect(form).not.toContainText('Say what should change');
+  await page.keyboard.press('Enter');
+  await expect(form).toBeHidden();
+});
+
 test('a form keeps what was typed, and cannot be left while it submits', async ({ app }) => {
   await app.page.clock.install();
   const page = await gallery(app, 'layers');

@@ -5,6 +5,7 @@ import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { ledgerRow } from '#testing/window/bank';
 import { openTab } from '#testing/window/demo';
+import { forgetRightToDeduct } from '#testing/window/tax';
 
 test('the ledger pages as it is scrolled, and its filters narrow it under the typing hand', async ({ openDemo }) => {
   const { page } = (await openDemo({ tab: 'bank' })).app;
@@ -45,6 +46,12 @@ test('a dropped invoice completes its payment at any bank, and a final invoice r
   const invoice = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6001', total: 1864.4 }));
   await app.drop(chandler, app.file('readme.txt', 'not a document'), invoice);
   await expect(chandler.locator('.docs-chip')).toContainText('Complete');
+  await chandler.getByRole('button', { name: /^Show details/ }).click();
+  await expect(chandler.locator('.cp-progress[data-settled]')).toContainText('QR ready');
+  const stored = (await app.bridge.invoiceList(mcId)).find(({ invoiceNumber }) => invoiceNumber === 'KM-6001');
+  await app.bridge.invoiceUnlink(stored?.id ?? 0);
+  await expect(chandler.locator('.cp-progress')).toContainText('no document yet');
+  await chandler.getByRole('button', { name: /^Hide details/ }).click();
 
   const yard = ledgerRow(page, '9,680.00');
   await app.drop(yard, app.file('final.pdf', await invoicePdf({ number: 'F-0801', total: 9680 })));
@@ -95,6 +102,7 @@ test('a drawer tells who was paid, and outlives a repaint with its half-written 
   const { id } = (await app.bridge.invoiceList(mcId)).find(({ invoiceNumber }) => invoiceNumber === 'KM-5120') ?? {
     id: 0,
   };
+  await forgetRightToDeduct(app, mcId);
   await app.bridge.vatDocOverrideSet(id, { lineNature: { 2: 'software' } });
   const chandler = ledgerRow(page, '2,950.00');
   await chandler.locator('.docs-chip').click();

@@ -21,7 +21,13 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   const { app, mcId } = await openDemo({ as: 'operator' });
   const { page } = app;
   await openPayments(app);
-  const sheet = await fillPayment(page, '1.50');
+  const sheet = await fillPayment(page, '1,5,0');
+  await press(page, 'Sign & pay');
+  await expect(sheet.getByText(/^Type the amount in figures/)).toBeVisible();
+  await expect(sheet.getByLabel('Amount', { exact: true })).toBeFocused();
+  await sheet.getByLabel('Amount', { exact: true }).clear();
+  await page.keyboard.type('1,50');
+  await expect(sheet.getByText(/^Type the amount in figures/)).toBeHidden();
   expect(await seriousAxeFindings(page)).toEqual([]);
   await sheet.getByLabel('Save this payee for next time').check();
   await press(page, 'Sign & pay');
@@ -36,7 +42,7 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await page.keyboard.press('Tab');
   await expect(sheet.getByText(/^Country: France/)).toBeVisible();
   await press(page, 'Sign & pay');
-  await expect(sheet.getByText(/^FR91 .* BIC HRBRFR22$/)).toBeVisible();
+  await expect(sheet.getByText(/^FR91 .* BIC BLITFRPP$/)).toBeVisible();
   await confirmAmount(page, '1,50');
   await enterBankCode(page, '000001');
   await expect(sheet.getByText(/^Verification failed: /)).toBeVisible();
@@ -54,6 +60,7 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await press(page, 'Sign & pay');
   await confirmAmount(page, '240');
   await expect(sheet.getByText(/^Status unknown/)).toContainText('Not now.');
+  await expect(sheet.getByText(/^Status unknown/)).toBeFocused();
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   await expect(sheet.getByRole('button', { name: 'Ask the owner' })).toBeHidden();
   await press(page, 'Cancel');
@@ -137,10 +144,8 @@ test('the owner decides on another device, and what the owner declines never goe
   await expect(declined).toBeVisible();
   await expect(sheet.getByRole('button', { name: 'Sign & pay' })).toBeEnabled();
   expect(app.sandbox.requests(CREATE_TRANSFER)).toEqual([]);
-  expect((await app.bridge.paymentList(mcId)).map(({ status }) => status)).toEqual([
-    'awaiting_owner',
-    'awaiting_owner',
-  ]);
+  const ownersToDecide = (await app.bridge.paymentList(mcId)).filter(({ amount }) => [6200, 12_400].includes(amount));
+  expect(ownersToDecide.map(({ status }) => status)).toEqual(['awaiting_owner', 'awaiting_owner']);
 
   await press(page, 'Cancel');
   await page

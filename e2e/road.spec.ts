@@ -5,6 +5,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { sendMarketReceipt } from '#sandbox/demo/phone';
 import { todaysPost } from '#sandbox/demo/post';
 import { receiptPhoto } from '#sandbox/model/samples';
+import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { readPdf } from '#testing/pdf';
 import { secretsInTheClear } from '#testing/secrets';
@@ -14,7 +15,6 @@ import type { AppWindow } from '#testing/window/app';
 import { fromDrawer, ledgerRow, typeBankLogin, typeBankLoginCode } from '#testing/window/bank';
 import { goToTab, listRow, press } from '#testing/window/controls';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
-import { confirmCharterProfile } from '#testing/window/tax';
 import { billAside, openBill } from '#testing/window/to-pay';
 
 const AURELIA = DEMO_COMPANIES.aurelia;
@@ -47,6 +47,11 @@ test('the whole road, from signing in to seeing all of it on another computer', 
   for (const { page } of [accountant, operator, crew, owner]) page.setDefaultTimeout(ARRIVAL_LIMIT_MS);
   // However long ago the demo was prepared, the manager still holds the bank.
   for (const lease of sandbox.network.bankLeases.held(AURELIA)) lease.renewed_at = sandbox.network.nowIso();
+  const statementsInVault = () =>
+    sumBy(sandbox.network.vault.latest(AURELIA.uid)?.parts ?? [], ({ name, rows }) =>
+      String(name).includes('statement_archive') ? Number(rows) : 0,
+    );
+  const issuedBefore = statementsInVault();
 
   await test.step('the operator and the stewardess sign in on new computers', async () => {
     await passWelcome(operator);
@@ -55,11 +60,13 @@ test('the whole road, from signing in to seeing all of it on another computer', 
     await passWelcome(crew);
     await signInByPassword(crew, DEMO_PEOPLE.crew);
     await press(crew.page, `Open ${AURELIA.name}`);
-    await expect(crew.page.getByRole('group', { name: /^Tabs of / }).getByRole('button')).toHaveText(['Records']);
+    const tabs = crew.page.getByRole('group', { name: /^Tabs of / });
+    await expect(tabs.getByRole('button', { name: 'Records' })).toBeVisible();
+    await expect(tabs.getByRole('button', { name: /^(Bank|To Pay|Payments|VAT|Statements|Payroll)/ })).toHaveCount(0);
   });
 
   await test.step('meanwhile the accountant keeps the last quarter’s VAT run', async () => {
-    await confirmCharterProfile(accountant.page);
+    await expect(accountant.page.getByRole('button', { name: 'Profile confirmed' })).toBeVisible();
     await press(accountant.page, 'Keep this run (signed)');
     await expect(accountant.page.getByRole('button', { name: 'Kept · signed' })).toBeVisible();
   });
@@ -88,8 +95,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('the owner signs in with her phone, once the accountant’s work has left his computer', async () => {
     // Statements and VAT runs travel in the vault, which a running computer reads only every five minutes.
-    const inVault = () => JSON.stringify(sandbox.network.vault.latest(AURELIA.uid)?.parts);
-    await expect.poll(inVault, { timeout: ARRIVAL_LIMIT_MS }).toMatch(/statement_archive/);
+    await expect.poll(statementsInVault, { timeout: ARRIVAL_LIMIT_MS }).toBeGreaterThan(issuedBefore);
     await passWelcome(owner);
     await signInByPhone(owner, DEMO_PEOPLE.owner);
     await expect(owner.page.getByText(`Signed in as ${DEMO_PEOPLE.owner.name}`)).toBeVisible();
@@ -165,6 +171,8 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('the operator pays both with the bank’s code, and the bank gets the bill’s invoice', async () => {
     const { page } = operator;
+    const { transfers } = sandbox.portal.holder('aurelia').state;
+    const earlier = transfers.length;
     await press(billAside(page), 'Pay');
     await press(page, 'Continue');
     await signAndPay(operator, BILL.amount);
@@ -175,7 +183,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
     await press(page.locator('.pay-approval', { hasText: RELIEF_ENGINEER }), 'Send');
     await signAndPay(operator, RELIEF_ENGINEER);
     await expect(ledgerRow(page, `-€${RELIEF_ENGINEER}`)).toBeVisible();
-    expect(sandbox.portal.holder('aurelia').state.transfers).toMatchObject([
+    expect(transfers.slice(earlier)).toMatchObject([
       { amount: 318.6, authorised: true, documents: [expect.anything()] },
       { amount: 12_400, authorised: true },
     ]);

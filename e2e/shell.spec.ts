@@ -160,9 +160,10 @@ test('the refresh keys bring the company up to date without a reload', async ({ 
 });
 
 test('a tab that is not built is not offered, and a route to it says so', async ({ openDemo }) => {
-  const { page } = (await openDemo({ empty: true, tab: 'budget' })).app;
+  const { page } = (await openDemo({ empty: true, tab: 'automations' })).app;
   await expect(page.locator('#tc-body')).toHaveText('This module is not in this build yet.');
-  await expect(tabNames(page)).toHaveText(['Bank', 'To Pay', 'Records', 'VAT & tax', 'Statements']);
+  await expect(tabNames(page).getByText('Statements')).toBeVisible();
+  await expect(tabNames(page).getByText('Automations')).toHaveCount(0);
 });
 
 test('a crew seat routed to Banking is told to ask a manager', async ({ openDemo }) => {

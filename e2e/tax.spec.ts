@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { expect } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { openTab } from '#testing/window/demo';
 import { confirmCharterProfile, prepareForMalta } from '#testing/window/tax';
 
 test('the VAT tab confirms a profile, explains a document, keeps a signed run and saves its files', async ({
   openDemo,
 }) => {
-  const { app, mcId } = await openDemo({ tab: 'tax' });
+  const { app, mcIdOf } = await openDemo({ company: 'boreas', tab: 'tax' });
   const { page } = app;
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await expect(page.getByRole('button', { name: 'The VAT profile is not confirmed' })).toBeVisible();
@@ -42,7 +43,9 @@ test('the VAT tab confirms a profile, explains a document, keeps a signed run an
   await expect(page.locator('.toast')).toHaveText('Saved 7 files for the accountant');
   expect(readdirSync(folder)).toHaveLength(7);
   await expect(page.getByRole('button', { name: 'Kept · signed' })).toBeDisabled();
-  expect(await app.bridge.vatRuns(mcId)).toMatchObject([{ profileConfirmed: true, signature: expect.any(String) }]);
+  expect(await app.bridge.vatRuns(mcIdOf('boreas'))).toMatchObject([
+    { profileConfirmed: true, signature: expect.any(String) },
+  ]);
 
   await page.getByRole('button', { name: /so far$/ }).click();
   await expect(page.getByRole('button', { name: 'Keep this run (signed)' })).toBeEnabled();
@@ -82,18 +85,20 @@ test('the VAT report exports its period, recalculates, and keeps a run of its ow
 test('the tax packs get a home country and an accountant, and prepare the accountant’s folder', async ({
   openDemo,
 }) => {
-  const { app } = await openDemo({ tab: 'tax', params: { view: 'tax' } });
+  const { app, mcIdOf } = await openDemo({ tab: 'tax', params: { view: 'tax' } });
   const { page } = app;
-  await page.getByLabel('VAT country (ISO-2)').fill('mt');
-  await page.keyboard.press('Enter');
-  await expect(page.locator('.tax-country-head').first()).toContainText(/Malta.*Home jurisdiction/);
-  expect(await seriousAxeFindings(page)).toEqual([]);
-
   const kind = page.getByRole('group', { name: 'Filter gaps by kind' }).first().getByRole('button').nth(1);
   for (const pressed of ['true', 'false']) {
     await kind.click();
     await expect(kind).toHaveAttribute('aria-pressed', pressed);
   }
+
+  await app.bridge.companyCardEdit(mcIdOf('boreas'), [{ kind: 'set', path: 'tax.tax_country', value: null }]);
+  await openTab(app, { company: 'boreas', tab: 'tax', params: { view: 'tax' } });
+  await page.getByLabel('VAT country (ISO-2)').fill('mt');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.tax-country-head').first()).toContainText(/Malta.*Home jurisdiction/);
+  expect(await seriousAxeFindings(page)).toEqual([]);
 
   await page.getByRole('button', { name: 'Add', exact: true }).click();
   await expect(page.getByLabel('Firm', { exact: true })).toBeFocused();

@@ -24,14 +24,14 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   const { bills } = app.sandbox.network;
   const aside = billAside(page);
   bills.settings.readsAtOnce = false;
-  await expect(pill(page, 'Ready to pay 2')).toBeVisible();
+  await expect(pill(page, 'Ready to pay 3')).toBeVisible();
   const pdf = await invoicePdf({ vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 });
   const invoice = app.file('ropes.pdf', pdf);
   await app.drop(page.locator('.tp-drop'), invoice, app.file('notes.txt', 'not a bill'));
   await expect(page.getByText('The bill is in To Pay — being read').first()).toBeVisible();
   await expect(page.getByText(/^notes\.txt: /).first()).toBeVisible();
   await expect(aside).toContainText('Tolvik is reading it');
-  await expect(pill(page, 'All 10')).toBeVisible();
+  await expect(pill(page, 'All 11')).toBeVisible();
   const [dropped] = bills.of(AURELIA);
   if (dropped) bills.read(dropped);
   await app.bridge.syncLogNow(null);
@@ -41,7 +41,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await expect(page.getByText('ropes.pdf is already in To Pay').first()).toBeVisible();
 
   await press(aside, 'Approve');
-  await expect(pill(page, 'Ready to pay 3')).toBeVisible();
+  await expect(pill(page, 'Ready to pay 4')).toBeVisible();
   await expect(aside).toContainText('Approved by you');
   await expect(aside).toBeFocused();
   await press(aside, 'Pay');
@@ -81,7 +81,8 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
   await more(page, 'Already paid…');
   await press(page, 'By card');
   await expect(aside).toContainText('Bill · paid');
-  expect(sandbox.network.bills.of(AURELIA).map(({ body }) => body.payment?.method)).not.toContain('outside');
+  const fuel = sandbox.network.bills.of(AURELIA).find(({ body }) => body.money.invoice_number === 'BP-2291');
+  expect(fuel?.body.payment?.method).toBe('card');
 
   await openBill(page, 'BP-2340');
   await press(aside, 'Reject…');
@@ -104,14 +105,15 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
 test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {
   const { page } = (await openDemo({ tab: 'topay' })).app;
   const aside = await openBill(page, 'KM-5144');
-  await pill(page, 'Incoming 1').click();
+  await pill(page, 'Incoming 2').click();
+  await listRow(page, 'Charter extras').click();
   await expect(aside.getByRole('img', { name: 'Tolvik QR code' })).toBeVisible();
   await expect(aside).not.toContainText('KM-5144');
   expect(await seriousAxeFindings(page)).toEqual([]);
   await press(aside, 'Cancel the request');
   await press(page.getByRole('dialog'), 'Cancel the request');
   await expect(aside).toContainText('Request · cancelled');
-  await expect(pill(page, 'Incoming')).toBeVisible();
+  await expect(pill(page, 'Incoming 1')).toBeVisible();
   await page.getByRole('tab', { name: 'All' }).click();
   await expect(aside).toContainText('KM-5144');
 });

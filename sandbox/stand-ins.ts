@@ -1,9 +1,11 @@
 import { archiveStandIn } from './archive/archive';
 import type { StandInContext } from './frame/stand-in';
 import { geocoderStandIn } from './geocoder/geocoder';
+import { mapsStandIn } from './maps/maps';
 import { modelStandIn } from './model/api';
 import { issuerStandIn } from './model/federation';
 import { networkStandIn } from './network/service';
+import { verificationProviderStandIn } from './network/verifications/provider';
 import { portalStandIn } from './portal/portal';
 import { relayStandIn } from './relay/relay';
 import { revolutStandIn } from './revolut/revolut';
@@ -26,7 +28,9 @@ export function createStandIns(context: StandInContext) {
     aiIssuer: issuerStandIn(context),
     vies: viesStandIn(context),
     geocoder: geocoderStandIn(),
+    maps: mapsStandIn(),
     updates: updatesStandIn(),
+    verificationProvider: verificationProviderStandIn(network.handle.verifications),
     verifier: verifierStandIn(context, network.handle.statementCerts.publicKey),
   };
 }

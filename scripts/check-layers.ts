@@ -1,15 +1,17 @@
-/** Fails when a file imports across a layer that it may not. The rules are in `layers.ts`. */
+/** Fails when a file imports what it may not. The rules are in `layers.ts`, and the core's own in `tiers.ts`. */
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { layerBreaches } from './layers';
+import { tierBreaches } from './tiers';
 
 const root = join(import.meta.dirname, '..');
 const files = globSync('{src,sandbox}/**/*.ts', { cwd: root, exclude: ['**/*.d.ts'] });
-const breaches = files.flatMap((file) => layerBreaches(file, readFileSync(join(root, file), 'utf8')));
+const sources = new Map(files.map((file) => [file, readFileSync(join(root, file), 'utf8')]));
+const breaches = [...[...sources].flatMap(([file, source]) => layerBreaches(file, source)), ...tierBreaches(sources)];
 
 if (breaches.length > 0) {
   console.error(breaches.join('\n'));
   process.exitCode = 1;
 } else {
-  console.log(`The layers hold in ${files.length} files.`);
+  console.log(`The layers and tiers hold in ${files.length} files.`);
 }

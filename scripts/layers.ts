@@ -43,13 +43,24 @@ function layerOf(path: string): Layer | undefined {
   return names.find((name) => LAYERS[name].test(path.replace(/\.ts$/, '')));
 }
 
+export function importsOf(source: string): { specifier: string; typeOnly: boolean }[] {
+  const imports = [...source.matchAll(STATIC_IMPORT), ...source.matchAll(DYNAMIC_IMPORT)];
+  return imports.map(([, typeMark, specifier = '']) => ({ specifier, typeOnly: typeMark !== undefined }));
+}
+
+/** What the specifier names, from the project's root. Undefined for a package. */
+export function pathOf(file: string, specifier: string): string | undefined {
+  if (specifier.startsWith('.')) return posix.join(posix.dirname(file), specifier);
+  if (!specifier.startsWith('#')) return undefined;
+  const path = specifier.slice(1);
+  return layerOf(path) ? path : `src/${path}`;
+}
+
 /** Undefined for a package. */
 function importedLayer(file: string, specifier: string): Layer | undefined {
   if (isBuiltin(specifier)) return 'node';
-  if (specifier.startsWith('.')) return layerOf(posix.join(posix.dirname(file), specifier));
-  if (!specifier.startsWith('#')) return undefined;
-  const path = specifier.slice(1);
-  return layerOf(path) ?? layerOf(`src/${path}`);
+  const path = pathOf(file, specifier);
+  return path === undefined ? undefined : layerOf(path);
 }
 
 /** One sentence for each import that the file may not make. A test may import anything. */
@@ -59,8 +70,7 @@ export function layerBreaches(file: string, source: string): string[] {
   const rule = RULES[layer];
   if (!rule || file.endsWith('.test.ts')) return [];
 
-  const imports = [...source.matchAll(STATIC_IMPORT), ...source.matchAll(DYNAMIC_IMPORT)];
-  return imports.flatMap(([, typeOnly, specifier = '']) => {
+  return importsOf(source).flatMap(({ specifier, typeOnly }) => {
     const target = importedLayer(file, specifier);
     if (!target || target === layer || target === 'shared' || rule.values.includes(target)) return [];
     if (!rule.types?.includes(target)) return [`${file}: ${layer} may not import ${target} (${specifier}).`];

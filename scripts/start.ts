@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { todaysPost } from '#sandbox/demo/post';
 import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
+import { keepRunsTime, leadMs } from '#testing/as-of';
 import { loadDemo } from '#testing/demo/open';
 import { bundleForThisRun, ROOT } from './lib/bundle';
 import { DEMO, DemoComputers, hasComputer, logFileOf, startOverWith } from './lib/demo-computers';
@@ -23,7 +24,7 @@ async function setUpDemo(build: string, sandbox: Sandbox): Promise<void> {
 async function openDemo(): Promise<number> {
   mkdirSync(POST, { recursive: true });
   const [build, sandbox] = await Promise.all([
-    bundleForThisRun(),
+    bundleForThisRun({ core: 'testing/demo/core.ts', leadMs: leadMs() }),
     startSandbox({ stateFile: join(DEMO, 'sandbox'), onProblem: (problem) => console.warn(`[sandbox] ${problem}`) }),
   ]);
   try {
@@ -44,6 +45,7 @@ async function openDemo(): Promise<number> {
   }
 }
 
+keepRunsTime();
 if (hasDisplay()) process.exit(await openDemo());
 console.log('There is no display to open a window on, so here is the tour instead.');
 await import('./tour');

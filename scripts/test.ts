@@ -5,20 +5,22 @@ import { ROOT } from './lib/bundle';
 
 type Checks = Record<string, [command: string, ...args: string[]]>;
 
-/** Quick, and silent when all is well, so they run side by side. */
-const STATIC_CHECKS: Checks = {
-  'format and lint': ['biome', 'ci', '--error-on-warnings'],
-  types: ['tsc', '--noEmit'],
-  layers: ['tsx', 'scripts/check-layers.ts'],
-  'dead code': ['knip'],
-};
+/** Lanes run side by side, and the checks of a lane in turn. All but the unit tests say little when all is well. */
+const LANES: Checks[] = [
+  { 'unit tests': ['vitest', 'run'] },
+  { demo: ['tsx', 'scripts/prepare-demo.ts'] },
+  {
+    'format and lint': ['biome', 'ci', '--error-on-warnings'],
+    types: ['tsc', '--noEmit'],
+    layers: ['tsx', 'scripts/check-layers.ts'],
+    'dead code': ['knip'],
+    build: ['tsx', 'scripts/build.ts'],
+    'self-check': ['node', 'dist/main.js', '--tolvik-self-check'],
+  },
+];
 
-const RUNS: Checks = {
-  'unit tests': ['vitest', 'run'],
-  build: ['tsx', 'scripts/build.ts'],
-  'self-check': ['node', 'dist/main.js', '--tolvik-self-check'],
-  'window journeys': ['playwright', 'test'],
-};
+/** They run in real time, so they get the machine to themselves. */
+const JOURNEYS: Checks = { 'window journeys': ['playwright', 'test'] };
 
 async function passes([name, [command, ...args]]: [string, Checks[string]]): Promise<[string, boolean]> {
   const startedAt = performance.now();
@@ -28,8 +30,14 @@ async function passes([name, [command, ...args]]: [string, Checks[string]]): Pro
   return [name, status === 0];
 }
 
-const results = await Promise.all(Object.entries(STATIC_CHECKS).map(passes));
-for (const run of Object.entries(RUNS)) results.push(await passes(run));
+async function inTurn(checks: Checks): Promise<[string, boolean][]> {
+  const outcomes: [string, boolean][] = [];
+  for (const check of Object.entries(checks)) outcomes.push(await passes(check));
+  return outcomes;
+}
+
+const results = (await Promise.all(LANES.map(inTurn))).flat();
+results.push(...(await inTurn(JOURNEYS)));
 
 const failed = results.filter(([, passed]) => !passed).map(([name]) => name);
 if (failed.length > 0) console.log(`Failed: ${failed.join(', ')}`);

@@ -11,11 +11,12 @@ import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { startSandbox } from '#sandbox/sandbox';
 import { errorText } from '#shared/errors';
+import { keepRunsTime, leadMs } from '#testing/as-of';
 import { loadDemo } from '#testing/demo/open';
 import { AppWindow, LARGEST_VIEW, SMALLEST_VIEW } from '#testing/window/app';
 import { skipIntro } from '#testing/window/demo';
 import type { Stop } from '#testing/window/tour';
-import { bundleForThisRun, LOCAL, ROOT } from './lib/bundle';
+import { BRISK_CORE, bundleForThisRun, LOCAL, ROOT } from './lib/bundle';
 
 const STOPS = join(ROOT, 'e2e/tour');
 const PICTURES = join(LOCAL, 'tour');
@@ -71,6 +72,8 @@ async function shoot(app: AppWindow, stop: Stop): Promise<void> {
   const style = values.readme ? '.toast { display: none }' : undefined;
   for (const [theme, resolved] of Object.entries(THEMES)) {
     await page.evaluate((value) => document.documentElement.setAttribute('data-theme-resolved', value), resolved);
+    // A map is built again for each theme.
+    await page.locator('.vy-map[aria-busy="true"]:visible').waitFor({ state: 'detached' });
     const path = join(PICTURES, `${stop.name}${values.small ? '-small' : ''}-${theme}.png`);
     const picture = await page.screenshot({ path, animations: 'disabled', fullPage: stop.fullPage, style });
     console.log(relative(ROOT, path));
@@ -96,7 +99,7 @@ async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): 
   const sandbox = await startSandbox();
   const computer = as ? await loadDemo(build, sandbox, as) : undefined;
   const view = values.small ? SMALLEST_VIEW : LARGEST_VIEW;
-  const app = new AppWindow(build, sandbox, { view, computer, env: stops[0]?.env });
+  const app = new AppWindow(build, sandbox, { as: as ?? undefined, view, computer, env: stops[0]?.env });
   const failures: string[] = [];
   try {
     await seedDemo(sandbox);
@@ -112,7 +115,7 @@ async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): 
 
 /** Stops change the demo, so each feature's start from a fresh one. */
 async function walk(stops: Stop[]): Promise<string[]> {
-  const build = await bundleForThisRun({ developerPages: true });
+  const build = await bundleForThisRun({ core: BRISK_CORE, developerPages: true, leadMs: leadMs() });
   const walks = [...Map.groupBy(stops, ({ name, env }) => (env ? name : dirname(name))).values()].flatMap((feature) => [
     ...Map.groupBy(feature, (stop) => (stop.signedOut ? null : (stop.as ?? 'manager'))),
   ]);
@@ -121,6 +124,7 @@ async function walk(stops: Stop[]): Promise<string[]> {
   return failures;
 }
 
+keepRunsTime();
 const stops = await loadStops();
 const unmatched = filters.filter((filter) => !stops.some(({ name }) => name.startsWith(filter)));
 const failures = unmatched.length > 0 ? [`No stop begins with ${unmatched.join(' or ')}.`] : await walk(stops);

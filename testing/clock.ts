@@ -1,5 +1,5 @@
 /** The clock of a test. It moves only when the test says so, for the core, the sandbox and every device alike. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { onTestFinished } from 'vitest';
 import { cancelAllTimers, setClock, systemClock } from '#shared/clock';
 import { sumBy } from '#shared/collections';
@@ -10,7 +10,9 @@ import { ManualTimers, type Participant } from './timers';
 const DEFAULT_START = '2026-06-15T10:00:00.000Z';
 
 const QUIET_TURNS = 4;
-const SETTLE_LIMIT_MS = 30_000;
+/** After so many turns the wait is for something slow, which needs the processor more than this loop does. */
+const EAGER_TURNS = 200;
+const SETTLE_LIMIT_MS = 100_000;
 
 export class TestClock {
   readonly #timers: ManualTimers;
@@ -72,8 +74,8 @@ export class TestClock {
   async #nextDue(): Promise<number> {
     const limit = performance.now() + SETTLE_LIMIT_MS;
     let quietTurns = 0;
-    while (performance.now() < limit) {
-      await nextTurn();
+    for (let turn = 0; performance.now() < limit; turn++) {
+      await (turn > EAGER_TURNS && quietTurns === 0 ? pause(1) : nextTurn());
       const all = await Promise.all([...this.#participants].map((participant) => participant.activity()));
       const isBusy = all.some(({ working }) => working) || sumBy(all, ({ requests }) => requests) > this.parked();
       quietTurns = isBusy ? 0 : quietTurns + 1;

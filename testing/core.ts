@@ -12,6 +12,7 @@ import type { Sandbox } from '#sandbox/sandbox';
 import { cancelAllTimers } from '#shared/clock';
 import { startClock, type TestClock } from './clock';
 import { cutOffThisProcess, runCore } from './core-run';
+import { layEmptyDatabase } from './database';
 import { storageKeyOf } from './demo/copy';
 import { temporaryFolder } from './folder';
 import type { TestHost } from './host';
@@ -79,6 +80,7 @@ export function startOfflineCore(options: CoreOptions = {}): Promise<OfflineCore
 async function start({ jobs = false, env = {} }: CoreOptions, clock: TestClock): Promise<OfflineCore> {
   if (isRunning) throw new Error('A process holds one core. For a second one, use startDevice.');
   const folder = temporaryFolder();
+  layEmptyDatabase(folder);
   for (const [name, value] of Object.entries({ ...addonEnv(folder), ...env })) vi.stubEnv(name, value);
   onTestFinished(() => void vi.unstubAllEnvs());
 

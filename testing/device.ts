@@ -1,12 +1,17 @@
 /** A second device: another core in a process of its own, on the same sandbox and the same clock. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import type { CoreEvents, EventName } from '#bridge/events';
 import type { Bridge } from '#bridge/page-bridge';
 import { decodeCoreMessage, decodePageMessage, encode } from '#bridge/wire';
 import { addonEnv } from '#sandbox/addon/env';
+import { getOrCreate } from '#shared/collections';
+import { bundleScript, LOCAL } from '../scripts/lib/bundle';
 import type { CoreOptions, World } from './core';
+import { layEmptyDatabase } from './database';
 import type { Connection, DeviceCommand, DeviceSetup, FromDevice, ToDevice } from './device-protocol';
 import { temporaryFolder } from './folder';
 import { PageEnd } from './host-windows';
@@ -27,11 +32,7 @@ export interface Device {
   restart(): Promise<void>;
 }
 
-interface DeviceOptions extends Omit<CoreOptions, 'now'> {
-  /** A bundle of `device-process.ts`, which starts several times faster than the sources. */
-  bundle?: string;
-}
-
+const BUILDS = join(LOCAL, 'builds');
 const ENDED = 'The device has stopped.';
 const IDLE: Activity = { requests: 0, working: false, nextDue: Infinity };
 
@@ -47,10 +48,10 @@ class DeviceProcess {
   /** What it wrote before it ended of its own accord; null unless it did. */
   crash: string | null = null;
 
-  constructor(setup: DeviceSetup, env: NodeJS.ProcessEnv, bundle?: string) {
-    this.#child = fork(bundle ?? new URL('./device-process.ts', import.meta.url), [JSON.stringify(setup)], {
+  constructor(setup: DeviceSetup, env: NodeJS.ProcessEnv, bundle: string) {
+    this.#child = fork(bundle, [JSON.stringify(setup)], {
       env,
-      execArgv: bundle ? [] : ['--import', 'tsx'],
+      execArgv: [],
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     });
@@ -109,12 +110,30 @@ class DeviceProcess {
   }
 }
 
+/** The devices of one test, known by their clock, share a bundle. */
+const bundles = new Map<World['clock'], Promise<string>>();
+
+/** Making a bundle and starting it is several times quicker than starting the sources. */
+async function bundleDevice(): Promise<string> {
+  mkdirSync(BUILDS, { recursive: true });
+  const folder = mkdtempSync(join(BUILDS, 'device-'));
+  onTestFinished(() => {
+    bundles.clear();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const bundle = join(folder, 'device.js');
+  await bundleScript('testing/device-process.ts', bundle);
+  return bundle;
+}
+
 /** It is killed when the test ends. One that crashes fails the test. */
 export async function startDevice(
   { sandbox, clock }: World,
-  { jobs = false, env, bundle }: DeviceOptions = {},
+  { jobs = false, env }: Omit<CoreOptions, 'now'> = {},
 ): Promise<Device> {
+  const bundle = await getOrCreate(bundles, clock, bundleDevice);
   const folder = temporaryFolder();
+  layEmptyDatabase(folder);
   let connection: Connection = 'online';
 
   async function launch() {

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { invoicePdf, receiptPhoto } from '#sandbox/model/samples';
+import { invoicePdf, paperPdf, receiptPhoto } from '#sandbox/model/samples';
+import type { SamplePaper } from '#sandbox/model/samples/papers';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { temporaryFolder } from './folder';
 
@@ -8,5 +9,12 @@ import { temporaryFolder } from './folder';
 export async function sampleFile(facts: SampleFacts = {}, name = 'invoice.pdf'): Promise<string> {
   const path = join(temporaryFolder(), name);
   writeFileSync(path, await (name.endsWith('.jpg') ? receiptPhoto(facts) : invoicePdf(facts)));
+  return path;
+}
+
+/** The same for a company's or a vessel's paper. */
+export async function paperFile(paper: SamplePaper, name = `${paper.title}.pdf`): Promise<string> {
+  const path = join(temporaryFolder(), name);
+  writeFileSync(path, await paperPdf(paper));
   return path;
 }

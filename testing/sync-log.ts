@@ -11,6 +11,9 @@ export const HOLDING = DEMO_COMPANIES.holding.uid;
 /** Spread into `network.log.write` for an entry of another Mac. */
 export const FROM_COLLEAGUE = { personUid: DEMO_PEOPLE.operator.uid, device: `qz:device:${'c'.repeat(64)}` };
 
+/** Spread into the options of `startSignedIn`: the logs then begin without the people's memberships. */
+export const EMPTY_LOGS = { prepare: ({ network }: Sandbox) => network.log.clear() };
+
 /** Adds entries of a type that every role reads and that is only kept as state. */
 export function writeVessels({ network }: Sandbox, companyUid: string, count: number) {
   return range(count).map((index) =>

@@ -1,5 +1,5 @@
 /** What a person waits for in the window, timed by the page's own clock. */
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import type { AppWindow } from '#testing/window/app';
 import { openTab } from '#testing/window/demo';
 import { untilRested } from './readings';
@@ -12,11 +12,15 @@ const REST_SECONDS = 3;
 export async function timeTab(app: AppWindow, name: string, rowSelector: string): Promise<number> {
   await openTab(app, { tab: 'topay' });
   await untilRested(app, REST_SECONDS);
-  const tab = app.page.locator('.tcn-tab .tcn-name').getByText(name, { exact: true });
-  return tab.evaluate(async (element: HTMLElement, selector) => {
+  return timeClick(app.page.locator('.tcn-tab .tcn-name').getByText(name, { exact: true }), rowSelector);
+}
+
+/** From a click to the first frame that shows what it asked for. */
+export function timeClick(control: Locator, rowSelector: string): Promise<number> {
+  return control.evaluate(async (element, selector) => {
     if (document.querySelector(selector)) throw new Error('The rows were there before the click.');
     const start = performance.now();
-    element.click();
+    element.dispatchEvent(new MouseEvent('click', { bubbles: true }));
     do await new Promise(requestAnimationFrame);
     while (!document.querySelector(selector));
     await new Promise(requestAnimationFrame);

@@ -1,6 +1,7 @@
 import type { Stop } from '#testing/window/tour';
 
-const SECTIONS = ['controls', 'data', 'feedback', 'charts'];
+const SECTIONS = ['controls', 'data', 'feedback', 'charts', 'screens', 'blocks'];
+const RECORD_SHEETS = { screens: 'Record a payment…', blocks: 'Mark done…' };
 const LAYERS = { form: 'Form', question: 'Question', drawer: 'Drawer', surface: 'Sheet surface', menu: 'Menu' };
 
 export const stops: Stop[] = [
@@ -11,6 +12,15 @@ export const stops: Stop[] = [
       async go(app) {
         await app.open('gallery', { section });
         await app.page.getByRole('main').waitFor();
+      },
+    }),
+  ),
+  ...Object.entries(RECORD_SHEETS).map(
+    ([section, opener]): Stop => ({
+      name: `${section}-sheet`,
+      async go(app) {
+        await app.open('gallery', { section });
+        await app.page.getByRole('button', { name: opener }).click();
       },
     }),
   ),

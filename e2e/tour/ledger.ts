@@ -1,5 +1,7 @@
 import type { Locator } from '@playwright/test';
+import { companiesOn } from '#testing/password-sign-in';
 import { openTab } from '#testing/window/demo';
+import { forgetRightToDeduct } from '#testing/window/tax';
 import type { Stop } from '#testing/window/tour';
 
 type App = Parameters<Stop['go']>[0];
@@ -44,6 +46,7 @@ export const stops: Stop[] = [
   {
     name: 'vat-chooser',
     async go(app) {
+      await forgetRightToDeduct(app, (await companiesOn(app)).mcId);
       const row = await openDrawer(app, '2,950.00');
       await row.getByRole('button', { name: 'Something else…' }).click();
     },

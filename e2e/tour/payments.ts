@@ -3,6 +3,7 @@ import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { DEMO_WISE_TOKEN } from '#sandbox/demo/wise';
 import { invoicePdf } from '#sandbox/model/samples';
 import type { OwedItem } from '#sandbox/network/personal';
+import { nowIso } from '#shared/clock';
 import { records } from '#shared/values';
 import type { AppWindow } from '#testing/window/app';
 import { press } from '#testing/window/controls';
@@ -94,7 +95,7 @@ async function paidRequest(app: AppWindow): Promise<void> {
   const { aurelia, boreas } = DEMO_COMPANIES;
   const request = payreqs.of(aurelia.uid).find(({ fields }) => fields.amount === '218000' && !fields.payer);
   if (!request) throw new Error('The request was not made.');
-  const at = new Date().toISOString();
+  const at = nowIso();
   const paid = { at, confirmation_doc: records(request.fields.docs)[0]?.sha256 };
   payreqs.move(request, 'paid', { payer: { company_uid: boreas.uid, name: boreas.name }, claimed_at: at, paid });
   await app.page.getByRole('button', { name: 'Payment confirmation' }).waitFor();

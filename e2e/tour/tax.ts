@@ -1,14 +1,15 @@
+import type { DemoCompanyName } from '#sandbox/demo/people';
 import type { AppWindow } from '#testing/window/app';
 import { openTab } from '#testing/window/demo';
-import { confirmCharterProfile, prepareForMalta } from '#testing/window/tax';
+import { prepareForMalta } from '#testing/window/tax';
 import type { Stop } from '#testing/window/tour';
 
 function press({ page }: AppWindow, name: string | RegExp): Promise<void> {
   return page.getByRole('button', { name }).first().click();
 }
 
-async function openVat(app: AppWindow): Promise<void> {
-  await openTab(app, { tab: 'tax', params: { view: 'vat' } });
+async function openVat(app: AppWindow, company?: DemoCompanyName): Promise<void> {
+  await openTab(app, { company, tab: 'tax', params: { view: 'vat' } });
   await app.page.getByText('Before it goes').waitFor();
 }
 
@@ -18,8 +19,8 @@ async function openReport(app: AppWindow): Promise<void> {
   await app.page.getByText('VAT by country').waitFor();
 }
 
-async function openPacks(app: AppWindow): Promise<void> {
-  await openTab(app, { tab: 'tax', params: { view: 'tax' } });
+async function openPacks(app: AppWindow, company?: DemoCompanyName): Promise<void> {
+  await openTab(app, { company, tab: 'tax', params: { view: 'tax' } });
   await app.page.getByText(/^VAT rates as of/).waitFor();
 }
 
@@ -40,18 +41,11 @@ export const stops: Stop[] = [
       await app.page.getByText('VAT registrations').waitFor();
     },
   },
-  {
-    name: 'vat',
-    async go(app) {
-      await openVat(app);
-      await confirmCharterProfile(app.page);
-      await app.page.keyboard.press('Escape');
-    },
-  },
+  { name: 'vat', go: openVat },
   {
     name: 'document',
     async go(app) {
-      await openVat(app);
+      await openVat(app, 'boreas');
       await app.page.locator('.tax-to-check button').first().click();
       await app.page.getByRole('heading', { name: 'What the law says' }).waitFor();
     },
@@ -88,11 +82,11 @@ export const stops: Stop[] = [
       await toTop(app, 'Runs the fiscal-invoice check');
     },
   },
-  { name: 'packs', go: openPacks },
+  { name: 'packs', go: (app) => openPacks(app, 'boreas') },
   {
     name: 'accountant',
     async go(app) {
-      await openPacks(app);
+      await openPacks(app, 'boreas');
       await press(app, /^Add$/);
     },
   },
@@ -107,9 +101,6 @@ export const stops: Stop[] = [
     name: 'prepared',
     async go(app) {
       await openPacks(app);
-      await app.page.getByLabel('VAT country (ISO-2)').fill('MT');
-      await press(app, 'Set as home');
-      await app.page.getByText('Home jurisdiction', { exact: true }).waitFor();
       await prepareForMalta(app.page);
     },
   },

@@ -1,33 +1,40 @@
 /** Opens each demo company's bank at the portal, and keeps the papers that somebody has yet to bring to the app. */
+import { REGISTRATION_NUMBERS } from '#sandbox/model/samples/parties';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import type { Sandbox } from '#sandbox/sandbox';
-import { localDay } from '#shared/days';
+import { addDays, localDay } from '#shared/days';
 import { statementOf, writeBooks } from './books';
 import { ACCOUNTS, CARDS, type DemoAccount } from './books/accounts';
-import type { Book } from './books/book';
+import { Book, timeOf } from './books/book';
 import type { DemoCompanyName } from './people';
 
 /** The user name at the portal is the company's short name, such as "aurelia". */
 export const BANK_PASSWORD = 'spring tide';
 
-const REGISTRATION_NUMBERS: Partial<Record<DemoCompanyName, string>> = {
-  aurelia: 'C 91427',
-  boreas: 'C 96308',
-  holding: 'C 78215',
-  management: '794 315 283',
-};
-
 export interface Paperwork {
   company: DemoCompanyName;
-  /** The bank's id of the payment; null for papers that are linked to none. */
+  /** The portal's id of the payment; null for papers that are linked to none, or to a payment at another bank. */
   transferId: string | null;
+  /** The payment is at Revolut or Wise, where its amount and the paper's date find it. */
+  isElsewhere?: boolean;
   papers: SampleFacts[];
   note?: string;
 }
 
 export function demoPaperwork(sandbox: Sandbox): Paperwork[] {
   return sandbox.keep<Paperwork[]>('demo.paperwork', () => []);
+}
+
+/** Keeps the paper of a payment that was made at another bank on the paper's date. */
+export function keepPaperOf(sandbox: Sandbox, company: DemoCompanyName, write: (book: Book) => SampleFacts): void {
+  demoPaperwork(sandbox).push({ company, transferId: null, isElsewhere: true, papers: [write(new Book(company))] });
+}
+
+/** Some time of that working day, which differs from bank to bank. */
+export function momentAgo(days: number, bank: string): string {
+  const date = addDays(localDay(), -days);
+  return `${date}T${timeOf(date, bank)}:00.000Z`;
 }
 
 function openBank(sandbox: Sandbox, book: Book): void {

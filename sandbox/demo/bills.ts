@@ -1,10 +1,13 @@
 /** Aurelia's To Pay, with a bill in every lane, and payment requests in both directions. */
 import { invoicePdf } from '#sandbox/model/samples';
+import { accountAt } from '#sandbox/model/samples/banks';
 import { BUYERS, SUPPLIERS, type Supplier } from '#sandbox/model/samples/parties';
 import { type Actor, type Bill, fingerprintOf } from '#sandbox/network/bills/bills';
 import type { Sandbox } from '#sandbox/sandbox';
-import { addDays, localDay } from '#shared/days';
+import { addDays, DAY_MS, localDay, MINUTE_MS } from '#shared/days';
 import { ACCOUNTS } from './books/accounts';
+import { chance } from './books/book';
+import { PAID_BY_CARD } from './books/stories';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from './people';
 
 /** What has happened to a bill since it was read. */
@@ -42,11 +45,6 @@ const infoNeeded: Story = (network, bill) => {
   network.bills.move(bill, 'info', 'needs_info', actor('manager'), what);
 };
 
-const beingPaid: Story = (network, bill) => {
-  const order = { method: 'bank', from_account: ACCOUNTS.aurelia.main.number };
-  network.bills.placeOrder(bill, actor('operator'), order);
-};
-
 const paidByCard: Story = (network, bill) => {
   bill.body.payment = { method: 'card', paid_at: network.nowIso() };
   network.bills.move(bill, 'pay', 'paid', actor('captain'));
@@ -58,13 +56,16 @@ const rejected: Story = (network, bill) => {
   network.bills.move(bill, 'decide', 'denied', actor('manager'), reason);
 };
 
+/** The approved bill whose payment the manager has begun. */
+export const BILL_BEING_PAID = 'NS-77412';
+
 const { chandler, marina, fuel, shipyard, agent, provisions, telecom } = SUPPLIERS;
-const FUEL_WITH_OTHER_IBAN = { ...fuel, iban: 'LT121000011101001000', bic: 'BALTLT22', bankName: 'Baltijos bankas' };
+const FUEL_WITH_OTHER_IBAN = { ...fuel, ...accountAt('LT121000011101001000') };
 
 const BILLS: DemoBill[] = [
   { vendor: agent, number: 'JYA-3318', total: 640, daysAgo: 26, stories: [rejected] },
-  { vendor: chandler, number: 'KM-5087', total: 389.4, daysAgo: 12, by: 'captain', stories: [paidByCard] },
-  { vendor: telecom, number: 'NS-77412', total: 1428, daysAgo: 25, stories: [approved, beingPaid] },
+  { vendor: chandler, ...PAID_BY_CARD, by: 'captain', stories: [paidByCard] },
+  { vendor: telecom, number: BILL_BEING_PAID, total: 1428, daysAgo: 25, stories: [approved] },
   { vendor: fuel, number: 'BP-2291', total: 11_346, daysAgo: 32, by: 'captain', stories: [approved] },
   { vendor: marina, number: 'PSC-10482', total: 4680, daysAgo: 18, stories: [approved] },
   { vendor: provisions, number: 'MVP-6620', total: 2173.3, daysAgo: 9, by: 'captain', stories: [infoNeeded] },
@@ -74,13 +75,28 @@ const BILLS: DemoBill[] = [
   { vendor: agent, number: 'JYA-3402', total: 925, daysAgo: 1, isUnknownSender: true },
 ];
 
-async function seedBill({ network }: Sandbox, demo: DemoBill): Promise<void> {
+/** Does something as of a time of an earlier day. */
+function back<Result>({ network }: Sandbox, days: number, work: () => Result): Result {
+  const { clockSkewMs } = network;
+  network.clockSkewMs -= days * DAY_MS + Math.floor(chance('bill', days) * 90) * MINUTE_MS;
+  try {
+    return work();
+  } finally {
+    network.clockSkewMs = clockSkewMs;
+  }
+}
+
+/** The bill arrives on its date, and each of its stories follows two days after the last. */
+async function seedBill(sandbox: Sandbox, demo: DemoBill): Promise<void> {
+  const { network } = sandbox;
   const { vendor, number, total, daysAgo, by, isUnknownSender, stories = [] } = demo;
   const pdf = await invoicePdf({ vendor, number, total, buyer: BUYERS.aurelia, date: addDays(localDay(), -daysAgo) });
   const mail = { from: vendor.email ?? '', trust: isUnknownSender ? 'unknown' : 'accepted' } as const;
   const source = by ? { channel: 'upload', by: DEMO_PEOPLE[by].name } : { channel: 'mail', mail };
-  const bill = network.bills.receive(DEMO_COMPANIES.aurelia.uid, `${number}.pdf`, pdf, source, by && actor(by));
-  for (const story of stories) story(network, bill);
+  const bill = back(sandbox, daysAgo, () =>
+    network.bills.receive(DEMO_COMPANIES.aurelia.uid, `${number}.pdf`, pdf, source, by && actor(by)),
+  );
+  for (const [index, story] of stories.entries()) back(sandbox, daysAgo - 2 * (index + 1), () => story(network, bill));
 }
 
 function seedRequests({ network }: Sandbox): void {

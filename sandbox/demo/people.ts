@@ -1,12 +1,13 @@
 /** The demo's people and companies. Their uids are fixed, so that other seeds and tests can name them. */
-import type { BankConnection, NewCompany, NewPerson } from '#sandbox/network/directory';
+import type { BankConnection, Department, NewCompany, NewPerson } from '#sandbox/network/directory';
 import type { Sandbox } from '#sandbox/sandbox';
 import type { Role } from '#shared/abilities';
 import { MAKER_DOMAIN } from '#shared/addresses';
+import { addMonths, localDay, startOfMonth } from '#shared/days';
 
 const PASSWORD = 'fair winds';
 
-function demoPerson(digit: number, name: string, email: string, more: Partial<NewPerson> = {}) {
+function demoPerson(digit: number | 'a', name: string, email: string, more: Partial<NewPerson> = {}) {
   return { uid: `${String(digit).repeat(8)}-5e1f-4a00-8000-0000000000aa`, name, email, password: PASSWORD, ...more };
 }
 
@@ -18,7 +19,7 @@ function demoCompany(digit: number, name: string, type: NewCompany['type']) {
   return { uid: `c${String(digit).repeat(7)}-b0a7-4c00-8000-0000000000cc`, name, type, bankConnections, connectionUid };
 }
 
-/** One person for each role, and one of the maker's administrators. */
+/** One person for each role, the rest of Aurelia's crew, and one of the maker's administrators. */
 export const DEMO_PEOPLE = {
   owner: demoPerson(1, 'Helena Voss', 'helena@halcyon.example'),
   manager: demoPerson(2, 'Marco Bellandi', 'marco@meridian.example'),
@@ -26,6 +27,9 @@ export const DEMO_PEOPLE = {
   captain: demoPerson(4, 'Callum Reid', 'callum@aurelia.example'),
   crew: demoPerson(5, 'Sofia Marin', 'sofia@aurelia.example'),
   accountant: demoPerson(6, 'Anton Zammit', 'anton@zammit.example'),
+  chef: demoPerson(8, 'Mathieu Garnier', 'mathieu@aurelia.example'),
+  engineer: demoPerson(9, 'Tomasz Wrona', 'tomasz@aurelia.example'),
+  deckhand: demoPerson('a', 'Luka Peric', 'luka@aurelia.example'),
   admin: demoPerson(7, 'Ingrid Solheim', `ingrid@${MAKER_DOMAIN}`, { isAdmin: true, secondFactor: 'authenticator' }),
 };
 
@@ -41,24 +45,46 @@ export const DEMO_COMPANIES = {
 export type DemoPersonName = keyof typeof DEMO_PEOPLE;
 export type DemoCompanyName = keyof typeof DEMO_COMPANIES;
 
-const MEMBERSHIPS: { role: Role; title: string; companies: DemoCompanyName[] }[] = [
-  { role: 'owner', title: 'Owner', companies: ['aurelia', 'boreas', 'holding', 'personal'] },
-  { role: 'manager', title: 'Yacht manager', companies: ['aurelia', 'boreas', 'holding', 'management'] },
-  { role: 'operator', title: 'Payments officer', companies: ['aurelia', 'boreas', 'management'] },
-  { role: 'captain', title: 'Captain', companies: ['aurelia'] },
-  { role: 'crew', title: 'Chief stewardess', companies: ['aurelia'] },
-  { role: 'accountant', title: 'Accountant', companies: ['aurelia', 'boreas', 'holding', 'management'] },
+interface Post {
+  who: DemoPersonName;
+  role: Role;
+  title: string;
+  /** How long they have held it. */
+  months: number;
+  companies: DemoCompanyName[];
+  department?: Department;
+}
+
+function ashore(role: Role, title: string, months: number, companies: DemoCompanyName[]): Post {
+  return { who: role, role, title, months, companies };
+}
+
+function aboard(who: DemoPersonName, title: string, months: number, department: Department): Post {
+  return { who, role: who === 'captain' ? who : 'crew', title, months, companies: ['aurelia'], department };
+}
+
+const POSTS = [
+  ashore('owner', 'Owner', 52, ['aurelia', 'boreas', 'holding', 'personal']),
+  ashore('manager', 'Yacht manager', 50, ['aurelia', 'boreas', 'holding', 'management']),
+  ashore('operator', 'Payments officer', 31, ['aurelia', 'boreas', 'management']),
+  aboard('captain', 'Captain', 44, { dept: 'bridge', lead: false }),
+  aboard('crew', 'Chief stewardess', 33, { dept: 'interior', lead: true }),
+  aboard('chef', 'Chef', 21, { dept: 'galley', lead: true }),
+  aboard('engineer', 'Chief engineer', 38, { dept: 'engineering', lead: true }),
+  aboard('deckhand', 'Deckhand', 20, { dept: 'deck', lead: false }),
+  ashore('accountant', 'Accountant', 49, ['aurelia', 'boreas', 'holding', 'management']),
 ];
 
 /** Adds the people and the companies, or only the companies named, and answers how to sign in. */
-export function seedPeople({ network: { directory } }: Sandbox, only?: DemoCompanyName[]): string[] {
+export function seedPeople({ network: { directory, members } }: Sandbox, only?: DemoCompanyName[]): string[] {
   for (const person of Object.values(DEMO_PEOPLE)) directory.addPerson(person);
   for (const [name, { connectionUid: _connectionUid, ...company }] of Object.entries(DEMO_COMPANIES)) {
     if (!only || only.some((wanted) => wanted === name)) directory.addCompany(company);
   }
-  for (const { role, title, companies } of MEMBERSHIPS) {
+  for (const { who, role, title, months, companies, department } of POSTS) {
+    const since = `${addMonths(startOfMonth(localDay()), -months)}T09:00:00.000Z`;
     for (const name of companies.filter((each) => !only || only.includes(each))) {
-      directory.addMember(DEMO_PEOPLE[role], DEMO_COMPANIES[name], role, title);
+      members.enrol(directory.addMember(DEMO_PEOPLE[who], DEMO_COMPANIES[name], role, title), since, department);
     }
   }
   return [

@@ -2,25 +2,26 @@
 import type { Business } from '#sandbox/revolut/business';
 import type { Sandbox } from '#sandbox/sandbox';
 import { REVOLUT_SETTINGS_URL } from '#shared/addresses';
-import { now } from '#shared/clock';
-import { addDays, utcDay } from '#shared/days';
+import { keepPaperOf, momentAgo } from './banks';
+import { townOf } from './books/book';
+import { TRADERS } from './books/traders';
 import { DEMO_COMPANIES } from './people';
 
 const VALLETTA = { street_line1: '12 Triq il-Lanca', postcode: 'VLT 1820', city: 'Valletta', country: 'MT' };
 
-/** Days ago, amount, merchant, city, country and merchant category. */
+/** Days ago, amount, merchant and merchant category. The receipts of this week's have not come yet. */
 const PURCHASES = [
-  [2, 64.2, 'Supermercado Es Molinar', 'Palma', 'ESP', '5411'],
-  [5, 38, 'Taxi Mallorca', 'Palma', 'ESP', '4121'],
-  [9, 212.75, 'Chandlery Portitxol', 'Palma', 'ESP', '5551'],
-  [16, 148.5, 'Restaurant Le Phare', 'Antibes', 'FRA', '5812'],
-  [23, 420, 'Marina di Cala Verde', 'Olbia', 'ITA', '4468'],
-  [37, 96.4, 'Supermercato del Porto', 'Olbia', 'ITA', '5411'],
-  [52, 310.9, 'Fuel Dock Portitxol', 'Palma', 'ESP', '5541'],
+  [2, 64.2, TRADERS.provisions, '5411'],
+  [5, 38, TRADERS.taxi, '4121'],
+  [9, 212.75, TRADERS.outfitter, '5651'],
+  [16, 148.5, TRADERS.restaurant, '5812'],
+  [23, 420, TRADERS.marina, '4468'],
+  [37, 96.4, TRADERS.provisions, '5411'],
+  [52, 310.9, TRADERS.marina, '4468'],
 ] as const;
 
-function fillBoreas(business: Business): void {
-  const at = (daysAgo: number) => ({ created_at: `${addDays(utcDay(now()), -daysAgo)}T09:40:00.000Z` });
+function fillBoreas(sandbox: Sandbox, business: Business): void {
+  const at = (daysAgo: number) => ({ created_at: momentAgo(daysAgo, 'revolut') });
   const iban = 'LT353250012345678901';
   const euros = business.addPocket({ name: 'On board', currency: 'EUR', balance: 5_709.25, iban });
   const pounds = business.addPocket({ name: 'Sterling', currency: 'GBP', balance: 856.4, iban });
@@ -43,14 +44,17 @@ function fillBoreas(business: Business): void {
     type: 'exchange',
     legs: [leg(-1_000, 'Exchanged to GBP'), leg(856.4, 'Exchanged from EUR', pounds)],
   });
-  for (const [daysAgo, amount, name, city, country, category_code] of PURCHASES) {
-    const merchant = { name, city, country, category_code };
-    business.addTransaction({ ...at(daysAgo), type: 'card_payment', card, merchant, legs: [leg(-amount, name)] });
+  for (const [daysAgo, amount, vendor, category_code] of PURCHASES) {
+    const merchant = { name: vendor.name, city: townOf(vendor), country: 'FRA', category_code };
+    const legs = [leg(-amount, vendor.name)];
+    const { created_at } = business.addTransaction({ ...at(daysAgo), type: 'card_payment', card, merchant, legs });
+    if (daysAgo > 7) keepPaperOf(sandbox, 'boreas', (book) => book.tillPaper(vendor, created_at.slice(0, 10), amount));
   }
 }
 
-export function seedRevolut({ revolut }: Sandbox): string[] {
-  fillBoreas(revolut.addBusiness(DEMO_COMPANIES.boreas.name, VALLETTA));
+export function seedRevolut(sandbox: Sandbox): string[] {
+  const { revolut } = sandbox;
+  fillBoreas(sandbox, revolut.addBusiness(DEMO_COMPANIES.boreas.name, VALLETTA));
   revolut
     .addBusiness(DEMO_COMPANIES.aurelia.name, VALLETTA)
     .addPocket({ name: 'Main', currency: 'EUR', balance: 2_500, iban: 'LT083250012345678902' });

@@ -1,9 +1,17 @@
 import type { Sandbox } from '#sandbox/sandbox';
 import { seedBanks } from './banks';
 import { seedBills } from './bills';
+import { seedBudgets } from './budget';
+import { seedCashBook } from './cash-book';
+import { seedCompanyCards } from './company-cards';
+import { seedFunding } from './funding';
+import { seedMaintenance } from './maintenance';
+import { seedNewcomers } from './newcomers';
 import { seedPeople } from './people';
+import { seedProvisioning } from './provisioning';
 import { seedRevolut } from './revolut';
 import { seedVatNumbers } from './vat-numbers';
+import { seedVoyage } from './voyage';
 import { seedWise } from './wise';
 
 /** Fills stand-ins through their handles, and answers any lines that the person needs, such as a sign-in. */
@@ -13,10 +21,18 @@ type Seed = (sandbox: Sandbox) => string[] | Promise<string[]>;
 const SEEDS: Record<string, Seed> = {
   people: seedPeople,
   banks: seedBanks,
+  companyCards: seedCompanyCards,
   vatNumbers: seedVatNumbers,
   revolut: seedRevolut,
   wise: seedWise,
+  voyage: seedVoyage,
   bills: seedBills,
+  cashBook: seedCashBook,
+  budgets: seedBudgets,
+  provisioning: seedProvisioning,
+  funding: seedFunding,
+  maintenance: seedMaintenance,
+  newcomers: seedNewcomers,
 };
 
 /**

@@ -1,8 +1,10 @@
 /** Boreas pays its suppliers abroad from Wise. The same token also opens a profile of Aurelia, not connected yet. */
 import type { Sandbox } from '#sandbox/sandbox';
 import type { Profile } from '#sandbox/wise/profile';
-import { now } from '#shared/clock';
-import { addDays, utcDay } from '#shared/days';
+import { keepPaperOf, momentAgo } from './banks';
+import { townOf } from './books/book';
+import { OUTSIDE_THE_EU, REVERSE_CHARGE } from './books/months';
+import { TRADERS } from './books/traders';
 import { DEMO_COMPANIES } from './people';
 
 export const DEMO_WISE_TOKEN = 'demo-wise-token';
@@ -14,21 +16,22 @@ const VALLETTA = {
   countryIso2Code: 'mt',
 };
 
-/** Days ago, amount, merchant, city, country and merchant category. */
+/** Days ago, amount, merchant, merchant category and the terms of its invoice. */
 const PURCHASES = [
-  [3, 129, 'Passage Weather Routing', 'Hamburg', 'de', '7372'],
-  [12, 284.6, 'Charts & Pilots', 'Antibes', 'fr', '5942'],
-  [33, 129, 'Passage Weather Routing', 'Hamburg', 'de', '7372'],
+  [3, 129, TRADERS.charts, '7372', OUTSIDE_THE_EU],
+  [12, 284.6, TRADERS.outfitter, '5651', {}],
+  [33, 129, TRADERS.charts, '7372', OUTSIDE_THE_EU],
 ] as const;
 
-/** Days ago, amount, supplier, IBAN and reference. */
+/** Days ago, amount, supplier and its invoice's number. */
 const TRANSFERS = [
-  [7, 1_840, 'Segelmacherei Nordwind GmbH', 'DE89370400440532013000', 'Invoice 2291'],
-  [27, 965.5, 'Zeilmakerij Waddenzee BV', 'NL91ABNA0417164300', 'Winter covers'],
+  [7, 1_840, TRADERS.telecom, 'NS-77530'],
+  [27, 965.5, TRADERS.agent, 'JYA-3309'],
 ] as const;
 
-function fillBoreas(profile: Profile): void {
-  const at = (daysAgo: number) => `${addDays(utcDay(now()), -daysAgo)}T11:15:00.000Z`;
+function fillBoreas(sandbox: Sandbox, profile: Profile): void {
+  const at = (daysAgo: number) => momentAgo(daysAgo, 'wise');
+  const day = (daysAgo: number) => at(daysAgo).slice(0, 10);
   const euros = profile.addBalance({ currency: 'EUR', value: 9_457.4, iban: 'BE68 5390 0754 7034' });
   const reserve = profile.addBalance({ currency: 'EUR', value: 2_000, name: 'Winter reserve' });
   profile.addCard('Jonas Lindqvist', '2958');
@@ -43,26 +46,30 @@ function fillBoreas(profile: Profile): void {
   });
   const { id } = profile.addEntry(euros, { at: at(40), type: 'CONVERSION', amount: -2_000, partner: 'Winter reserve' });
   profile.addEntry(reserve, { id, at: at(40), type: 'CONVERSION', amount: 2_000, partner: 'EUR' });
-  for (const [daysAgo, amount, name, city, country, category] of PURCHASES) {
+  for (const [daysAgo, amount, vendor, category, terms] of PURCHASES) {
+    const [name, city, country] = [vendor.name, townOf(vendor), vendor.countryCode.toLowerCase()];
+    keepPaperOf(sandbox, 'boreas', (book) => book.invoice(vendor, day(daysAgo), amount, terms));
     const purchase = { at: at(daysAgo), amount: -amount, partner: name, cardLast4: '2958' };
     profile.addEntry(euros, { ...purchase, type: 'CARD', details: { merchant: { name, city, country }, category } });
   }
-  for (const [daysAgo, amount, name, IBAN, reference] of TRANSFERS) {
-    const recipient = profile.addRecipient(name, 'EUR', { IBAN });
+  for (const [daysAgo, amount, vendor, number] of TRANSFERS) {
+    keepPaperOf(sandbox, 'boreas', (book) => book.invoice(vendor, day(daysAgo), amount, { ...REVERSE_CHARGE, number }));
+    const recipient = profile.addRecipient(vendor.name, 'EUR', { IBAN: vendor.iban });
     const transfer = profile.addTransfer({
       at: at(daysAgo),
       quote: profile.addQuote(amount, 'EUR'),
       recipient,
-      reference,
+      reference: `Invoice ${number}`,
     });
     profile.fund(transfer.id, euros);
   }
 }
 
-export function seedWise({ wise }: Sandbox): string[] {
+export function seedWise(sandbox: Sandbox): string[] {
+  const { wise } = sandbox;
   const boreas = wise.addProfile(DEMO_COMPANIES.boreas.name, VALLETTA);
   const aurelia = wise.addProfile(DEMO_COMPANIES.aurelia.name, VALLETTA);
-  fillBoreas(boreas);
+  fillBoreas(sandbox, boreas);
   aurelia.addBalance({ currency: 'EUR', value: 1_500, iban: 'BE71 0961 2345 6769' });
   wise.addToken([boreas, aurelia], DEMO_WISE_TOKEN);
   return [`Wise takes the API token ${DEMO_WISE_TOKEN}.`];

@@ -55,7 +55,7 @@ export class KeptState {
   }
 
   saveSoon(): void {
-    if (this.#file) this.#cancelSave ??= systemClock.schedule(SAVE_DELAY_MS, () => this.save());
+    if (this.#file) this.#cancelSave ??= systemClock.schedule(SAVE_DELAY_MS, () => this.save(), 'timer');
   }
 
   save(file = this.#file): void {

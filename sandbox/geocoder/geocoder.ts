@@ -1,13 +1,18 @@
-/** OpenStreetMap's search, as far as it knows the harbour towns of the demo. It finds a town by its name or postcode. */
+/** OpenStreetMap, as far as it knows the harbour towns of the demo: by name, by postcode, or nearest to a point. */
 import { Hono } from 'hono';
 import { GEOCODER_URL } from '#shared/addresses';
+import { minBy } from '#shared/collections';
 import { stripAccents } from '#shared/text';
+import { haversineNm } from '#shared/vessel/track';
+
+const REACH_NM = 12;
 
 type Town = [city: string, postcode: string, countryCode: string, lat: number, lon: number];
 
 const TOWNS: Town[] = [
   ['Antibes', '06600', 'fr', 43.5869, 7.1284],
   ['Cannes', '06400', 'fr', 43.5495, 7.0146],
+  ['Agay', '83530', 'fr', 43.4318, 6.8635],
   ['Saint-Tropez', '83990', 'fr', 43.2727, 6.6394],
   ['Bonifacio', '20169', 'fr', 41.3889, 9.1631],
   ['Monaco', '98000', 'mc', 43.7347, 7.4246],
@@ -42,9 +47,17 @@ function placeOf([city, postcode, countryCode, lat, lon]: Town, withAddress: boo
 
 export function geocoderStandIn() {
   const towns = [...TOWNS];
-  const routes = new Hono().get('/search', (c) => {
-    // Its terms of use ask every application to name itself.
-    if (!c.req.header('user-agent')?.includes('@')) return c.text('Access denied.', 403);
+  const routes = new Hono();
+  // Its terms of use ask every application to name itself.
+  routes.use(async (c, next) => (c.req.header('user-agent')?.includes('@') ? next() : c.text('Access denied.', 403)));
+  routes.get('/reverse', (c) => {
+    const asked = { lat: Number(c.req.query('lat')), lon: Number(c.req.query('lon')) };
+    const distance = ([, , , lat, lon]: Town) => haversineNm(asked, { lat, lon });
+    const town = minBy(towns, distance);
+    if (!town || !(distance(town) <= REACH_NM)) return c.json({ error: 'Unable to geocode' });
+    return c.json(placeOf(town, c.req.query('addressdetails') === '1'));
+  });
+  routes.get('/search', (c) => {
     const { q, format, limit = '10', addressdetails } = c.req.query();
     if (!q || !format?.startsWith('json'))
       return c.json({ error: { code: 400, message: 'Nothing to search for.' } }, 400);

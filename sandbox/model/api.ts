@@ -7,6 +7,7 @@ import { randomToken } from '#sandbox/network/crypto';
 import { AI_API_URL } from '#shared/addresses';
 import { isPositiveInteger, type JsonRecord, record, records, text } from '#shared/values';
 import { ANSWERS } from './answers';
+import { cachedUsage, cacheMarks, faultOf, tokensIn } from './conversation';
 import { bearerOf, exchangeAssertion, type Federation, federationState, validClaim } from './federation';
 import { type Answering, Blocks, type Prompt, promptOf } from './prompt';
 
@@ -15,7 +16,6 @@ const MODELS = ['claude-fable-5-1', 'claude-opus-5-5', 'claude-sonnet-5-5', 'cla
 /** Small, so that every check of the list has to turn a page. */
 const MODELS_PER_PAGE = 3;
 const SAMPLING_PARAMS = ['temperature', 'top_p', 'top_k'];
-const CHARACTERS_PER_TOKEN = 4;
 const TOKENS_PER_FILE = 1600;
 const CALLS_KEPT = 500;
 
@@ -34,10 +34,6 @@ function fail(status: ContentfulStatusCode, type: string, message: string, heade
   throw new HTTPException(status, { res });
 }
 
-function tokensIn(content: string): number {
-  return Math.ceil(content.length / CHARACTERS_PER_TOKEN);
-}
-
 function asBlocks(answer: unknown): Blocks {
   if (answer instanceof Blocks) return answer;
   return new Blocks([{ type: 'text', text: typeof answer === 'string' ? answer : JSON.stringify(answer) }]);
@@ -48,6 +44,7 @@ class ModelApi {
   readonly apiKey = 'sk-ant-sandbox';
   readonly calls: ModelCall[] = [];
   readonly federation: Federation;
+  readonly #cache = new Set<string>();
   readonly #offered = new Set(MODELS);
   readonly #scripted = new Map<string, Answering>();
   readonly #refused: { model: string; param: string }[] = [];
@@ -85,7 +82,10 @@ class ModelApi {
       })
       .post('/v1/messages', async (c) => {
         const body = record(await c.req.json());
-        return c.json(await this.#message(body, this.#authenticate(c)));
+        const company = this.#authenticate(c);
+        const fault = faultOf(body, c.req.header('anthropic-beta') ?? '');
+        if (fault) fail(400, 'invalid_request_error', fault);
+        return c.json(await this.#message(body, company));
       });
   }
 
@@ -132,6 +132,7 @@ class ModelApi {
     const { content, stopReason } = asBlocks(await (this.#scripted.get(known.name) ?? known.answer)(prompt));
     const usage = {
       input_tokens: tokensIn(prompt.system + prompt.text) + prompt.files.length * TOKENS_PER_FILE,
+      ...(cacheMarks(body) > 0 && cachedUsage(body, this.#cache)),
       output_tokens: tokensIn(JSON.stringify(content)),
     };
     return {

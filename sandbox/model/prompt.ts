@@ -29,6 +29,14 @@ export class Blocks {
   }
 }
 
+/** An answer in JSON that rests on one page which a web search found. */
+export function citing(page: { url: string; title: string }, answer: JsonRecord): Blocks {
+  return new Blocks([
+    { type: 'web_search_tool_result', content: [{ type: 'web_search_result', ...page }] },
+    { type: 'text', text: JSON.stringify(answer), citations: [{ type: 'web_search_result_location', ...page }] },
+  ]);
+}
+
 /** Answers a text, `Blocks`, or any other value, which is written out as JSON. */
 export type Answering = (prompt: Prompt) => unknown;
 

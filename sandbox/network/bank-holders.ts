@@ -58,8 +58,9 @@ export function bankHolderRoutes(network: Network) {
     if (claimsOn(evidence).some(({ companyUid }) => companyUid !== company.uid)) return FINDINGS.otherCompany;
     const holder = comparable(text(evidence.holder_name));
     if (!holder) return FINDINGS.noEvidence;
-    if (holder === comparable(company.name)) return FINDINGS.match;
-    return holder.includes(comparable(company.name)) ? FINDINGS.longerName : FINDINGS.otherName;
+    const name = comparable(company.legalName ?? company.name);
+    if (holder === name) return FINDINGS.match;
+    return holder.includes(name) ? FINDINGS.longerName : FINDINGS.otherName;
   }
 
   function accept(company: Company, connectionUid: string, evidence: JsonRecord, ownership: string): void {

@@ -36,13 +36,23 @@ export interface BankConnection {
 export interface Company {
   uid: string;
   name: string;
+  /** From its card, once that has been changed. Until then it is the name. */
+  legalName?: string;
   type: 'yacht_spv' | 'shore_based' | 'holding' | 'personal';
   bankKind: string | null;
   bankConnections: BankConnection[];
-  /** The payment limit and the reading rules, in the form in which they are sent. */
+  /** The payment limit, and the rules for reading, the budget and cash, in the form in which they are sent. */
   rules: JsonRecord | null;
   /** What an administrator passing through may do. */
   supportAbilities: string[];
+}
+
+export const DEPARTMENTS = ['galley', 'interior', 'deck', 'engineering', 'bridge'] as const;
+
+/** Where someone works aboard, and whether they head it. */
+export interface Department {
+  dept: (typeof DEPARTMENTS)[number];
+  lead: boolean;
 }
 
 export interface Membership {
@@ -51,7 +61,11 @@ export interface Membership {
   companyUid: string;
   role: Role;
   title: string | null;
+  /** What the role and the switches come to. */
   abilities: string[];
+  /** By ability: switched on or off for this person, whatever their role. */
+  switches: Record<string, boolean>;
+  department: Department | null;
 }
 
 export type NewPerson = Partial<Person> & { name: string; email: string; password: string };
@@ -69,8 +83,12 @@ function required<Value>(value: Value | undefined, what: string): Value {
   return value;
 }
 
-/** A personal account has no manager, so its owner also does a manager's work: the bank, the payments. */
-function defaultAbilities(role: Role, { type }: Company): string[] {
+/**
+ * A personal account has no manager, so its owner also does a manager's work: the bank, the payments.
+ * On a vessel the captain drafts the budget.
+ */
+export function defaultAbilities(role: Role, { type }: Company): string[] {
+  if (role === 'captain' && type === 'yacht_spv') return [...roleDefaults(role), 'budget.edit'];
   const isOwnAccount = role === 'owner' && type === 'personal';
   return unique([...roleDefaults(role), ...(isOwnAccount ? roleDefaults('manager') : [])]);
 }
@@ -122,6 +140,8 @@ export class Directory {
       role,
       title,
       abilities: defaultAbilities(role, this.company(company)),
+      switches: {},
+      department: null,
     };
     this.memberships.set(membership.uid, membership);
     return membership;

@@ -91,7 +91,7 @@ export class Network {
   readonly codes = new Codes();
   readonly meParts: MePart[] = [];
   /** The feature switches that are on, for everyone. A family adds its own; tests may delete one. */
-  readonly features = new Set<FeatureName>();
+  readonly features: Set<FeatureName>;
   readonly keep: StandInContext['keep'];
   readonly park: StandInContext['park'];
   /** How far the service's clock is ahead of the devices'. */
@@ -100,6 +100,7 @@ export class Network {
   constructor({ keep, park }: StandInContext) {
     this.keep = keep;
     this.park = park;
+    this.features = keep('network.features', () => new Set());
     this.directory = new Directory(keep);
     this.devices = new Devices(keep, () => this.now());
     this.companyKeys = new CompanyKeys(keep, () => this.now());

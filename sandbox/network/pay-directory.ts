@@ -38,6 +38,12 @@ export function publishedEntry(
   };
 }
 
+/** Accounts that were published without a connection's uid are under "legacy". */
+export function publishedByConnection(network: Network, companyUid: string): Record<string, PublishedAccount[]> {
+  const published = entries(network).get(companyUid)?.byConnection ?? [];
+  return Object.fromEntries([...published].map(([connectionUid, accounts]) => [connectionUid || 'legacy', accounts]));
+}
+
 function readAccount({ iban, bic, bank_name, currency, label }: JsonRecord): PublishedAccount {
   if (!/^[A-Z0-9]{5,34}$/.test(text(iban))) refuse(422, null, 'An account needs a compact IBAN.');
   return {

@@ -2,6 +2,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { NETWORK_URL } from '#shared/addresses';
 import type { JsonRecord } from '#shared/values';
+import { bookCashReceipt } from './cash-book/spending';
 import type { Network } from './network';
 import type { vaultRoutes } from './vault/routes';
 
@@ -47,6 +48,7 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
   function sendToLog(companyUid: string, sender: { uid: string }, fields: JsonRecord, file?: ReceiptFile): void {
     const { entity_id: id, payload: state } = send(fields, file);
     network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state, personUid: sender.uid });
+    bookCashReceipt(network, companyUid, state, sender.uid);
   }
 
   /** Files a receipt as the service does with `server_receipts` on: its document, its record, and its payment's link. */
@@ -57,6 +59,7 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
     const state = { sha256, mime: payload.file.mime, source: 'mossbinder', receipt_id: id };
     network.log.write(companyUid, { type: 'doc', object: doc, blob: sha256, state });
     network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state: { ...payload, doc } });
+    bookCashReceipt(network, companyUid, payload, null);
     if (!transferId) return;
     const link = { by: 'tolvik', doc, transfer_id: transferId, role: 'receipt' };
     network.log.write(companyUid, { type: 'rec.link', object: `qz:rec:${randomUUID()}`, state: link });

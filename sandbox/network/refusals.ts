@@ -8,6 +8,8 @@ interface Details {
   /** Further members of `error`, and of `error.innererror` beside the code. */
   error?: JsonRecord;
   inner?: JsonRecord;
+  /** Further members beside `data` and `error`. */
+  top?: JsonRecord;
 }
 
 /** Ends the request with the service's error answer. `code` is the answer code, or null where there is none. */
@@ -18,7 +20,8 @@ export function refuse(
   details: Details = {},
 ): never {
   const error = { message, ...details.error, innererror: { code, ...details.inner } };
-  throw new HTTPException(status, { res: Response.json({ message, data: details.data ?? null, error }, { status }) });
+  const body = { message, data: details.data ?? null, error, ...details.top };
+  throw new HTTPException(status, { res: Response.json(body, { status }) });
 }
 
 /** A member that the request must carry, as a text that is not empty. */

@@ -4,6 +4,7 @@ import type { StandInContext } from '#sandbox/frame/stand-in';
 import { aiPassRoutes } from '#sandbox/model/federation';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { accessEventRoutes } from './access-events';
+import { aisRoutes } from './ais';
 import { annotationRoutes } from './annotations';
 import { badgeRoutes } from './badges';
 import { bankAccessRoutes } from './bank-access';
@@ -11,9 +12,16 @@ import { bankHolderRoutes } from './bank-holders';
 import { bankLeaseRoutes } from './bank-leases';
 import { bankLoginRoutes } from './bank-logins';
 import { billRoutes } from './bills/routes';
+import { budgetPilot } from './budget/pilot';
+import { budgetRoutes } from './budget/routes';
+import { budgetRuleRoutes } from './budget/rules';
+import { cashBookRoutes } from './cash-book/routes';
+import { cashForecastRoutes } from './cash-forecast/routes';
+import { companyCardRoutes } from './company-card/routes';
 import { companyKinds } from './company-kinds';
 import { paymentKeyRoutes } from './confirmations';
 import { counterpartyRoutes } from './counterparties';
+import { crewPhone } from './crew-phone';
 import { deviceGroupRoutes } from './device-groups';
 import { encKeyRoutes } from './enc-keys';
 import { encryptedStoreRoutes } from './encrypted-store';
@@ -23,6 +31,7 @@ import { issuedInvoiceRoutes } from './issued-invoices';
 import { keyRegistrationRoutes } from './key-registration';
 import { ledgerRoutes } from './ledger/routes';
 import { syncLogRoutes } from './log/routes';
+import { maintenanceRoutes } from './maintenance/routes';
 import { Network } from './network';
 import { ownerEdition } from './owner-edition';
 import { passkeyRoutes } from './passkeys/routes';
@@ -33,6 +42,7 @@ import { memberRoutes } from './people/members';
 import { personalRoutes } from './personal';
 import { phoneReceiptRoutes } from './phone-receipts';
 import { probeRoutes } from './probe';
+import { provisioningRoutes } from './provisioning/routes';
 import { recordRoutes } from './records';
 import { relayPassRoutes } from './relay-passes';
 import { sessionRoutes } from './session';
@@ -41,6 +51,7 @@ import { signInRoutes } from './sign-in';
 import { signUpRoutes } from './sign-up';
 import { statementCertRoutes } from './statement-certs';
 import { vaultRoutes } from './vault/routes';
+import { verificationRoutes } from './verifications/routes';
 
 /** Every family of routes, one line each. What a family answers is its handle, under that name on `sandbox.network`. */
 function addFamilies(network: Network) {
@@ -50,13 +61,21 @@ function addFamilies(network: Network) {
   const bills = billRoutes(network, vault, badges);
   const records = recordRoutes(network);
   const encryptedStore = encryptedStoreRoutes(network);
+  const kinds = companyKinds(network);
+  const cards = companyCardRoutes(network, kinds);
+  const syncLog = syncLogRoutes(network);
+  const pilot = budgetPilot(network);
+  budgetRuleRoutes(network, pilot.requirePilot, syncLog.setRules);
+  const budget = budgetRoutes(network, pilot);
+  maintenanceRoutes({ network, vault, bills, pilot, budget });
+  const payreqs = payreqRoutes(network, vault, bills);
   keyRegistrationRoutes(network);
   return {
     probe: probeRoutes(network),
     hostedFiles,
     vault,
     bills,
-    payreqs: payreqRoutes(network, vault, bills),
+    payreqs,
     issuedInvoices: issuedInvoiceRoutes(network),
     phoneReceipts: phoneReceiptRoutes(network, vault),
     signIn: signInRoutes(network),
@@ -66,6 +85,7 @@ function addFamilies(network: Network) {
     paymentKeys: paymentKeyRoutes(network),
     account: accountRoutes(network),
     members: memberRoutes(network),
+    crewPhone: crewPhone(network),
     statementCerts: statementCertRoutes(network),
     aiPass: aiPassRoutes(network),
     session: sessionRoutes(network),
@@ -73,7 +93,9 @@ function addFamilies(network: Network) {
     setupKeys: setupKeyRoutes(network),
     deviceGroups: deviceGroupRoutes(network),
     badges,
-    companyKinds: companyKinds(network),
+    companyKinds: kinds,
+    cards,
+    verifications: verificationRoutes(network, cards),
     accessEvents: accessEventRoutes(network),
     bankLeases: bankLeaseRoutes(network),
     bankHolders: bankHolderRoutes(network),
@@ -81,14 +103,20 @@ function addFamilies(network: Network) {
     bankLogins: bankLoginRoutes(network),
     bankAccess: bankAccessRoutes(network),
     relayPasses: relayPassRoutes(network),
-    syncLog: syncLogRoutes(network),
+    syncLog,
     records,
+    ais: aisRoutes(network, records),
     encryptedStore,
     owner: ownerEdition(network, { vault, records, blobs: encryptedStore.blobs }),
     ledger: ledgerRoutes(network),
     payDirectory: payDirectoryRoutes(network),
     personal: personalRoutes(network),
     annotations: annotationRoutes(network),
+    cashBook: cashBookRoutes(network),
+    cashForecast: cashForecastRoutes({ budgets: budget, vault, bills, payreqs }, pilot),
+    budgetPilot: pilot,
+    budget,
+    provisioning: provisioningRoutes({ network, vault, bills, pilot, budget }, badges),
   };
 }
 

@@ -18,7 +18,8 @@ export function sessionRoutes(api: Api, portal: PortalState): void {
   api.post('/token', (context) => {
     const holder = holdersOf(context).find(({ state }) => state.username === context.req.header('x-username'));
     const token = checkLogin(context, holder).openSession();
-    setCookie(context, 'COToken', token, { path: '/', secure: true, maxAge: 30 * 60 });
+    // An end in place of an age, which a browser would count from its own time and not from the sandbox's.
+    setCookie(context, 'COToken', token, { path: '/', secure: true, expires: new Date(now() + 30 * MINUTE_MS) });
     return context.json({ session: token }, 200, { 'X-Auth-Token': token });
   });
 

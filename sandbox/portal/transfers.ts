@@ -1,5 +1,6 @@
 /** Transfers, which are created first and move money only when authorised with a confirmed code. */
 import { isDeepStrictEqual } from 'node:util';
+import { bankOf } from '#sandbox/model/samples/banks';
 import { nowIso } from '#shared/clock';
 import { normalizeIban } from '#shared/iban';
 import { round2 } from '#shared/money';
@@ -145,13 +146,9 @@ export function transferRoutes(api: Api): void {
 
   api.get('/transfer/outgoing/beneficiary-bank-information', (context) => {
     const iban = context.req.query('iban') ?? '';
-    if (normalizeIban(iban) !== iban) invalid('IBAN');
+    if (normalizeIban(iban) !== iban || !/^[A-Z]{2}/.test(iban)) invalid('IBAN');
     return context.json({
-      bic: `HRBR${iban.slice(0, 2)}22`,
-      bankName: 'Harbour Bank',
-      bankAddress: '1 Harbour Road',
-      city: 'Portside',
-      zipCode: '1000',
+      ...bankOf(iban),
       supportedSystems: ['SCT', 'SWIFT'],
       isInternalRecipient: recipientOf(context.var.holder, iban) !== undefined,
     });

@@ -1,6 +1,9 @@
 /** The routes of the Business API behind an access token. */
+
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
 import { normalizeIban } from '#shared/iban';
 import { compareText, joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, records, text } from '#shared/values';
@@ -8,6 +11,7 @@ import type { Business } from './business';
 import { type Order, refuse, type Transaction } from './records';
 
 const LONGEST_REQUEST_ID = 40;
+const REQUEST_ID_MEMORY_MS = 14 * DAY_MS;
 const LARGEST_PAGE = 1000;
 
 function found<Value>(value: Value | undefined): Value {
@@ -34,12 +38,15 @@ function readOrder(business: Business, body: JsonRecord, longestReference?: numb
   return { account_id: pocket.id, receiver, ...readMoney(body, longestReference) };
 }
 
-/** A request id that was seen before answers the first payment again. */
+/** A request id is refused, not answered again, for as long as it is remembered. After that it pays anew. */
 function once(business: Business, body: JsonRecord, pay: (requestId: string) => Transaction): JsonRecord {
   const requestId = text(body.request_id);
   if (!requestId || requestId.length > LONGEST_REQUEST_ID) refuse(400, 3000, 'The request id is not valid.');
-  const earlier = business.state.transactions.find(({ request_id }) => request_id === requestId);
-  const { id, state, reason_code, created_at } = earlier ?? pay(requestId);
+  const isKnown = business.state.transactions.some(
+    ({ request_id, created_at }) => request_id === requestId && now() - Date.parse(created_at) < REQUEST_ID_MEMORY_MS,
+  );
+  if (isKnown) refuse(400, 3020, 'A transaction with this request id already exists.');
+  const { id, state, reason_code, created_at } = pay(requestId);
   return { id, state, reason_code, created_at };
 }
 
@@ -57,6 +64,7 @@ function createCounterparty(business: Business, body: JsonRecord) {
   const name = text(body.company_name) || joinPresent([text(first_name), text(last_name)], ' ');
   const iban = normalizeIban(body.iban);
   if (!name || !iban || body.bank_country !== iban.slice(0, 2)) refuse(400, 3000, 'The counterparty is not valid.');
+  if (body.address && !record(body.address).postcode) refuse(400, 3000, 'The address needs a postcode.');
   const known = business.state.counterparties.find(({ accounts }) => accounts.some((each) => each.iban === iban));
   if (known) refuse(422, 2103, 'This counterparty already exists.', { counterparty_id: known.id });
   return business.addCounterparty(name, { iban, bic: text(body.bic) || undefined, address: body.address });

@@ -34,9 +34,16 @@ export class Profile {
   }
 
   /** Answers the card's token. */
-  addCard(nameOnCard: string, lastFourDigits: string): string {
+  addCard(cardHolderName: string, lastFourDigits: string): string {
     const token = randomUUID();
-    const card = { token, nameOnCard, lastFourDigits, status: 'ACTIVE', brand: 'VISA', expiryDate: '2031-04-30' };
+    const card = {
+      token,
+      cardHolderName,
+      lastFourDigits,
+      status: { value: 'ACTIVE' },
+      cardProgram: { scheme: 'VISA' },
+      expiryDate: '2031-04-30T00:00:00Z',
+    };
     this.state.cards = [...(this.state.cards ?? []), card];
     return token;
   }

@@ -41,7 +41,12 @@ export function readRoutes(access: Access) {
       const { balances, name } = access.profile(c).state;
       return c.json(balances.filter(({ iban }) => iban).map((balance) => accountDetailsAnswer(balance, name)));
     })
-    .get('/v3/spend/profiles/:profile/cards', (c) => c.json({ cards: found(access.profile(c).state.cards) }))
+    .get('/v3/spend/profiles/:profile/cards', (c) => {
+      const cards = found(access.profile(c).state.cards);
+      const { pageSize = '10', pageNumber } = c.req.query();
+      const offset = (numberOr(pageNumber, 1) - 1) * Number(pageSize);
+      return c.json({ totalCount: cards.length, cards: pageOf(cards, String(offset), pageSize).page });
+    })
     .get('/v1/profiles/:profile/balance-statements/:balance/statement.json', (c) => {
       const { balances, entries } = access.profile(c).state;
       access.requireSca(c);

@@ -7,7 +7,12 @@ export const ROOT = resolve(import.meta.dirname, '../..');
 /** Whatever a run leaves behind goes here, unseen by git. */
 export const LOCAL = join(ROOT, '.local');
 
+/** The `core` of a build that runs against the sandbox unattended. */
+export const BRISK_CORE = 'testing/window/brisk-main.ts';
+
 const PAGES = join(ROOT, 'src/pages');
+/** It comes as one finished file. */
+const MAP_WORKER = join(ROOT, 'node_modules/maplibre-gl/dist/maplibre-gl-worker.mjs');
 /** Pages for looking at the app's parts. The app itself never opens them. */
 const DEVELOPER_PAGES = ['gallery'];
 
@@ -19,9 +24,17 @@ export interface BundleOptions {
   core?: string;
   /** The entries of other pages than the app's, by name. */
   pages?: Record<string, string>;
+  /** Sets the time of the core and the pages so far ahead. */
+  leadMs?: number;
 }
 
 const COMMON = { absWorkingDir: ROOT, bundle: true, logLevel: 'error' } satisfies BuildOptions;
+
+/** Every chunk of a page begins with it, so it acts only the first time. */
+function timeBanner(leadMs = 0): BuildOptions {
+  const js = `if (!Date.realNow) { Date.realNow = Date.now; Date.now = () => Date.realNow() + ${leadMs}; }`;
+  return leadMs > 0 ? { banner: { js } } : {};
+}
 
 /** Every folder under `src/pages` that has a `main.ts` is a page. */
 function appPages(withDeveloperPages: boolean): Record<string, string> {
@@ -35,10 +48,11 @@ function appPages(withDeveloperPages: boolean): Record<string, string> {
  * Dependencies stay outside the bundle, so the folder must lie under the project's root. They are named one by one so
  * that an alias which leads nowhere fails the build.
  */
-function bundleCore(folder: string, { core = 'src/main.ts', packaged }: BundleOptions): Promise<unknown> {
+function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: BundleOptions): Promise<unknown> {
   const outfile = join(folder, 'main.js');
   return build({
     ...COMMON,
+    ...timeBanner(leadMs),
     entryPoints: [core],
     outfile,
     platform: 'node',
@@ -68,9 +82,10 @@ function bundleHostScript(folder: string, name: string, entry: string): Promise<
 }
 
 /** What a page loads with `import()` becomes a chunk of its own. All of a page's styles land in its `main.css`. */
-async function bundlePages(folder: string, pages: Record<string, string>): Promise<void> {
+async function bundlePages(folder: string, pages: Record<string, string>, leadMs?: number): Promise<void> {
   await build({
     ...COMMON,
+    ...timeBanner(leadMs),
     entryPoints: Object.entries(pages).map(([name, entry]) => ({ in: entry, out: `${name}/main` })),
     outdir: folder,
     format: 'esm',
@@ -82,6 +97,7 @@ async function bundlePages(folder: string, pages: Record<string, string>): Promi
     loader: { '.woff': 'file', '.woff2': 'file', '.png': 'file', '.svg': 'file' },
   });
   copyFileSync(join(PAGES, 'icon.svg'), join(folder, 'icon.svg'));
+  copyFileSync(MAP_WORKER, join(folder, 'map-worker.js'));
   for (const [name, entry] of Object.entries(pages)) {
     const ownHtml = join(dirname(entry), 'index.html');
     copyFileSync(existsSync(ownHtml) ? ownHtml : join(PAGES, 'shell/index.html'), join(folder, name, 'index.html'));
@@ -95,7 +111,7 @@ export async function bundle(folder: string, options: BundleOptions = {}): Promi
     bundleCore(folder, options),
     bundleHostScript(folder, 'preload', 'src/preload.ts'),
     bundleHostScript(folder, 'dialog', 'src/host/chromium/page/dialog.ts'),
-    bundlePages(join(folder, 'pages'), options.pages ?? appPages(options.developerPages ?? false)),
+    bundlePages(join(folder, 'pages'), options.pages ?? appPages(options.developerPages ?? false), options.leadMs),
   ]);
   writeFileSync(join(folder, 'build.json'), JSON.stringify({ packaged: options.packaged ?? false }));
 }

@@ -1,6 +1,7 @@
 /** The computers of the demo, one for each person, each with its own folder and window. */
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { STORAGE_KEY_BYTES } from '#host/secure-storage';
@@ -10,9 +11,12 @@ import { copyComputer, storageKeyOf } from '#testing/demo/copy';
 import { LOCAL, ROOT } from './bundle';
 import { sandboxEnv, spawnApp } from './run-app';
 
-export const DEMO = join(LOCAL, 'demo');
+/** A demo as of another day is kept apart, so that no computer's time runs backwards. */
+export const DEMO = join(LOCAL, process.env.AS_OF ? `demo-${process.env.AS_OF}` : 'demo');
+const SAVED = join(DEMO, 'saved');
 const COMPUTERS = join(DEMO, 'computers');
 const LAST_WORDS_LENGTH = 2_000;
+const SHARING_LIMIT_MS = 120_000;
 
 function userDataOf(person: DemoPersonName): string {
   return join(COMPUTERS, person, 'user-data');
@@ -48,6 +52,7 @@ export class DemoComputers {
   readonly #sandbox: Sandbox;
   readonly #running = new Map<DemoPersonName, ChildProcess>();
   readonly #lastClosed = Promise.withResolvers<number>();
+  #isOver = false;
 
   constructor(build: string, sandbox: Sandbox) {
     this.#build = build;
@@ -65,10 +70,13 @@ export class DemoComputers {
 
   /** The app's log would bury the codes in the terminal, so what it prints is shown only when it fails. */
   open(person: DemoPersonName): void {
+    if (this.#isOver) return;
     if (!hasComputer(person)) writeKey(person, randomBytes(STORAGE_KEY_BYTES).toString('base64'));
     const storageKey = readFileSync(keyFileOf(person), 'utf8');
-    const env = sandboxEnv(this.#sandbox, { userData: userDataOf(person), storageKey });
-    const app = spawnApp(this.#build, { ...env, THISTLECOMB_LINKS: 'window' }, ['ignore', 'ignore', 'pipe']);
+    const env = sandboxEnv(this.#sandbox, { userData: userDataOf(person), storageKey, as: person });
+    mkdirSync(SAVED, { recursive: true });
+    const own = { THISTLECOMB_LINKS: 'window', XDG_DOCUMENTS_DIR: SAVED, XDG_DOWNLOAD_DIR: SAVED };
+    const app = spawnApp(this.#build, { ...env, ...own }, ['ignore', 'ignore', 'pipe', 'ipc']);
     this.#running.set(person, app);
     let lastWords = '';
     app.stderr?.on('data', (chunk) => {
@@ -77,8 +85,19 @@ export class DemoComputers {
     app.on('exit', (status) => {
       if (status) console.error(`${lastWords}The ${person}'s app failed. Its log is ${logFileOf(person)}.`);
       this.#running.delete(person);
-      if (this.#running.size === 0) this.#lastClosed.resolve(status ?? 1);
+      this.#isOver = this.#running.size === 0;
+      if (this.#isOver) this.#lastClosed.resolve(status ?? 1);
     });
+  }
+
+  /** Has every open computer send its newest work. One that closes meanwhile, or hangs, holds nobody up. */
+  async shareAll(): Promise<void> {
+    const signal = AbortSignal.timeout(SHARING_LIMIT_MS);
+    const open = [...this.#running.values()].filter((app) => app.connected);
+    for (const app of open) app.send('share');
+    await Promise.allSettled(
+      open.map((app) => Promise.race([once(app, 'message', { signal }), once(app, 'exit', { signal })])),
+    );
   }
 
   quitAll(): void {

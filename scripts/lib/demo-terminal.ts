@@ -37,8 +37,12 @@ function personNamed(role: string): DemoPersonName {
   throw new Error(`Name one of these: ${Object.keys(DEMO_PEOPLE).join(', ')}.`);
 }
 
-function openComputer({ computers }: Demo, role: string): string {
+async function openComputer({ computers }: Demo, role: string): Promise<string> {
   const person = personNamed(role);
+  if (!hasComputer(person)) {
+    console.log('The open computers first send their newest work, which can take a minute…');
+    await computers.shareAll();
+  }
   if (computers.isOpen(person)) return `The ${person}'s computer is open already.`;
   const firstSteps = hasComputer(person) ? '' : ` It is new: press "Sign in" there, then type "phone ${person}" here.`;
   computers.open(person);

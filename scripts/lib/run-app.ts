@@ -1,8 +1,11 @@
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { addonEnv } from '#sandbox/addon/env';
+import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import type { Sandbox } from '#sandbox/sandbox';
+import { ROOT } from './bundle';
 
 export const QUIT_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
@@ -15,16 +18,28 @@ interface SandboxRun {
   /** Base64 of the key that stands in for the keychain's. */
   storageKey: string;
   browserArgs?: string[];
+  /** Whose computer it is. */
+  as?: DemoPersonName;
+}
+
+/** The variables that make a process call its computer and its user after a demo person. */
+export function identityOf(as: DemoPersonName = 'manager'): Record<string, string> {
+  const preload = pathToFileURL(join(ROOT, 'testing/demo/identity.ts'));
+  const [firstName = ''] = DEMO_PEOPLE[as].name.split(' ');
+  return { DEMO_USER: firstName, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --import=${preload}` };
 }
 
 /** The environment in which the app has a folder of its own and reaches nothing but the sandbox. */
 export function sandboxEnv(
   sandbox: Sandbox,
-  { userData, storageKey, browserArgs = [] }: SandboxRun,
+  { userData, storageKey, browserArgs = [], as }: SandboxRun,
 ): Record<string, string> {
   return {
     ...sandbox.env,
     ...addonEnv(dirname(userData)),
+    ...identityOf(as),
+    XDG_DOCUMENTS_DIR: dirname(userData),
+    XDG_DOWNLOAD_DIR: dirname(userData),
     QUENDRILL_USER_DATA: userData,
     THISTLECOMB_APP_DATA: join(dirname(userData), 'app-data'),
     THISTLECOMB_STORAGE_KEY: storageKey,

@@ -42,6 +42,7 @@ export const LISTENERS = {
   onBankSweepProgress: ['bankSweepProgress'],
   onBankSyncState: ['bankSyncState'],
   onBillsChanged: ['billsChanged'],
+  onBudgetChanged: ['budgetChanged'],
   onCashChanged: ['cashChanged', 'cashCallsChanged'],
   onCompanyCardChanged: ['companyCardChanged'],
   onCompanyRefreshChanged: ['companyRefreshChanged'],

@@ -86,6 +86,7 @@ export interface CoreEvents {
   // Payments, cash, the company and imports
   askProgress: [progress: { mcId: number; step: string }];
   billsChanged: [id: number];
+  budgetChanged: [primaryId: number];
   payreqsChanged: [id: number];
   personalChanged: [state: PersonalState];
   cashChanged: [primaryId: number];
@@ -159,7 +160,7 @@ export function emitTo<Name extends EventName>(window: PageWindow, name: Name, .
   deliver([window], name, values);
 }
 
-/** Tells the window that asked while it is open, and after that every window. @public For Ask. */
+/** Tells the window that asked while it is open, and after that every window. */
 export function emitToSender<Name extends EventName>(
   sender: PageWindow,
   name: Name,

@@ -4,7 +4,14 @@ import { expect, test } from 'vitest';
 import { bankCardOperations } from '#core/bank/operations/cards';
 import { bankConnectorOperations } from '#core/bank/operations/connectors';
 import { bankReadOperations } from '#core/bank/operations/reads';
+import { budgetOperations } from '#core/budget/operations';
+import { planOperations } from '#core/budget/plan-operations';
 import { paymentOperations } from '#core/payments/operations';
+import { crewOperations } from '#core/payroll/crew/operations';
+import { payrollOperations } from '#core/payroll/operations';
+import { provisioningMemberOperations } from '#core/provisioning/member-operations';
+import { provisioningReadOperations } from '#core/provisioning/read-operations';
+import { provisioningWorkflowOperations } from '#core/provisioning/workflow-operations';
 import { db, sql } from '#core/store/db';
 import { perAccountTables } from '#core/store/managed-clients';
 import { getSettings } from '#core/store/settings';
@@ -12,7 +19,16 @@ import { isRecord, record, text } from '#shared/values';
 import { temporaryFolder } from '#testing/folder';
 import { describeCall, ESCAPED, junkCalls, junkValues, parameterNames } from '#testing/junk/calls';
 import { SUB_OPERATIONS } from '#testing/junk/sub-operations';
-import { type JunkWorld, startJunkWorld, withApiBank, withPeople } from '#testing/junk/world';
+import {
+  type JunkWorld,
+  startJunkWorld,
+  withApiBank,
+  withBudget,
+  withCrew,
+  withPayroll,
+  withPeople,
+  withProvisioning,
+} from '#testing/junk/world';
 import { type Operations, operationTables } from './operations';
 import { encode } from './wire';
 
@@ -148,6 +164,24 @@ test.for(tables.map((table) => ({ table, first: Object.keys(table)[0] })))(
 test('junk gets an answer or a sentence from each call about people and the personal account', async () => {
   const targets = tables.flatMap(targetsOf).flatMap(subTargetsOf);
   await expectToWithstandJunk(await withPeople(await startJunkWorld()), targets);
+});
+
+test('junk gets an answer or a sentence from a budget that is on', async () => {
+  const targets = [planOperations, budgetOperations].flatMap(targetsOf);
+  await expectToWithstandJunk(await withBudget(await startJunkWorld()), targets);
+});
+
+test('junk gets an answer or a sentence from a payroll with a run', async () => {
+  await expectToWithstandJunk(await withPayroll(await startJunkWorld()), targetsOf(payrollOperations));
+});
+
+test('junk gets an answer or a sentence from provisioning that is on', async () => {
+  const provisioning = [provisioningReadOperations, provisioningWorkflowOperations, provisioningMemberOperations];
+  await expectToWithstandJunk(await withProvisioning(await startJunkWorld()), provisioning.flatMap(targetsOf));
+});
+
+test('junk gets an answer or a sentence from a crew with a certificate', async () => {
+  await expectToWithstandJunk(await withCrew(await startJunkWorld()), targetsOf(crewOperations));
 });
 
 test.for(['revolut', 'wise'] as const)('junk gets an answer or a sentence from a connected %s', async (kind) => {

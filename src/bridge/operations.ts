@@ -8,6 +8,7 @@ import { appOperations } from '#core/app/operations';
 import { hostingOperations } from '#core/archive/hosting/operations';
 import { keyringOperations } from '#core/archive/keyring/operations';
 import { archiveOperations } from '#core/archive/operations';
+import { askOperations } from '#core/ask/operations';
 import { bankAccessOperations } from '#core/bank/access/operations';
 import { bankCardOperations } from '#core/bank/operations/cards';
 import { bankConnectionOperations } from '#core/bank/operations/connections';
@@ -15,8 +16,16 @@ import { bankConnectorOperations } from '#core/bank/operations/connectors';
 import { bankReadOperations } from '#core/bank/operations/reads';
 import { bankSignInOperations } from '#core/bank/operations/sign-in';
 import { revolutOperations } from '#core/bank/revolut/operations';
+import { budgetOperations } from '#core/budget/operations';
+import { planOperations } from '#core/budget/plan-operations';
+import { cashBookOperations } from '#core/cash/book/operations';
+import { cashForecastOperations } from '#core/cash/forecast/operations';
+import { companyCardOperations } from '#core/company/card/operations';
 import { companyOperations } from '#core/company/operations';
+import { companyProfileOperations } from '#core/company/profile/operations';
 import { storeOperations } from '#core/company/roster/operations';
+import { rulesOperations } from '#core/company/rules/operations';
+import { verificationOperations } from '#core/company/verifications/operations';
 import { documentOperations } from '#core/documents/operations';
 import { counterpartyOperations } from '#core/ledger/counterparties/operations';
 import { ledgerOperations } from '#core/ledger/operations';
@@ -26,6 +35,11 @@ import { issuedInvoiceOperations } from '#core/payments/issued-invoices/operatio
 import { paymentOperations } from '#core/payments/operations';
 import { personalOperations } from '#core/payments/personal/operations';
 import { payreqOperations } from '#core/payments/requests/operations';
+import { crewOperations } from '#core/payroll/crew/operations';
+import { payrollOperations } from '#core/payroll/operations';
+import { provisioningMemberOperations } from '#core/provisioning/member-operations';
+import { provisioningReadOperations } from '#core/provisioning/read-operations';
+import { provisioningWorkflowOperations } from '#core/provisioning/workflow-operations';
 import { reconcileOperations } from '#core/reconcile/operations';
 import { recordOperations } from '#core/sharing/records/operations';
 import { identityOperations } from '#core/sign-in/operations';
@@ -36,6 +50,8 @@ import { refreshOperations } from '#core/sync/refresh/operations';
 import { vaultOperations } from '#core/sync/vault/operations';
 import { vatOperations } from '#core/vat/operations';
 import { vatSummaryOperations } from '#core/vat/summary/operations';
+import { maintenanceOperations } from '#core/vessel/maintenance/operations';
+import { vesselOperations } from '#core/vessel/operations';
 import type { PageWindow } from '#host/host';
 
 /** The window whose page made the call. */
@@ -79,11 +95,27 @@ export function operationTables() {
     identityOperations,
     keyringOperations,
     companyOperations,
+    companyCardOperations,
+    rulesOperations,
+    verificationOperations,
+    companyProfileOperations,
+    vesselOperations,
+    maintenanceOperations,
     networkOperations,
     refreshOperations,
     archiveOperations,
     hostingOperations,
     statementOperations,
+    payrollOperations,
+    crewOperations,
+    cashBookOperations,
+    cashForecastOperations,
+    budgetOperations,
+    planOperations,
+    provisioningReadOperations,
+    provisioningWorkflowOperations,
+    provisioningMemberOperations,
+    askOperations,
   ] as const;
 }
 

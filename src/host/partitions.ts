@@ -120,6 +120,8 @@ export class CookieJar implements Partition {
       if (init.redirect === 'error') throw new Error('The request was redirected.');
       const next = new URL(location, address);
       if (!METHOD_KEEPING_STATUSES.has(response.status)) request = { ...request, method: 'GET', body: null };
+      if (next.origin !== address.origin && request.body)
+        throw new Error('The request was redirected to another site.');
       // A bank login carries the password in its headers, and those are for that site only.
       if (next.origin !== address.origin) request = { ...request, headers: {} };
       address = next;

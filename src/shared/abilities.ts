@@ -1,6 +1,8 @@
 /** Roles, the abilities that a membership grants, and the words for both. */
+import { isOneOf } from './values';
 
-export const ROLES = ['owner', 'manager', 'operator', 'captain', 'crew', 'accountant'] as const;
+/** In the order of the people screens. */
+export const ROLES = ['owner', 'manager', 'captain', 'crew', 'accountant', 'operator'] as const;
 
 export type Role = (typeof ROLES)[number];
 
@@ -106,10 +108,15 @@ export interface AbilitySwitch extends AbilitySpec {
 /** The abilities that a company can switch per person, in the order the people screens list them. */
 export const ABILITIES: readonly AbilitySwitch[] = Object.entries(SWITCHES).map(([id, spec]) => ({ id, ...spec }));
 
-/** The ability ids that a role has until the company switches some. */
-export function roleDefaults(role: Role): string[] {
+/** Whether an ability concerns only the person's own records. Anyone who manages people may give it. */
+export function selfOnly(ability: string): boolean {
+  return ability.endsWith('.own');
+}
+
+/** The ability ids that a role has until the company switches some. An unknown role has none. */
+export function roleDefaults(role: string): string[] {
   const phone = Object.entries<readonly Role[]>(PHONE_ABILITIES).map(([id, roles]) => ({ id, roles }));
-  return [...ABILITIES, ...phone].filter(({ roles }) => roles.includes(role)).map(({ id }) => id);
+  return [...ABILITIES, ...phone].filter(({ roles }) => isOneOf(role, roles)).map(({ id }) => id);
 }
 
 /** Completes "Your role doesn’t allow you to …". An ability without words is named by its id. */

@@ -53,6 +53,9 @@ export const INFO_EMAIL = `info@${MAKER_DOMAIN}`;
 /** The maker's domain read backwards, which begins bundle identifiers and keychain tags. */
 export const REVERSE_DOMAIN = MAKER_DOMAIN.split('.').reverse().join('.');
 
+/** The provider of identity and company checks. Only its pages load in the verification window. */
+export const VERIFICATION_DOMAIN = 'didit.example';
+
 export const AI_DOMAIN = 'anthropic.com';
 export const AI_API_URL = `https://api.${AI_DOMAIN}`;
 
@@ -75,10 +78,10 @@ export const REVOLUT_SETTINGS_URL = 'https://business.revolut.com/settings/apis?
 /** Nothing is served there: the consent window catches the redirect before it loads. */
 export const REVOLUT_REDIRECT_URI = `${NETWORK_URL}/revolut-consent`;
 
-export const WISE_HOSTS = ['wise.com', 'api.sandbox.transferwise.tech', 'docs.wise.com'] as const;
+export const WISE_HOSTS = ['wise.com', 'api.wise-sandbox.com', 'docs.wise.com'] as const;
 export const WISE_API_URLS = {
   production: 'https://api.wise.com',
-  sandbox: 'https://api.sandbox.transferwise.tech',
+  sandbox: 'https://api.wise-sandbox.com',
 } as const;
 
 export const VIES_URL = 'https://ec.europa.eu';
@@ -86,5 +89,13 @@ export const GEOCODER_URL = 'https://nominatim.openstreetmap.org';
 /** Both services ask an application to name itself and someone to write to. */
 export const LOOKUP_USER_AGENT = `Tolvik/1.0 (${SUPPORT_EMAIL})`;
 
+export const MAP_URL = 'https://tiles.openfreemap.org';
+export const MAP_STYLES = { day: `${MAP_URL}/styles/positron`, night: `${MAP_URL}/styles/dark` } as const;
+export const SEAMARKS_URL = 'https://tiles.openseamap.org';
+/** From where the network service takes the positions of vessels. */
+export const AIS_PROVIDER = 'aisstream.io';
+
+/** Has a public page for every vessel with AIS. */
+export const MARINE_TRAFFIC_URL = 'https://www.marinetraffic.com';
 /** Shows a counterparty's place in the system's map. */
 export const MAPS_URL = 'https://maps.apple.com/';

@@ -10,6 +10,7 @@ export const ANSWER_CODES = {
   roleRefused: 2095,
   stepUpNeeded: 2096,
   tokenReplaced: 2097,
+  aisNotRecorded: 2133,
   notAnAdministrator: 2150,
   wrongStepUpCode: 2151,
   tooManyStepUpCodes: 2152,

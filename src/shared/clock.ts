@@ -5,10 +5,13 @@
 /** Ends a timer. Calling it again, or after the timer has fired, does nothing. */
 export type Cancel = () => void;
 
+/** Why a clock is asked to wait: a `sleep`, the interval of `every`, or any other timer. */
+export type Wait = 'pause' | 'interval' | 'timer';
+
 export interface Clock {
   /** Milliseconds since the epoch. */
   now(): number;
-  schedule(ms: number, task: () => void): Cancel;
+  schedule(ms: number, task: () => void, wait: Wait): Cancel;
 }
 
 /** A longer delay overflows the platform's timer, which then fires at once. */
@@ -39,30 +42,35 @@ export function nowIso(): string {
 
 /** Runs the task once, after the delay. */
 export function after(ms: number, task: () => void): Cancel {
+  return start('timer', ms, task);
+}
+
+function start(wait: Wait, ms: number, task: () => void): Cancel {
   const cancel = (): void => {
     pending.delete(cancel);
     unschedule();
   };
-  const unschedule = clock.schedule(Math.max(0, ms), () => {
+  const run = (): void => {
     pending.delete(cancel);
     task();
-  });
+  };
+  const unschedule = clock.schedule(Math.max(0, ms), run, wait);
   pending.add(cancel);
   return cancel;
 }
 
 /** Runs the task at every interval, the first time one interval from now. A task that throws keeps its schedule. */
 export function every(ms: number, task: () => void): Cancel {
-  let cancelNext = after(ms, tick);
+  let cancelNext = start('interval', ms, tick);
   function tick(): void {
-    cancelNext = after(ms, tick);
+    cancelNext = start('interval', ms, tick);
     task();
   }
   return () => cancelNext();
 }
 
 export function sleep(ms: number): Promise<void> {
-  return new Promise((resolve) => after(ms, resolve));
+  return new Promise((resolve) => start('pause', ms, resolve));
 }
 
 /** Ends every timer, as the core does when it stops. Whatever is sleeping never wakes. */

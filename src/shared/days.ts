@@ -41,6 +41,10 @@ export const SHORT_MONTH_NAMES = [
   'Dec',
 ] as const;
 
+export const WEEKDAY_NAMES = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'] as const;
+
+export const SHORT_WEEKDAY_NAMES = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'] as const;
+
 type Moment = number | Date;
 
 export function pad2(value: number): string {
@@ -138,9 +142,21 @@ export function mondayOf(day: string): string {
   return addDays(day, 1 - isoWeekday(day));
 }
 
+/** A week belongs to the year of its Thursday. */
+export function isoWeek(day: string): { year: number; week: number } {
+  const thursday = addDays(mondayOf(day), 3);
+  const { year } = dayParts(thursday);
+  return { year, week: Math.floor(daysBetween(makeDay(year, 1, 1), thursday) / 7) + 1 };
+}
+
 /** "5 Mar 2026". A text that is no day is answered as it is. */
 export function shortDayText(day: string): string {
   return dayText(day, SHORT_MONTH_NAMES);
+}
+
+/** "5 Mar". A text that is no day is answered as it is. */
+export function dayAndMonth(day: string): string {
+  return shortDayText(day).replace(/ \d{4}$/, '');
 }
 
 /** "5 March 2026". A text that is no day is answered as it is. */

@@ -1,5 +1,8 @@
 /** Rounding, minor units and plain formats. Banks speak in main units (12.5), our own records in minor units (1250). */
 
+/** The typographic minus, as wide as a plus. */
+export const MINUS = '−';
+
 const WITHOUT_DECIMALS = new Set(['JPY', 'KRW', 'ISK', 'VND', 'XPF', 'CLP', 'UGX']);
 const WITH_THREE_DECIMALS = new Set(['BHD', 'JOD', 'KWD', 'OMR', 'TND', 'IQD', 'LYD']);
 

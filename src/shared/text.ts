@@ -18,6 +18,11 @@ export function collapseSpaces(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
+/** An address of several lines as one, with commas between them. */
+export function oneLine(address: string): string {
+  return address.replace(/\s*\n\s*/g, ', ');
+}
+
 export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }

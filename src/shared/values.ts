@@ -100,11 +100,20 @@ export function isUuid(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value);
 }
 
+/** The name `__proto__`, or a letter of it written as an escape. */
+const MAY_NAME_PROTO = /__proto__|\\u00[5-7]/;
+
+/** A member named `__proto__` is dropped: copying it would change a prototype, and the bridge cannot carry it. */
+function parsePlain(json: string): unknown {
+  if (!MAY_NAME_PROTO.test(json)) return JSON.parse(json);
+  return JSON.parse(json, (name, value) => (name === '__proto__' ? undefined : value));
+}
+
 /** The value that a JSON text holds; null when the text is missing or is not JSON. */
 export function parseJson(json: string | null | undefined): unknown {
   if (!json) return null;
   try {
-    return JSON.parse(json);
+    return parsePlain(json);
   } catch {
     return null;
   }
@@ -132,7 +141,7 @@ export function lowerOrNull(value: unknown): string | null {
 /** The parsed JSON, or the text itself when it is none. */
 export function jsonOrText(written: string): unknown {
   try {
-    return JSON.parse(written);
+    return parsePlain(written);
   } catch {
     return written;
   }

@@ -1,11 +1,12 @@
+import type { BridgeOperations } from '#bridge/page-bridge';
 import { BANK_PASSWORD } from '#sandbox/demo/banks';
 import type { DemoCompanyName } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import type { Visit } from './visit';
 
-/** Signs in to each company's bank with the form, and reads what the Bank tab shows. */
+/** Signs in to each company's bank with the form, and reads what the Bank tab shows and the card that names its holder. */
 export async function connectBanks(
-  { bridge, mcIdOf }: Visit,
+  { bridge, mcIdOf }: Pick<Visit, 'mcIdOf'> & { bridge: BridgeOperations },
   companies: DemoCompanyName[],
   { takeOver = false } = {},
 ): Promise<void> {
@@ -18,16 +19,6 @@ export async function connectBanks(
     await bridge.bankSyncHistory(id);
     await bridge.bankAccounts(id);
     await bridge.bankCards(id);
-    await enterCompanyFacts(bridge, id);
+    await bridge.companyCardRefresh(id);
   }
-}
-
-/** Statements and returns name the holder from the company's own record, which is filled in as the bank has it. */
-async function enterCompanyFacts(bridge: Visit['bridge'], id: number): Promise<void> {
-  const holder = await bridge.bankHolderIdentity(id);
-  await bridge.updateManagedClient(id, {
-    legal_name: holder?.companyName,
-    registration_number: holder?.registrationNumber,
-    vat_number: holder?.vatNumber,
-  });
 }

@@ -8,6 +8,9 @@ export async function loadDemo(build: string, sandbox: Sandbox, as?: DemoPersonN
   const { computer, stateFile } = await preparedDemo(build, as);
   sandbox.restore(stateFile);
   // As after a sign-in a moment ago, however long the demo has lain in the cache.
-  for (const device of sandbox.network.devices.all.values()) device.twoFactorAt &&= now();
+  for (const device of sandbox.network.devices.all.values()) {
+    device.signedInAt = now();
+    device.twoFactorAt &&= now();
+  }
   return computer;
 }

@@ -1,12 +1,16 @@
 /** Brings the demo's invoices and receipts into the app, has them read, and links them to their payments. */
+import { allStoredCompany } from '#core/ledger/transactions';
 import { demoPaperwork, type Paperwork } from '#sandbox/demo/banks';
 import { invoicePdf, receiptPhoto } from '#sandbox/model/samples';
-import type { SampleFacts } from '#sandbox/model/samples/reading';
+import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
 import { mapConcurrently } from '#shared/async';
+import type { CompanyTransaction } from '#shared/bank-records';
 import { stripAccents } from '#shared/text';
 import type { Visit } from './visit';
 
 const AT_ONCE = 8;
+/** A bank may take its fee together with the amount. */
+const LARGEST_FEE = 5;
 
 async function readPaper({ bridge, file }: Visit, mcId: number, facts: SampleFacts): Promise<number> {
   const name = stripAccents(`${facts.vendor?.name.split(' ', 2).join(' ')} ${facts.number}`);
@@ -17,24 +21,42 @@ async function readPaper({ bridge, file }: Visit, mcId: number, facts: SampleFac
   return (await bridge.invoiceParse(mcId, path)).id;
 }
 
-async function fileOne(visit: Visit, { company, transferId, papers, note }: Paperwork): Promise<void> {
-  const { bridge } = visit;
-  const mcId = visit.mcIdOf(company);
-  const ids: number[] = [];
-  for (const facts of papers) ids.push(await readPaper(visit, mcId, facts));
-  if (transferId === null) return;
+function isPaymentOf({ transferId, isElsewhere, papers: [paper] }: Paperwork, txn: CompanyTransaction): boolean {
+  if (!isElsewhere) return String(txn.id) === transferId;
+  const fee = -txn.amount - (paper?.total ?? 0);
+  return txn.date === paper?.date && fee >= 0 && fee < LARGEST_FEE;
+}
 
-  if (note) await bridge.notesAdd(mcId, transferId, note);
-  const [first, final] = ids;
-  if (first === undefined) return;
-  const linked = await bridge.docLinksCreate(first, transferId, { by: 'auto' });
-  if (!linked.ok) throw new Error(`${papers[0]?.number} was not linked: ${linked.error}`);
-  if (final === undefined) return;
-  await bridge.docLinksSupersede(first, final);
-  const succeeded = await bridge.docLinksCreate(final, transferId, { by: 'auto' });
-  if (!succeeded.ok) throw new Error(`${papers[1]?.number} was not linked: ${succeeded.error}`);
+async function link({ bridge }: Visit, id: number, facts: SampleFacts, txn: CompanyTransaction): Promise<void> {
+  const { total, currency } = sampleReading(facts);
+  // Only an invoice documents a payment, and a credit note is the invoice of its refund.
+  const role = facts.type === 'credit_note' ? 'invoice' : null;
+  // Matching leaves a link with a stated share alone. It would redo any other that is not plain and exact.
+  const isPlain = !role && total === Math.abs(txn.amount);
+  const share = isPlain ? {} : { allocatedAmount: total, allocatedCurrency: currency };
+  const linked = await bridge.docLinksCreate(id, String(txn.id), { by: 'auto', txnMc: txn.bankMc, role, ...share });
+  if (!linked.ok) throw new Error(`${facts.number} was not linked: ${linked.error}`);
+}
+
+async function fileOne(visit: Visit, paperwork: Paperwork, ledger: CompanyTransaction[]): Promise<void> {
+  const { company, transferId, isElsewhere, papers, note } = paperwork;
+  const mcId = visit.mcIdOf(company);
+  const txn = ledger.find((each) => isPaymentOf(paperwork, each));
+  if (!txn && (transferId || isElsewhere)) throw new Error(`${papers[0]?.number ?? transferId} has no payment.`);
+  if (txn && note) await visit.bridge.notesAdd(txn.bankMc, String(txn.id), note);
+
+  let proForma: number | null = null;
+  for (const facts of papers) {
+    const id = await readPaper(visit, mcId, facts);
+    if (proForma) await visit.bridge.docLinksSupersede(proForma, id);
+    if (txn) await link(visit, id, facts, txn);
+    proForma = id;
+  }
 }
 
 export async function filePapers(visit: Visit): Promise<void> {
-  await mapConcurrently(demoPaperwork(visit.sandbox), AT_ONCE, (paperwork) => fileOne(visit, paperwork));
+  for (const [company, own] of Map.groupBy(demoPaperwork(visit.sandbox), (paperwork) => paperwork.company)) {
+    const ledger = allStoredCompany(visit.mcIdOf(company));
+    await mapConcurrently(own, AT_ONCE, (paperwork) => fileOne(visit, paperwork, ledger));
+  }
 }

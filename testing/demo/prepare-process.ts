@@ -1,6 +1,8 @@
 /** The process that prepares one person's computer, and leaves the sandbox's state beside it. */
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { BUDGET_KEY } from '#core/bank/request-budget';
+import { settingKeys, textSetting } from '#core/store/settings';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { startSandbox } from '#sandbox/sandbox';
@@ -10,6 +12,7 @@ import { TestClock } from '../clock';
 import { runCore } from '../core-run';
 import { signIn } from '../password-sign-in';
 import { ManualTimers } from '../timers';
+import { shareEverything } from './share';
 import { STEPS } from './steps';
 import { hurried, type Visit } from './visit';
 
@@ -42,22 +45,29 @@ function file(name: string, content: Uint8Array): string {
   return join(desk, name);
 }
 
+/** The work of many days is done here within minutes, and would leave the demo none of its hour's bank requests. */
+function forgetBankRequests(): void {
+  for (const key of settingKeys(BUDGET_KEY)) textSetting(key).clear();
+}
+
 /** One launch of the app. It stays open until what follows the work has been done and sent. */
-async function launch(work?: (desk: Pick<Visit, 'bridge' | 'host'>) => Promise<void>): Promise<void> {
+async function launch(work?: (desk: Pick<Visit, 'bridge' | 'unhurried' | 'host'>) => Promise<void>): Promise<void> {
   const run = await runCore(folder, { jobs: true });
   const bridge = hurried(run.window.end.bridge, clock);
-  await work?.({ bridge, host: run.host });
+  await work?.({ bridge, unhurried: run.window.end.bridge, host: run.host });
   await clock.advance(LINGER_MS);
   await bridge.syncLogNow(null);
   cancelAllTimers();
   await clock.settle();
+  forgetBankRequests();
   await run.stop();
 }
 
-await launch(async ({ bridge, host }) => {
+await launch(async ({ bridge, unhurried, host }) => {
   const { mcIdOf } = await signIn({ bridge }, sandbox, as);
   await bridge.syncLogNow(null);
-  for (const step of STEPS[as] ?? []) await step({ as, bridge, sandbox, clock, host, mcIdOf, file });
+  for (const step of STEPS[as] ?? []) await step({ as, bridge, unhurried, sandbox, clock, host, mcIdOf, file });
+  await clock.run(shareEverything());
 });
 // The passes that follow a launch then find nothing to do when the demo is opened.
 await launch();

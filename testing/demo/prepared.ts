@@ -5,16 +5,19 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readTextFile } from '#core/base/files';
 import { addonEnv } from '#sandbox/addon/env';
 import type { DemoPersonName } from '#sandbox/demo/people';
+import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
 import { bundleScript, LOCAL, ROOT } from '../../scripts/lib/bundle';
+import { identityOf } from '../../scripts/lib/run-app';
+import { leadMs } from '../as-of';
 import type { Preparation } from './prepare-process';
 
 export interface PreparedDemo {
@@ -25,11 +28,11 @@ export interface PreparedDemo {
 }
 
 const CACHE = join(LOCAL, 'prepared');
-/** A bank's session and its lease last half an hour, so a demo of the same quarter still has both. */
-const QUARTER_MS = 15 * MINUTE_MS;
-const QUARTERS_KEPT = 2;
+/** A bank's session and its lease last half an hour, so a demo of this age still has both. */
+const FRESH_MINUTES = 15;
+const KEPT_MS = 30 * MINUTE_MS;
 /** The skipped waits add up, and must not carry a visit into the future. The manager's ends before the others begin. */
-const HEAD_START_MS = { manager: 5 * MINUTE_MS, others: 2 * MINUTE_MS };
+const HEAD_START_MS = { manager: 8 * MINUTE_MS, others: 2 * MINUTE_MS };
 const PREPARE_LIMIT_MS = 5 * MINUTE_MS;
 const POLL_MS = 100;
 
@@ -46,14 +49,19 @@ async function scriptIn(build: string): Promise<string> {
 
 /** The script holds all of the core, the stand-ins and the demo's data, and nothing of the pages. */
 function cacheFolder(script: string): string {
-  const hash = createHash('sha256').update(Intl.DateTimeFormat().resolvedOptions().timeZone);
+  const hash = createHash('sha256').update(`${Intl.DateTimeFormat().resolvedOptions().timeZone} ${leadMs()}`);
   for (const file of [script, join(ROOT, 'package-lock.json')]) hash.update(readFileSync(file));
-  const quarter = Math.floor(Date.now() / QUARTER_MS);
-  const folder = join(CACHE, `${quarter}-${hash.digest('hex').slice(0, 16)}`);
-  mkdirSync(folder, { recursive: true });
-  for (const old of readdirSync(CACHE).filter((name) => Number.parseInt(name, 10) <= quarter - QUARTERS_KEPT)) {
-    rmSync(join(CACHE, old), { recursive: true, force: true, maxRetries: 3 });
+  const key = hash.digest('hex').slice(0, 16);
+  const minute = Math.floor(Date.now() / MINUTE_MS);
+  mkdirSync(CACHE, { recursive: true });
+  const names = readdirSync(CACHE).sort();
+  for (const path of names.map((name) => join(CACHE, name))) {
+    const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    if (Date.now() - changedAt > KEPT_MS) rmSync(path, { recursive: true, force: true, maxRetries: 3 });
   }
+  const fresh = names.find((name) => name.endsWith(key) && minute - Number.parseInt(name, 10) < FRESH_MINUTES);
+  const folder = join(CACHE, fresh ?? `${minute}-${key}`);
+  mkdirSync(folder, { recursive: true });
   return folder;
 }
 
@@ -82,7 +90,7 @@ async function prepare(script: string, preparation: Preparation): Promise<void> 
   rmSync(preparation.folder, { recursive: true, force: true });
   mkdirSync(preparation.folder);
   const child = spawn(process.execPath, [script, JSON.stringify(preparation)], {
-    env: { ...process.env, ...addonEnv(preparation.folder) },
+    env: { ...process.env, ...addonEnv(preparation.folder), ...identityOf(preparation.as) },
     stdio: ['ignore', 'ignore', 'pipe'],
     timeout: PREPARE_LIMIT_MS,
   });
@@ -101,7 +109,7 @@ async function demoIn(cache: string, script: string, as: DemoPersonName): Promis
       continue;
     }
     try {
-      const startsAt = Date.now() - HEAD_START_MS[earlier ? 'others' : 'manager'];
+      const startsAt = now() - HEAD_START_MS[earlier ? 'others' : 'manager'];
       const preparation = { as, folder, stateFile, earlierState: earlier?.stateFile, startsAt };
       if (!existsSync(stateFile)) await prepare(script, preparation);
     } finally {

@@ -11,6 +11,8 @@ export interface Visit {
   as: DemoPersonName;
   /** A call that sleeps on its way moves the clock by itself. */
   bridge: Bridge;
+  /** For a call that takes real time, such as a print, and never sleeps. */
+  unhurried: Bridge;
   sandbox: Sandbox;
   clock: TestClock;
   host: TestHost;

@@ -8,8 +8,10 @@ import { PORTAL_CODE } from '#sandbox/portal/records';
 import { type JsonRecord, record } from '#shared/values';
 import { setUpPaymentKey } from '../addon';
 import { connectBank } from '../fixtures/bank';
+import { logPlan } from '../fixtures/budget';
 import { addDocument } from '../fixtures/documents';
 import { FUEL_PAYMENT } from '../fixtures/payments';
+import { CREW_AGENCY, MATE } from '../fixtures/payroll';
 import { EUR_ACCOUNT, portalRows } from '../fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '../fixtures/revolut';
 import { connectWise, registerScaKey, WISE_IBAN } from '../fixtures/wise';
@@ -89,6 +91,76 @@ export async function withPeople({ core, sound }: JunkWorld): Promise<JunkWorld>
     seat: { role: 'crew', title: 'Deckhand', status: 'active', switches: [] },
   };
   return { core, sound: { ...sound, ...more } };
+}
+
+/** The same with budget v2 on, and a draft of this year. */
+export async function withBudget({ core, sound }: JunkWorld): Promise<JunkWorld> {
+  const { sandbox, bridge, clock, mcId } = core;
+  sandbox.network.budgetPilot.turnOn(DEMO_COMPANIES.aurelia.uid);
+  const { P09: line } = logPlan(sandbox, { P09: { annual_minor: 1_200_000 } });
+  await clock.run(bridge.companiesRefresh());
+  await clock.run(bridge.syncLogNow(null));
+  if (!(await bridge.budget2State(mcId)).on) throw new Error('Budget v2 did not come on.');
+  const plan = { fiscalYear: 2025, currency: 'EUR', startMonth: 1, lines: [] };
+  const bill = { amountMinor: 100, currency: 'EUR', date: '2026-06-01', line };
+  const period = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08', guests: 8, fee_minor: 100 };
+  const newLine = { name: 'Toys', bucket: 'operational', method: 'monthly', annual_minor: 100 };
+  const edits = { line, amount: 100, month: 3, target: 2_000_000, newLine, period };
+  return { core, sound: { ...sound, ...edits, year: 2026, plan, bill } };
+}
+
+/** The same with a month's run for one employee of a payroll company and one paid directly. */
+export async function withPayroll({ core, sound }: JunkWorld): Promise<JunkWorld> {
+  const { bridge, mcId } = core;
+  const period = '2026-06';
+  const provider = await bridge.payrollProviderSave(mcId, CREW_AGENCY);
+  const contract = await bridge.payrollContractSave(mcId, MATE);
+  await bridge.payrollContractSave(mcId, { ...MATE, providerId: provider?.id });
+  const item = { contractId: contract.id, period, kind: 'bonus', label: 'Tip', amount: 50 } as const;
+  const [employee] = await bridge.payrollEmployeesList(mcId);
+  const { id: runId, settlements } = await bridge.payrollItemSave(mcId, item);
+  const pack = { packId: 'hr-2026', version: '2026-01', by: 'Anton' };
+  const ids = { contractId: contract.id, runId, settlementId: settlements[0]?.id };
+  return { core, sound: { ...sound, ...pack, ...ids, period, provider, contract, employee, item } };
+}
+
+/** The same with provisioning on, an order that has gone out, and a charter that has ended. */
+export async function withProvisioning(world: JunkWorld): Promise<JunkWorld> {
+  const { core, sound } = await withBudget(world);
+  const { sandbox, bridge, clock, mcId } = core;
+  sandbox.network.provisioning.turnOn(DEMO_COMPANIES.aurelia.uid);
+  const captain = sandbox.network.provisioning.of(DEMO_COMPANIES.aurelia.uid, DEMO_PEOPLE.captain.uid);
+  const named = { name: 'Flour', email: 'orders@example.com' };
+  const [place, supplier, item] = (['prov.location', 'prov.supplier', 'prov.item'] as const).map(
+    (type) => captain.add(type, named).qzid,
+  );
+  const lines = [{ n: 1, item, text: 'Flour', qty_milli: 10_000, price_minor: 200, est_minor: 2000 }];
+  const orderDraft = { dept: 'galley', kind: 'provisions', funding: 'owner', currency: 'EUR', supplier, lines };
+  const order = captain.add('prov.order', { ...orderDraft, state: 'sent', est_minor: 2000 }).qzid;
+  const charter = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  const trip = captain.put('rec.period', 'qz:rec:charter-in-june', charter).qzid;
+  await clock.run(bridge.companiesRefresh());
+  await clock.run(bridge.syncLogNow(null));
+  if (!(await bridge.provState(mcId)).on) throw new Error('Provisioning did not come on.');
+  const records = { place, supplier, item, order, trip, suppliers: [supplier], named, orderDraft };
+  const steps = {
+    stepName: 'supplier-reply',
+    closingStep: 'send',
+    differences: [{ n: 1, outcome: 'to_follow', received_milli: 1 }],
+    picture: { b64: 'eA==', mime: 'image/png' },
+    wishes: { guest: 'Ann', diet: ['Vegan'], allergies: [{ allergen: 'milk' }] },
+    par: { par_min_milli: 1000, par_max_milli: 2000 },
+    mark: { how: 'phone' },
+  };
+  return { core, sound: { ...sound, ...records, ...steps } };
+}
+
+export async function withCrew({ core, sound }: JunkWorld): Promise<JunkWorld> {
+  const { bridge, mcId } = core;
+  const employeeId = (await bridge.payrollEmployeeSave(mcId, { fullName: 'Ana Horvat' }))?.id;
+  const certificate = { ...(await bridge.crewCertificateSave(mcId, { employeeId, type: 'visa' })), employeeId };
+  const ids = { employeeId, certificateId: certificate.id, crewKey: `emp:${employeeId}` };
+  return { core, sound: { ...sound, ...ids, certificate, decision: 'confirmed', email: 'ana@aurelia.example' } };
 }
 
 /** Each connects a bank with one card payment, and answers its managed client and its account. */

@@ -22,8 +22,8 @@ export interface Secret {
 /** A field or header of such a name holds a secret, or is a map whose keys are secrets. */
 const SECRET_NAME =
   /(token|password|passphrase|secret|assertion|passes|verification|seed|otp)s?(_?sha512)?$|private_?key|api.?key|^(pass|priv|pkcs8|paymentKeys|authenticatorCode|(proxy-)?authorization)$/i;
-/** The cookies of a jar, and the code of a consent. */
-const SECRET_PATH = /partitions\/.*\.value$|\.code\.value$|^request .*\.code$/;
+/** The cookies of a jar, and the code of a consent. The code of a payslip's line is only its name. */
+const SECRET_PATH = /partitions\/.*\.value$|\.code\.value$|^request (?!.*\.computation_json\.).*\.code$/;
 /** Longer than any sealed file or value. */
 const LONGEST_SEALED = 64 * 1024;
 const BASE64_RUN = /[A-Za-z0-9+/]{40,}={0,2}/g;

@@ -99,7 +99,6 @@ const unlinkDocument: Action = async (office, mac, { picks }) => {
     FROM document_links JOIN parsed_invoices ON parsed_invoices.id = invoice_id ORDER BY name`);
   const link = nth(links, picks[0]);
   if (!link) return NOTHING_AT_HAND;
-  office.model.unlinked.add(link.name);
   return change(office, mac, link.name, null, () => mac.bridge.docLinksRemove(link.id));
 };
 

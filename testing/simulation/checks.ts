@@ -14,9 +14,9 @@ const CONFLICT_CODES = '2175, 2176';
 
 type Views = { mac: Mac; facts: Facts }[];
 
-function sameEverywhere({ model }: Office, views: Views): string[] {
+function sameEverywhere(_office: Office, views: Views): string[] {
   return unique(views.flatMap(({ facts }) => [...facts.keys()]))
-    .filter((name) => !model.unlinked.has(name) && unique(views.map(({ facts }) => facts.get(name))).length > 1)
+    .filter((name) => unique(views.map(({ facts }) => facts.get(name))).length > 1)
     .map((name) => {
       const values = views.map(({ mac, facts }) => `${mac.name} has ${facts.get(name) ?? 'none'}`);
       return `The devices differ in ${name}: ${values.join(', ')}.`;
@@ -27,7 +27,7 @@ function nothingLost({ model, holder }: Office, views: Views): string[] {
   return views.flatMap(({ mac, facts }) => {
     const names = unique([...model.names(), ...facts.keys()]).filter((name) => WRITTEN.test(name));
     const wrong = names
-      .filter((name) => !model.unlinked.has(name) && !model.allowed(name).includes(facts.get(name) ?? null))
+      .filter((name) => !model.allowed(name).includes(facts.get(name) ?? null))
       .map((name) => {
         const allowed = unique(model.allowed(name)).map((value) => value ?? 'none');
         return `${mac.name} has ${facts.get(name) ?? 'none'} as ${name}, and should have ${allowed.join(' or ')}.`;

@@ -31,11 +31,6 @@ export class Model {
   readonly #writes = new Map<string, NotedWrite[]>();
   /** By their payments' reference. */
   readonly bills = new Map<string, Bill>();
-  /**
-   * Links that someone removed. A removal is one device's own: the log deletes no link that a person made, and the
-   * document's next entry from elsewhere brings it back. So the devices may differ in these.
-   */
-  readonly unlinked = new Set<string>();
 
   /** It replaces the device's own earlier writes, and the one whose value the device showed. */
   acknowledged(name: string, write: Write, shown?: string): void {

@@ -59,8 +59,8 @@ function makePapers(): Promise<Paper[]> {
   );
 }
 
-async function startMacs(world: World, bundle: string): Promise<Office['macs']> {
-  const start = () => startDevice(world, { jobs: true, bundle });
+async function startMacs(world: World): Promise<Office['macs']> {
+  const start = () => startDevice(world, { jobs: true });
   const [A, B, C] = await Promise.all([start(), start(), start()]);
   const devices = { A, B, C };
   async function signedIn(name: MacName): Promise<Mac> {
@@ -82,7 +82,7 @@ async function openWise({ clock, sandbox }: World, { A, B, C }: Office['macs']) 
   return { profile, token, wiseKeys: keys };
 }
 
-export async function openOffice(bundle: string): Promise<Office> {
+export async function openOffice(): Promise<Office> {
   const world = await startWorld();
   seedPeople(world.sandbox, ['aurelia']);
   const holder = world.sandbox.portal.addHolder({
@@ -93,7 +93,7 @@ export async function openOffice(bundle: string): Promise<Office> {
     accounts: [EUR_ACCOUNT],
     rows: portalRows(TRANSACTIONS),
   });
-  const [macs, papers] = await Promise.all([startMacs(world, bundle), makePapers()]);
+  const [macs, papers] = await Promise.all([startMacs(world), makePapers()]);
   const signedIn = await signInToBank(world, macs.A, macs.A.mcId, holder);
   if (signedIn.status !== 'ok') throw new Error(`The bank was not connected: ${JSON.stringify(signedIn)}`);
 

@@ -76,10 +76,10 @@ async function comeToRest(office: Office, tell: Tell): Promise<string[]> {
   return [];
 }
 
-export async function simulate(seed: number, bundle: string): Promise<Outcome> {
+export async function simulate(seed: number): Promise<Outcome> {
   const story: string[] = [];
   const tell: Tell = (line) => void story.push(`${nowIso().slice(11, 19)} ${line}`);
-  const office = await openOffice(bundle);
+  const office = await openOffice();
   const folders = Object.fromEntries(Object.values(office.macs).map(({ name, device }) => [name, device.userData]));
   const traps = new Traps(office.sandbox, tell);
   try {

@@ -1,24 +1,14 @@
 /** Three cores under faults, from a seed. `npm run simulate` runs this file with other seeds. */
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, test } from 'vitest';
+import { test } from 'vitest';
 import { MINUTE_MS } from '#shared/days';
-import { bundleScript, LOCAL } from '../../scripts/lib/bundle';
+import { LOCAL } from '../../scripts/lib/bundle';
 import { type Outcome, simulate } from './run';
 
 /** Between them, the usual seeds disturb both banks, repeat a page of the log, ask the owner and cover every subject. */
 const SEEDS = process.env.SIMULATION_SEEDS?.split(',').map(Number) ?? [41, 48, 54];
 const FOLDER = join(LOCAL, 'simulation');
-
-let buildFolder = '';
-const bundle = () => join(buildFolder, 'device.js');
-
-beforeAll(async () => {
-  mkdirSync(FOLDER, { recursive: true });
-  buildFolder = mkdtempSync(join(FOLDER, 'build-'));
-  await bundleScript('testing/device-process.ts', bundle());
-});
-afterAll(() => rmSync(buildFolder, { recursive: true, force: true }));
 
 /** Keeps the devices' databases and logs, and answers the words of the failure. */
 function report(seed: number, { problems, story, folders }: Outcome): string {
@@ -32,7 +22,7 @@ function report(seed: number, { problems, story, folders }: Outcome): string {
 }
 
 test.for(SEEDS)('seed %i comes to rest with nothing lost', { timeout: 10 * MINUTE_MS }, async (seed) => {
-  const outcome = await simulate(seed, bundle());
+  const outcome = await simulate(seed);
   if (outcome.problems.length > 0) throw new Error(report(seed, outcome));
   console.log(outcome.story.join('\n'));
 });

@@ -13,6 +13,7 @@ import { readTextFile } from '#core/base/files';
 import { PAGE_ORIGIN, pagePath } from '#host/chromium/page-files';
 import type { Size } from '#host/host';
 import { STORAGE_KEY_BYTES } from '#host/secure-storage';
+import type { DemoPersonName } from '#sandbox/demo/people';
 import type { Sandbox } from '#sandbox/sandbox';
 import { sandboxEnv, spawnApp } from '../../scripts/lib/run-app';
 import { copyComputer, storageKeyOf } from '../demo/copy';
@@ -25,6 +26,8 @@ const WAIT_LIMIT_MS = 30_000;
 const POLL_MS = 25;
 
 export interface AppOptions {
+  /** Whose computer it is: the manager's unless given. */
+  as?: DemoPersonName;
   env?: Record<string, string>;
   /** The size of the main page. The smallest, unless given. */
   view?: Size;
@@ -50,6 +53,7 @@ export class AppWindow {
   readonly #build: string;
   readonly #options: AppOptions;
   readonly #folder = realpathSync(mkdtempSync(join(tmpdir(), 'thistlecomb-window-')));
+  readonly #unpluggedFile = join(this.#folder, 'unplugged');
   readonly #pageErrors: string[] = [];
   #output = '';
   #run: Run | null = null;
@@ -187,6 +191,13 @@ export class AppWindow {
     this.#run = null;
   }
 
+  /** Takes the computer's network away, or gives it back. Unlike a service that does not answer, the app knows of it. */
+  setUnplugged(isUnplugged: boolean): void {
+    this.sandbox.setOffline(isUnplugged);
+    if (isUnplugged) writeFileSync(this.#unpluggedFile, '');
+    else rmSync(this.#unpluggedFile, { force: true });
+  }
+
   async restart(): Promise<void> {
     await this.stop();
     await this.start();
@@ -203,8 +214,14 @@ export class AppWindow {
   #env(): Record<string, string> {
     const browserArgs = ['--remote-debugging-port=0'];
     return {
-      ...sandboxEnv(this.sandbox, { userData: this.userData, storageKey: this.storageKey, browserArgs }),
+      ...sandboxEnv(this.sandbox, {
+        userData: this.userData,
+        storageKey: this.storageKey,
+        browserArgs,
+        as: this.#options.as,
+      }),
       ...this.desktop.env,
+      JOURNEY_UNPLUGGED_FILE: this.#unpluggedFile,
       THISTLECOMB_HEADLESS: process.env.HEADED ? '0' : '1',
       ...this.#options.env,
     };

@@ -47,7 +47,7 @@ export async function shellBooted({ page }: AppWindow): Promise<void> {
   await page.locator('#tc-main:not([aria-busy])').waitFor();
 }
 
-async function companyId(app: AppWindow, company: DemoCompanyName): Promise<number> {
+export async function companyId(app: AppWindow, company: DemoCompanyName): Promise<number> {
   const access = await app.bridge.accountAccessList();
   const mcId = access.find(({ companyUid }) => companyUid === DEMO_COMPANIES[company].uid)?.managedClientId;
   if (!mcId) throw new Error(`The company "${company}" is not on this device.`);

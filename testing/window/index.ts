@@ -1,16 +1,14 @@
 /** Playwright's `test` with the app as a fixture. A page error, a crash line or a problem in the sandbox fails the test. */
 import { test as base, expect } from '@playwright/test';
-import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
+import { keepRunsTime } from '../as-of';
 import { loadDemo } from '../demo/open';
 import { companiesOn, type SignedInCompanies } from '../password-sign-in';
 import { type AppOptions, AppWindow } from './app';
 import { openTab, type Place, signInToDemo } from './demo';
 
 interface DemoOptions extends AppOptions, Place {
-  /** The manager unless given. */
-  as?: DemoPersonName;
   /** Signs in on a new computer, before anybody has connected a bank or brought a document. */
   empty?: boolean;
   /** Changes the sandbox after the demo is seeded and before the app starts. */
@@ -28,6 +26,8 @@ interface Fixtures {
   /** Starts an app on the demo, signed in and open at a company's tab. A further call adds a device to the same world. */
   openDemo(options?: DemoOptions): Promise<SignedInCompanies & { app: AppWindow }>;
 }
+
+keepRunsTime();
 
 export const test = base.extend<Fixtures>({
   build: process.env.JOURNEY_BUILD,

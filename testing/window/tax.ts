@@ -1,5 +1,12 @@
 /** Steps through the VAT and tax screens that journeys and the tour share. */
 import type { Page } from '@playwright/test';
+import type { AppWindow } from './app';
+
+/** Without a right to deduct, every purchase of the company is in doubt. */
+export async function forgetRightToDeduct({ bridge }: AppWindow, mcId: number): Promise<void> {
+  const { profile } = await bridge.vatProfileGet(mcId);
+  await bridge.vatProfileSave(mcId, { ...profile, deduction: 'unknown' });
+}
 
 /** On the VAT tab. It ends when the run has been prepared again. */
 export async function confirmCharterProfile(page: Page): Promise<void> {

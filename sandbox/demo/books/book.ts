@@ -13,6 +13,9 @@ import { ACCOUNTS, type DemoAccount } from './accounts';
 /** The share of everyday payments whose paper never arrived. */
 const LOST = { invoice: 0.05, receipt: 0.16 };
 
+/** Above this a till slip is no VAT invoice, so the crew asks for a full one. */
+const SLIP_LIMIT = { FR: 150, elsewhere: 100 };
+
 export interface Entry extends NewRow {
   /** The documents that are linked to it. A final invoice follows its pro forma. */
   papers?: SampleFacts[];
@@ -30,16 +33,20 @@ export function chance(...about: (string | number)[]): number {
   return createHash('sha256').update(about.join('|')).digest().readUInt32BE() / 2 ** 32;
 }
 
-function timeOf(...about: string[]): string {
+/** A time of the working day. */
+export function timeOf(...about: string[]): string {
   const minutes = Math.floor(chance('time', ...about) * 600);
   return `${pad2(8 + Math.floor(minutes / 60))}:${pad2(minutes % 60)}`;
 }
 
+export function townOf({ address }: Party): string {
+  return /\p{Lu}\p{Ll}+/u.exec(address?.split(', ')[1] ?? '')?.[0] ?? '';
+}
+
 /** As a card terminal names a shop: without accents or legal form, then the town and the country. */
-function terminalName({ name, address, countryCode }: Supplier): string {
-  const shop = name.replace(/ (SARL|SAS|Ltd|Inc\.)$/, '');
-  const town = /\p{Lu}\p{Ll}+/u.exec(address?.split(', ')[1] ?? '')?.[0] ?? '';
-  return stripAccents(`${shop} ${town.toUpperCase()} ${countryCode}`);
+function terminalName(vendor: Supplier): string {
+  const shop = vendor.name.replace(/ (SARL|SAS|Ltd|Inc\.)$/, '');
+  return stripAccents(`${shop} ${townOf(vendor).toUpperCase()} ${vendor.countryCode}`);
 }
 
 export class Book {
@@ -75,6 +82,12 @@ export class Book {
     return { vendor, buyer: this.party, date, total, number: `${date.slice(0, 4)}-${serial}`, ...facts };
   }
 
+  /** What the shop hands over for a card payment. */
+  tillPaper(vendor: Supplier, date: string, total: number, facts: SampleFacts = {}): SampleFacts {
+    const limit = vendor.countryCode === 'FR' ? SLIP_LIMIT.FR : SLIP_LIMIT.elsewhere;
+    return this.invoice(vendor, date, total, { type: total > limit ? 'invoice' : 'receipt', ...facts });
+  }
+
   /** A transfer that pays an invoice of a few days earlier. */
   pay(vendor: Supplier, date: string, total: number, twist: Twist = {}, terms: SampleFacts = {}): void {
     const { account = this.main, paper, ...rest } = twist;
@@ -93,7 +106,7 @@ export class Book {
 
   /** A card payment and its till slip. */
   buy(card: NewCard, vendor: Supplier, date: string, total: number, { paper, account, ...rest }: Twist = {}): void {
-    const receipt = this.invoice(vendor, date, total, { type: 'receipt', ...paper });
+    const receipt = this.tillPaper(vendor, date, total, { ...paper });
     const isLost = paper === undefined ? chance('lost', vendor.name, date, total) < LOST.receipt : paper === null;
     const narrative = `Purchases & Services ${terminalName(vendor)}`;
     this.add({ date, amount: -total, card: card.last4, narrative, papers: isLost ? [] : [receipt], ...rest }, account);

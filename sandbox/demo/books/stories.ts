@@ -1,5 +1,6 @@
 /** What happened aboard Aurelia in the last weeks: one case of everything that a bookkeeper has to look at. */
 import { addDays } from '#shared/days';
+import { round2 } from '#shared/money';
 import { CARDS } from './accounts';
 import type { Book } from './book';
 import { TRADERS } from './traders';
@@ -7,6 +8,15 @@ import { TRADERS } from './traders';
 /** The papers of these two payments are still to come: one by post, one from the crew's phone. */
 export const MISSING_INVOICE = { number: 'KM-5109', total: 1_864.4 };
 export const MARKET_PURCHASE = 86.3;
+
+/** A bill in To Pay that the captain settled with his card. */
+export const PAID_BY_CARD = { number: 'KM-5087', total: 389.4, daysAgo: 12 };
+
+const STATION_PAYMENTS = [
+  ['INA Split Kasa 2', 41, 184.2],
+  ['INA Hvar Kasa 1', 44, 212.75],
+  ['Tifon Trogir', 47, 96.4],
+] as const;
 
 type Ago = (days: number) => string;
 
@@ -49,6 +59,8 @@ function settled(yacht: Book, ago: Ago): void {
     { description: 'Deck shoes', quantity: 6, unitPrice: 60, category: 'Shopping & retail' },
   ] as const;
   yacht.pay(chandler, ago(1), 2_950, { paper: { number: 'KM-5120', lines: [...lines] } });
+  const { number, total, daysAgo } = PAID_BY_CARD;
+  yacht.buy(CARDS.aurelia.captain, chandler, ago(daysAgo), total, { paper: { number } });
   yacht.add({
     date: ago(15),
     amount: 495.6,
@@ -73,6 +85,25 @@ function waitingForReview(yacht: Book, ago: Ago): void {
   );
 }
 
+/** The tender's fuel, known only by the stations' names, and an agent who bills fuel with his fee. */
+function fuelInDisguise(yacht: Book, ago: Ago): void {
+  for (const [merchant, days, total] of STATION_PAYMENTS) {
+    yacht.add({
+      date: ago(days),
+      amount: -total,
+      card: CARDS.aurelia.captain.last4,
+      narrative: `Purchases & Services ${merchant}`,
+    });
+  }
+  const lines = [
+    { description: 'Diesel, bunkered by the agent', unitPrice: 2_000, category: 'Fuel & bunkering' },
+    { description: 'Clearance and agency fee', unitPrice: 3_000, category: 'Agency & management' },
+  ] as const;
+  const total = round2(5_000 * (1 + TRADERS.agent.vatRate / 100));
+  yacht.pay(TRADERS.agent, ago(43), total, { paper: { lines: [...lines] } });
+}
+
 export function writeStories(yacht: Book, today: string): void {
-  for (const write of [proFormas, gaps, settled, waitingForReview]) write(yacht, (days) => addDays(today, -days));
+  for (const write of [proFormas, gaps, settled, waitingForReview, fuelInDisguise])
+    write(yacht, (days) => addDays(today, -days));
 }

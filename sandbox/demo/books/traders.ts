@@ -1,4 +1,5 @@
 /** Whom the demo companies deal with, beyond the samples' own suppliers. All are made up, with correct check digits. */
+import { accountAt } from '#sandbox/model/samples/banks';
 import { BUYERS, type Party, SUPPLIERS, type Supplier } from '#sandbox/model/samples/parties';
 
 export const TRADERS = {
@@ -9,10 +10,10 @@ export const TRADERS = {
     countryCode: 'MT',
     vatId: 'MT22491713',
     email: 'accounts@bluewater-crew.example',
-    iban: 'MT23HRBR22013000000040055190342',
+    ...accountAt('MT23HRBR22013000000040055190342'),
     vatRate: 18,
     color: '#1d4f7c',
-    sells: { description: 'Crew wages and social security', category: 'Payroll & crew' },
+    sells: { description: 'Crew payroll', category: 'Payroll & crew' },
   },
   insurer: {
     name: 'Lodestar Marine Insurance Ltd',
@@ -20,7 +21,7 @@ export const TRADERS = {
     countryCode: 'GB',
     vatId: 'GB482719322',
     email: 'accounts@lodestar-marine.example',
-    iban: 'GB03NRTH40271863920147',
+    ...accountAt('GB03NRTH40271863920147'),
     vatRate: 0,
     color: '#5b2a3c',
     sells: { description: 'Hull and P&I premium, one quarter', category: 'Insurance' },
@@ -31,19 +32,20 @@ export const TRADERS = {
     countryCode: 'MT',
     vatId: 'MT19834227',
     email: 'accounts@zammit.example',
-    iban: 'MT68HRBR22013000000040072604815',
+    ...accountAt('MT68HRBR22013000000040072604815'),
     vatRate: 18,
     color: '#3c4a57',
     sells: { description: 'Bookkeeping and VAT return, one quarter', category: 'Professional services' },
   },
   charts: {
-    name: 'Seaward Chart Software Inc.',
-    address: '410 Harbor Drive, Annapolis MD 21403, United States',
-    countryCode: 'US',
+    name: 'Seaward Chart Software Ltd',
+    address: '6 Ocean Way, Southampton SO14 3TJ, United Kingdom',
+    countryCode: 'GB',
+    vatId: 'GB731582636',
     email: 'accounts@seaward-charts.example',
     vatRate: 0,
     color: '#0d5c8c',
-    sells: { description: 'Charts and weather routing, one month', category: 'Subscriptions & software' },
+    sells: { description: 'Chart software subscription', category: 'Subscriptions & software' },
   },
   landlord: {
     name: 'Immobilière Verdun SAS',
@@ -51,10 +53,19 @@ export const TRADERS = {
     countryCode: 'FR',
     vatId: 'FR71448126375',
     email: 'accounts@immobiliere-verdun.example',
-    iban: 'FR9130417006120003158204977',
+    ...accountAt('FR9130417006120003158204977'),
     vatRate: 20,
     color: '#6b5231',
     sells: { description: 'Office rent, one month', category: 'Other' },
+  },
+  palmaMarket: {
+    name: 'Provisiones Moll Vell',
+    address: 'Carrer de Sant Magí 14, 07013 Palma, Spain',
+    countryCode: 'ES',
+    vatId: 'ESB57314684',
+    vatRate: 10,
+    color: '#2f6b4f',
+    sells: SUPPLIERS.provisions.sells,
   },
   restaurant: {
     name: 'Restaurant La Vigie',

@@ -1,7 +1,7 @@
 /** Says who a counterparty is. It knows the sample suppliers, and judges any other by telling words. */
 import type { JsonRecord } from '#shared/values';
 import { records } from '#shared/values';
-import { Blocks, type ModelAnswer, type Prompt } from '../prompt';
+import { citing, type ModelAnswer, type Prompt } from '../prompt';
 import { SUPPLIERS, type Supplier } from '../samples/parties';
 import { categoryByClues } from './merchants';
 
@@ -50,11 +50,7 @@ function answer({ text, body }: Prompt): unknown {
   const url = `https://www.${supplier.email.split('@')[1]}/`;
   const profile = knownProfile(supplier, url);
   if (!records(body.tools).some((tool) => tool.name === 'web_search')) return profile;
-  const page = { url, title: supplier.name };
-  return new Blocks([
-    { type: 'web_search_tool_result', content: [{ type: 'web_search_result', ...page }] },
-    { type: 'text', text: JSON.stringify(profile), citations: [{ type: 'web_search_result_location', ...page }] },
-  ]);
+  return citing({ url, title: supplier.name }, profile);
 }
 
 export const counterpartyAnswer: ModelAnswer = {

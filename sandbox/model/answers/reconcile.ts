@@ -2,6 +2,7 @@
 import { maxBy } from '#shared/collections';
 import { stripAccents } from '#shared/text';
 import type { ModelAnswer } from '../prompt';
+import type { SampleReading } from '../samples/reading';
 
 const SURE = 0.95;
 const UNREADABLE = 0.2;
@@ -21,6 +22,11 @@ function names(text: string, business: string): boolean {
   return wanted.length > 0 && wanted.filter((word) => found.has(word)).length * 2 >= wanted.length;
 }
 
+/** Money for a sale comes from its buyer, and tells one sale from the next by quoting the number. */
+function isSaleTo(parties: string, { buyer, invoiceNumber }: SampleReading): boolean {
+  return Boolean(buyer && invoiceNumber && names(parties, buyer.name) && parties.includes(invoiceNumber));
+}
+
 const merchantMatch: ModelAnswer = {
   name: 'merchant match',
   matches: ({ system }) => system.includes('the exact bank transaction that paid it'),
@@ -35,7 +41,7 @@ const merchantMatch: ModelAnswer = {
         distance: Math.abs(Date.parse(date) - Date.parse(reading.issueDate)),
       }),
     );
-    const named = candidates.filter(({ parties }) => names(parties, merchant));
+    const named = candidates.filter(({ parties }) => names(parties, merchant) || isSaleTo(parties, reading));
     return { merchant, match: maxBy(named, ({ distance }) => -distance)?.index ?? null, confidence: SURE };
   },
 };
@@ -59,9 +65,11 @@ const allocation: ModelAnswer = {
   name: 'allocation',
   matches: ({ system }) => system.includes('a document belongs to a bank payment'),
   answer({ text, files }) {
-    const supplier = files[0]?.reading?.vendor.name;
-    if (!supplier) return { matches: false, confidence: UNREADABLE, supplier: '' };
-    return { matches: names(/counterparty is "(.*?)"\./.exec(text)?.[1] ?? '', supplier), confidence: SURE, supplier };
+    const reading = files[0]?.reading;
+    if (!reading) return { matches: false, confidence: UNREADABLE, supplier: '' };
+    const counterparty = /counterparty is "(.*?)"\./.exec(text)?.[1] ?? '';
+    const matches = [reading.vendor, reading.buyer].some((party) => party && names(counterparty, party.name));
+    return { matches, confidence: SURE, supplier: reading.vendor.name };
   },
 };
 

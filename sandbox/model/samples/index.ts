@@ -1,4 +1,5 @@
-/** Sample invoices and receipts, as real files. The drawing libraries are heavy, and load on first use. */
+/** Sample invoices, receipts and official papers, as real files. The drawing libraries are heavy, and load on first use. */
+import { paperMark, type SamplePaper } from './papers';
 import { SUPPLIERS } from './parties';
 import { readingMark, type SampleFacts, sampleReading } from './reading';
 
@@ -13,4 +14,15 @@ export async function receiptPhoto(facts: SampleFacts = {}): Promise<Buffer> {
   const { drawReceipt } = await import('./receipt-photo');
   const reading = sampleReading({ type: 'receipt', vendor: SUPPLIERS.provisions, total: 84.4, ...facts });
   return drawReceipt(reading, readingMark(reading, facts.misread));
+}
+
+export async function paperPdf(paper: SamplePaper): Promise<Buffer> {
+  const { drawPaper } = await import('./paper-page');
+  return drawPaper(paper, paperMark(paper));
+}
+
+/** A JPEG. */
+export async function yachtPhoto(): Promise<Buffer> {
+  const { drawYacht } = await import('./yacht-photo');
+  return drawYacht();
 }

@@ -1,6 +1,7 @@
 /** Made-up suppliers and buyers. Their VAT numbers and IBANs have correct check digits. */
-import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, type DemoCompanyName } from '#sandbox/demo/people';
 import type { Category } from '#shared/categories';
+import { accountAt } from './banks';
 
 export interface Party {
   name: string;
@@ -29,9 +30,7 @@ export const SUPPLIERS = {
     countryCode: 'MT',
     vatId: 'MT21840608',
     email: 'accounts@kalkara-marine.example',
-    iban: 'MT78HRBR22013000000040018823761',
-    bic: 'HRBRMTMT',
-    bankName: 'Harbour Bank of Malta',
+    ...accountAt('MT78HRBR22013000000040018823761'),
     vatRate: 18,
     color: '#16466b',
     sells: { description: 'Engine room spares and filters', category: 'Maintenance & repairs' },
@@ -42,9 +41,7 @@ export const SUPPLIERS = {
     countryCode: 'FR',
     vatId: 'FR37813274651',
     email: 'accounts@port-sainte-claire.example',
-    iban: 'FR7130417006120004821376552',
-    bic: 'BLITFRPP',
-    bankName: 'Banque du Littoral',
+    ...accountAt('FR7130417006120004821376552'),
     vatRate: 20,
     color: '#0f6b72',
     sells: { description: 'Berth and port dues', category: 'Berthing & port' },
@@ -55,9 +52,7 @@ export const SUPPLIERS = {
     countryCode: 'IT',
     vatId: 'IT01748230081',
     email: 'accounts@bunkeraggi-ponente.example',
-    iban: 'IT45K0617522700000001482390',
-    bic: 'BRIVITMM',
-    bankName: 'Banca della Riviera',
+    ...accountAt('IT45K0617522700000001482390'),
     vatRate: 22,
     color: '#a3431d',
     sells: { description: 'Marine gasoil', category: 'Fuel & bunkering' },
@@ -68,9 +63,7 @@ export const SUPPLIERS = {
     countryCode: 'ES',
     vatId: 'ESB57482135',
     email: 'accounts@calablava.example',
-    iban: 'ES8504872017412000318845',
-    bic: 'BINSESMM',
-    bankName: 'Banco Insular',
+    ...accountAt('ES8504872017412000318845'),
     vatRate: 21,
     color: '#28357a',
     sells: { description: 'Hull and running gear service', category: 'Maintenance & repairs' },
@@ -81,9 +74,7 @@ export const SUPPLIERS = {
     countryCode: 'HR',
     vatId: 'HR47193820566',
     email: 'accounts@jadran-agency.example',
-    iban: 'HR7124810001120483756',
-    bic: 'DALBHR22',
-    bankName: 'Dalmatinska banka',
+    ...accountAt('HR7124810001120483756'),
     vatRate: 25,
     color: '#1c5e9e',
     sells: { description: 'Clearance and agency fee', category: 'Agency & management' },
@@ -94,9 +85,7 @@ export const SUPPLIERS = {
     countryCode: 'FR',
     vatId: 'FR76529481376',
     email: 'accounts@marche-vieux-port.example',
-    iban: 'FR5330417006120007730415218',
-    bic: 'BLITFRPP',
-    bankName: 'Banque du Littoral',
+    ...accountAt('FR5330417006120007730415218'),
     vatRate: 5.5,
     color: '#3d6b35',
     sells: { description: 'Fresh provisions', category: 'Provisions & supplies' },
@@ -107,9 +96,7 @@ export const SUPPLIERS = {
     countryCode: 'DE',
     vatId: 'DE314729589',
     email: 'accounts@nordlicht-satcom.example',
-    iban: 'DE84200417330048217700',
-    bic: 'ELBHDEHH',
-    bankName: 'Elbhandelsbank',
+    ...accountAt('DE84200417330048217700'),
     vatRate: 19,
     color: '#4a3b82',
     sells: { description: 'Satellite internet, one month', category: 'Utilities & telecom' },
@@ -142,3 +129,10 @@ export const BUYERS = {
     vatId: 'FR17794315283',
   },
 } satisfies Record<string, Party>;
+
+export const REGISTRATION_NUMBERS: Partial<Record<DemoCompanyName, string>> = {
+  aurelia: 'C 91427',
+  boreas: 'C 96308',
+  holding: 'C 78215',
+  management: '794 315 283',
+};

@@ -4,6 +4,7 @@ import { maxBy, sumBy } from '#shared/collections';
 import { addDays } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { JsonRecord } from '#shared/values';
+import { markInside, markOf } from './marks';
 import { BUYERS, type Party, SUPPLIERS, type Supplier } from './parties';
 
 const PAYMENT_DAYS = 30;
@@ -101,13 +102,10 @@ export type SampleReading = ReturnType<typeof sampleReading>;
 
 /** The text that a sample carries among its metadata. */
 export function readingMark(reading: SampleReading, misread: JsonRecord = {}): string {
-  return `${MARK}${Buffer.from(JSON.stringify({ ...reading, ...misread })).toString('base64')};`;
+  return markOf(MARK, { ...reading, ...misread });
 }
 
 /** Null for a file that is not a sample. */
 export function readingInside(bytes: Buffer): SampleReading | null {
-  const start = bytes.indexOf(MARK);
-  if (start < 0) return null;
-  const encoded = bytes.toString('latin1', start + MARK.length, bytes.indexOf(';', start));
-  return JSON.parse(Buffer.from(encoded, 'base64').toString());
+  return markInside(MARK, bytes);
 }

@@ -47,10 +47,10 @@ export interface BillBody {
   budget?: JsonRecord;
   review: Review;
   lock?: { payee: boolean; amount: boolean };
-  payreq?: Fields<'requester' | 'qz_ref' | 'assurance' | 'kind'>;
+  payreq?: Fields<'requester' | 'qz_ref' | 'assurance' | 'kind' | 'purpose'>;
   decision?: { denied: Fields<'by' | 'reason' | 'category' | 'at'> };
   withdrawn?: Fields<'by' | 'why' | 'at'>;
-  payment?: Fields<'method' | 'pay' | 'from_account' | 'paid_at' | 'txn'>;
+  payment?: Fields<'method' | 'pay' | 'from_account' | 'paid_at' | 'txn' | 'cash_move'>;
   filing?: { vat_run: string; period: string };
 }
 
@@ -69,6 +69,10 @@ export interface Bill {
   updatedAt: string;
   /** The payment order, while the bill is being paid. */
   order?: JsonRecord;
+  /** The bank's own id of the transfer that paid it. */
+  transferId?: string | null;
+  /** For the refund of a charterer's advance: the charter and its statement, as they are sent. */
+  apa?: JsonRecord;
   /** When its payee became known, for one who must wait a day to be paid. */
   payeeAddedAt?: string;
 }
@@ -83,6 +87,27 @@ export function fingerprintOf({ id, body: { payee, money } }: Bill): string {
 
 export function isPayable({ body: { payee, money } }: Bill): boolean {
   return Number(money.amount) > 0 && Boolean(money.currency && (payee.iban ?? payee.account_number));
+}
+
+/** The whole bill as the log carries it, so that a device can count it without asking. */
+function entryStateOf(bill: Bill): JsonRecord {
+  const fingerprint = fingerprintOf(bill);
+  return {
+    ...bill.body,
+    state: bill.state,
+    rev: bill.rev,
+    created_at: bill.createdAt,
+    updated_at: bill.updatedAt,
+    created_by: bill.createdBy && `qz:person:${bill.createdBy.uid}`,
+    docs: bill.docs,
+    approvals: bill.approvals.map((approval) => ({
+      by: `qz:person:${approval.by.uid}`,
+      by_label: approval.by.name,
+      at: approval.at,
+      fingerprint: approval.fingerprint,
+      covers: approval.fingerprint === fingerprint,
+    })),
+  };
 }
 
 export class Bills {
@@ -132,7 +157,7 @@ export class Bills {
     bill.history.push({ at, action, from: bill.rev > 0 ? bill.state : null, to, by_label: by?.name, note });
     Object.assign(bill, { state: to, rev: bill.rev + 1, updatedAt: at });
     const object = `qz:bill:${bill.id}`;
-    this.#network.log.write(bill.companyUid, { type: 'bill', object, state: { state: to }, personUid: by?.uid });
+    this.#network.log.write(bill.companyUid, { type: 'bill', object, state: entryStateOf(bill), personUid: by?.uid });
     for (const listener of this.listeners) listener(bill);
   }
 }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { DAY_MS } from '#shared/days';
 import { payEntryState } from '#shared/payment-states';
 import { isOneOf, type JsonRecord, text, textOrNull } from '#shared/values';
+import { bookCashBill } from '../cash-book/spending';
 import type { CompanyCall, Network } from '../network';
 import { refuse } from '../refusals';
 import { checkConfirmation, type Desk, requireCan } from './actions';
@@ -27,6 +28,8 @@ export function qrLimitOf(network: Network, companyUid: string): QrLimit {
 /** A request that nobody approved is paid only to a verified account, and within the company's QR limit. */
 function requireOnePress(network: Network, { companyUid, body: { payreq, money } }: Bill): void {
   if (payreq?.assurance !== 'strong') refuse(409, 2706, '');
+  // An owner funds her own yacht from her own account, where no limit applies.
+  if (payreq.purpose === 'funding') return;
   const limit = qrLimitOf(network, companyUid);
   if (money.currency === limit.currency && Number(money.amount) <= limit.amount_minor) return;
   refuse(409, 2707, '', { error: { details: { settings: 'qr_limit' } } });
@@ -84,6 +87,7 @@ export function pay(desk: Desk, bill: Bill, call: CompanyCall): JsonRecord {
 
   if (isAlreadyPaid || method === 'cash') {
     bill.body.payment = { method, paid_at: network.nowIso() };
+    if (method === 'cash') bill.body.payment.cash_move = bookCashBill(network, bill, call.person.uid);
     bills.move(bill, 'pay', 'paid', call.person);
     return movedOf(bill);
   }
@@ -99,7 +103,8 @@ export function followPayments({ network, bills }: Desk): void {
     const bill = bills.of(call.company.uid).find(({ body }) => body.payment?.pay === entry.object);
     if (bill?.state !== 'paying') return;
     if (isOneOf(state.app_status, ['executed', 'posted'])) {
-      bill.body.payment = { ...bill.body.payment, paid_at: network.nowIso(), txn: textOrNull(state.bank_transfer_id) };
+      bill.transferId = textOrNull(state.bank_transfer_id);
+      bill.body.payment = { ...bill.body.payment, paid_at: network.nowIso() };
       bills.move(bill, 'paid', 'paid', call.person);
     } else if (isOneOf(state.app_status, ['failed', 'cancelled'])) {
       bill.body.payment = undefined;

@@ -10,6 +10,7 @@ import { refuse, requiredText } from '../refusals';
 import type { vaultRoutes } from '../vault/routes';
 import { ACTIONS, type Desk, requireCan } from './actions';
 import { type Actor, type Bill, type BillFile, Bills, type NewBill, OPEN } from './bills';
+import { followBankLines } from './matching';
 import { followPayments, pay, placeOrder } from './paying';
 import { readInto } from './reading';
 import { canOf, countsOf, detailOf, isAskedOf, movedOf, rowOf } from './views';
@@ -56,6 +57,7 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
   const desk: Desk = { network, bills, settings };
   network.features.add('to_pay');
   followPayments(desk);
+  followBankLines(desk);
 
   function read(bill: Bill): void {
     const file = vaults.of(bill.companyUid).blobs.get(bill.docs[0]?.sha256 ?? '');

@@ -97,6 +97,7 @@ export function detailOf(bill: Bill, viewer: Viewer): JsonRecord {
       counts: covered === fingerprint,
     })),
     history: bill.history,
+    apa: bill.apa,
     can: canOf(bill, viewer),
   };
 }

@@ -59,6 +59,8 @@ export class Logs {
   readonly guards: ((sent: Sent<SignedEntry>) => EntryRefusal | null)[] = [];
   /** Told of each entry that a device sent, once it is in the log. The service's own entries are not announced. */
   readonly listeners: ((sent: Sent<ChainedEntry>) => void)[] = [];
+  /** Told when all the entries of a call have been taken. */
+  readonly afterCall: (() => void)[] = [];
   readonly #logs: Map<string, CompanyLog>;
   readonly #secret: { seed: Buffer };
   readonly #now: () => number;
@@ -130,6 +132,11 @@ export class Logs {
     byId.set(entry.evt, entry);
     current.set(entry.object, entry);
     return entry;
+  }
+
+  /** Empties every log, for a test that counts entries from the first. No device may have read one yet. */
+  clear(): void {
+    this.#logs.clear();
   }
 
   #logOf(companyUid: string): CompanyLog {

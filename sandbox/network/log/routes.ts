@@ -15,6 +15,7 @@ const MAX_PAGE = 500;
 const REGISTRY_TOO_OLD = 2181;
 
 const DOCUMENT_READERS: Ability[] = ['docs.read', 'docs.add'];
+const BUDGET_READERS: Ability[] = ['budget.read', 'budget.edit'];
 
 /** Types that only some roles are shown, apart from a person's own entries. Every member reads the others. */
 const READERS: Record<string, Ability[]> = {
@@ -26,6 +27,13 @@ const READERS: Record<string, Ability[]> = {
   'ai.read': DOCUMENT_READERS,
   'rec.link': DOCUMENT_READERS,
   'rec.expense': DOCUMENT_READERS,
+  'rec.budget': BUDGET_READERS,
+  'rec.budget_line': BUDGET_READERS,
+  'rec.budget_version': BUDGET_READERS,
+  'rec.budget_move': BUDGET_READERS,
+  'rec.reserve': BUDGET_READERS,
+  'rec.alloc': BUDGET_READERS,
+  'prov.prefs': ['prov.prefs'],
   'rec.payroll_run': ['payroll.run'],
   'rec.payroll_person': ['payroll.run'],
 };
@@ -121,6 +129,7 @@ function takeEntries(network: Network, handle: SyncLogHandle, personCall: Person
     evt: entry.evt,
     ...(index < MAX_ENTRIES_PER_CALL ? acceptEntry(network.log, entry, call) : refused(REFUSALS.tooMany)),
   }));
+  for (const follow of network.log.afterCall) follow();
   return { results, heads: { [uid]: network.log.head(uid) } };
 }
 

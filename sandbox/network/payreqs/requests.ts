@@ -56,6 +56,10 @@ export function epcOf({ bic, holder, iban }: Payee, cents?: string, reference = 
   return ['BCD', '002', '1', 'SCT', bic ?? '', holder, iban, amount, '', '', reference].join('\n').trimEnd();
 }
 
+export function newReference(): string {
+  return `QZ-${randomBytes(3).toString('hex').toUpperCase()}`;
+}
+
 export class PaymentRequests {
   readonly #network: Network;
   readonly #vaults: Vaults;
@@ -75,15 +79,24 @@ export class PaymentRequests {
     return [...this.#requests.values()].filter((request) => request.companyUid === companyUid).reverse();
   }
 
-  create(companyUid: string, body: PayreqBody, by: Actor, docs: BillFile[] = []): PaymentRequest {
+  /** `collects` is the funding request that it collects, if any, whose paper already bears the reference. */
+  create(
+    companyUid: string,
+    body: PayreqBody,
+    by: Actor,
+    docs: BillFile[] = [],
+    collects?: { id: string; reference: string },
+  ): PaymentRequest {
     const network = this.#network;
     const { amount, currency, due, to_uid } = body;
     const payee = payeeOf(network, companyUid, currency) ?? refuse(409, 2706, '');
     const payer = to_uid && (network.directory.companies.get(to_uid) ?? refuse(404, 2704, 'No such company.'));
-    const qz_ref = `QZ-${randomBytes(3).toString('hex').toUpperCase()}`;
+    const qz_ref = collects?.reference ?? newReference();
     const reference = body.reference ? `${body.reference} ${qz_ref}` : qz_ref;
+    const funding = collects ? { purpose: 'funding', cashcall: collects.id } : {};
     const fields = {
       kind: 'request',
+      ...funding,
       amount,
       currency,
       due,
@@ -113,7 +126,7 @@ export class PaymentRequests {
         payee: { name: payee.holder, iban: payee.iban, bic: payee.bic, tolvik_uid: companyUid },
         money: { amount, currency, due, reference },
         lock: { payee: true, amount: true },
-        payreq: { requester: payee.name, qz_ref, assurance: payee.assurance, kind: 'request' },
+        payreq: { requester: payee.name, qz_ref, assurance: payee.assurance, kind: 'request', ...funding },
         docs: [...docs],
       },
       null,
@@ -141,7 +154,7 @@ export class PaymentRequests {
   #follow({ id, state: billState, body }: Bill): void {
     const request = this.#requests.values().find(({ bill }) => bill?.id === id);
     const state = STATE_OF_BILL[billState];
-    if (!request || !state || state === request.state) return;
+    if (!request || !state || state === request.state || request.state === 'settled') return;
     const at = this.#network.nowIso();
     this.move(request, state, {
       payer: request.fields.to,

@@ -1,8 +1,16 @@
 /** A company's people: the list, invitations, and changes to a membership. */
-import { ABILITIES, ROLES, type Role, roleDefaults } from '#shared/abilities';
+import { ABILITIES, type Ability, ROLES, type Role, roleDefaults, selfOnly } from '#shared/abilities';
 import { ANSWER_CODES } from '#shared/answer-codes';
+import { unique } from '#shared/collections';
 import { isOneOf, type JsonRecord, oneOf, records, text, trimmedOrNull } from '#shared/values';
-import { type Membership, personAnswer } from '../directory';
+import {
+  type Company,
+  DEPARTMENTS,
+  type Department,
+  defaultAbilities,
+  type Membership,
+  personAnswer,
+} from '../directory';
 import type { Network, PersonCall } from '../network';
 import { refuse, requiredText } from '../refusals';
 import { deviceAnswer, emailFreeFor, requiredEmail } from './account';
@@ -15,34 +23,67 @@ interface Standing {
   updated_at?: string;
 }
 
+const HEAD_OFFERS: Partial<Record<Department['dept'], Ability>> = {
+  galley: 'prov.prefs',
+  interior: 'prov.prefs',
+  engineering: 'maint.edit',
+};
+
+/** What a department switches on. Guests' preference sheets are for those who feed and serve them. */
+function offeredTo(department: Department | null): Ability[] {
+  if (!department) return [];
+  const stores: Ability[] = ['prov.request', 'prov.receive'];
+  return department.lead ? stores.concat('prov.manage', HEAD_OFFERS[department.dept] ?? []) : stores;
+}
+
+/** An ability that somebody switched off stays off. */
+function inDepartment(membership: Membership, department: Department | null): Membership {
+  const lacking = offeredTo(department).filter((ability) => !membership.abilities.includes(ability));
+  const offered = Object.fromEntries(lacking.map((ability) => [ability, true]));
+  return { ...membership, department, switches: { ...offered, ...membership.switches } };
+}
+
+function abilitiesOf({ role, switches }: Membership, company: Company): string[] {
+  const named = unique([...defaultAbilities(role, company), ...Object.keys(switches)]);
+  return named.filter((ability) => switches[ability] !== false);
+}
+
 function requiredRole(role: unknown): Role {
   return oneOf(role, ROLES) ?? refuse(422, null, 'Choose a role.');
 }
 
-function switchesOf({ role, abilities }: Membership): JsonRecord[] {
-  const defaults = roleDefaults(role);
-  const switched = ABILITIES.filter(({ id }) => defaults.includes(id) !== abilities.includes(id));
-  return switched.map(({ id }) => ({ ability: id, allow: abilities.includes(id) }));
+/** Nobody gives what they lack, except what concerns only its holder, and the preference sheets. */
+function requireHeld(held: readonly string[], given: readonly string[], what: string): void {
+  if (given.every((ability) => held.includes(ability) || selfOnly(ability) || ability === 'prov.prefs')) return;
+  refuse(403, null, `You can only give ${what} you hold yourself.`);
 }
 
-function withSwitches(abilities: string[], switches: JsonRecord[]): string[] {
-  const result = new Set(abilities);
-  for (const { ability, allow } of switches) {
-    if (!ABILITIES.some(({ id }) => id === ability)) refuse(422, null, `There is no ability "${text(ability)}".`);
-    if (allow === true) result.add(text(ability));
-    else result.delete(text(ability));
+function requireRoleHeld(held: readonly string[], role: Role): void {
+  requireHeld(held, roleDefaults(role), 'a role whose abilities');
+}
+
+/** `allow: null` takes a switch away. */
+function withSwitches(stored: Membership['switches'], changes: JsonRecord[], held: readonly string[]) {
+  const switches = { ...stored };
+  for (const change of changes) {
+    const ability = text(change.ability);
+    if (!ABILITIES.some(({ id }) => id === ability)) refuse(422, null, `There is no ability "${ability}".`);
+    if (change.allow === true) requireHeld(held, [ability], 'an ability that');
+    if (typeof change.allow === 'boolean') switches[ability] = change.allow;
+    else delete switches[ability];
   }
-  return [...result];
+  return switches;
 }
 
-function changed(membership: Membership, changes: JsonRecord): Membership {
+/** `held` are the abilities of whoever asks for the change. */
+function changed(membership: Membership, changes: JsonRecord, held: readonly string[]): Membership {
   const role = 'role' in changes ? requiredRole(changes.role) : membership.role;
-  const abilities = role === membership.role ? membership.abilities : roleDefaults(role);
+  if (role !== membership.role) requireRoleHeld(held, role);
   return {
     ...membership,
     role,
     title: 'title' in changes ? trimmedOrNull(changes.title) : membership.title,
-    abilities: withSwitches(abilities, records(changes.switches)),
+    switches: withSwitches(membership.switches, records(changes.switches), held),
   };
 }
 
@@ -82,6 +123,15 @@ class Members {
     return membership;
   }
 
+  /** Refuses to take the last administrator of people out of a company. */
+  requireAnotherAdmin({ uid, companyUid }: Membership): void {
+    const active = this.#network.directory.membersOf(companyUid);
+    const admins = active.filter(({ abilities }) => abilities.includes('people.admin'));
+    if (admins.length === 1 && admins[0]?.uid === uid) {
+      refuse(409, null, 'A company must keep at least one person who can manage people.');
+    }
+  }
+
   remove(membership: Membership): void {
     this.#unlist(membership);
     this.#announce(membership, null);
@@ -97,18 +147,39 @@ class Members {
     this.#network.log.write(companyUid, { type: 'rec.membership', object: `qz:rec:${uid}`, state });
   }
 
-  save(membership: Membership, { person }: PersonCall, suspended: boolean, standing: Standing = {}): JsonRecord {
-    const { uid, personUid, role } = membership;
+  /** Works out the membership's abilities, keeps it and tells the company's log. */
+  store(given: Membership, suspended: boolean, standing: Standing): Membership {
+    const membership = { ...given, abilities: abilitiesOf(given, this.#network.directory.company(given.companyUid)) };
+    const { uid, personUid, role, title, department } = membership;
     this.#unlist(membership);
     (suspended ? this.#suspended : this.#network.directory.memberships).set(uid, membership);
-    const change = { changed_by: person.name, updated_at: this.#network.nowIso() };
-    this.#standings.set(uid, { ...this.#standings.get(uid), ...standing, ...change });
-    this.#announce(membership, { person: `qz:person:${personUid}`, role, status: suspended ? 'suspended' : 'active' });
-    return { member: this.answer(membership) };
+    this.#standings.set(uid, { ...this.#standings.get(uid), ...standing });
+    this.#announce(membership, {
+      person: `qz:person:${personUid}`,
+      name: this.#network.directory.person(personUid).name,
+      role,
+      title,
+      status: suspended ? 'suspended' : 'active',
+      since: this.#standings.get(uid)?.since ?? null,
+      prov: department ?? { dept: null, lead: false },
+    });
+    return membership;
+  }
+
+  save(membership: Membership, { person }: PersonCall, suspended: boolean, standing: Standing = {}): JsonRecord {
+    const change = { ...standing, changed_by: person.name, updated_at: this.#network.nowIso() };
+    return { member: this.answer(this.store(membership, suspended, change)) };
+  }
+
+  /** Tells the company's log of a membership that was put straight into the directory. Only a head gets switches. */
+  enrol(membership: Membership, since: string, department: Department | null = null): void {
+    this.store(department?.lead ? inDepartment(membership, department) : { ...membership, department }, false, {
+      since,
+    });
   }
 
   answer(membership: Membership): JsonRecord {
-    const { uid, personUid, role, title, abilities } = membership;
+    const { uid, personUid, role, title, abilities, switches, department } = membership;
     const { since = null, changed_by = null, updated_at = null } = this.#standings.get(uid) ?? {};
     const person = this.#network.directory.person(personUid);
     const devices = this.#network.devices
@@ -119,9 +190,10 @@ class Members {
       membership_uid: uid,
       role,
       title,
-      status: this.isSuspended(membership) ? 'suspended' : 'active',
+      status: this.#statusOf(membership),
       abilities,
-      switches: switchesOf(membership),
+      switches: Object.entries(switches).map(([ability, allow]) => ({ ability, allow })),
+      department,
       since,
       changed_by,
       updated_at,
@@ -131,12 +203,23 @@ class Members {
     };
   }
 
+  #statusOf(membership: Membership): string {
+    if (this.isSuspended(membership)) return 'suspended';
+    return this.#openSince(membership) ? 'invited' : 'active';
+  }
+
   /** An invitation is open until its person has first signed in. */
+  #openSince({ uid, personUid }: Membership): string | undefined {
+    const hasSignedIn = this.#network.devices.all.some((device) => device.personUid === personUid);
+    return hasSignedIn ? undefined : this.#standings.get(uid)?.invitedAt;
+  }
+
   invitations(companyUid: string): JsonRecord[] {
-    const { devices, directory } = this.#network;
-    return this.of(companyUid).flatMap(({ uid, personUid, role, title }) => {
-      const invitedAt = this.#standings.get(uid)?.invitedAt;
-      if (!invitedAt || devices.all.some((device) => device.personUid === personUid)) return [];
+    const { directory } = this.#network;
+    return this.of(companyUid).flatMap((membership) => {
+      const { personUid, role, title } = membership;
+      const invitedAt = this.#openSince(membership);
+      if (!invitedAt) return [];
       return { email: directory.person(personUid).emails[0]?.email, role, title, created_at: invitedAt };
     });
   }
@@ -151,6 +234,11 @@ function companyRoutes(network: Network, members: Members): void {
       is_me: membership.personUid === person.uid,
     })),
     invitations: can('people.admin') ? members.invitations(company.uid) : [],
+    crew: directory
+      .membersOf(company)
+      .filter(({ role, department }) => role === 'crew' && department)
+      .map(({ personUid, department }) => ({ name: directory.person(personUid).name, dept: department?.dept }))
+      .filter(({ name }) => name),
     can_admin: can('people.admin'),
   }));
 
@@ -160,14 +248,33 @@ function companyRoutes(network: Network, members: Members): void {
     const known = directory.findPersonByEmail(email);
     const isNew = !known || members.invitations(company.uid).some((invitation) => invitation.email === email);
     if (known && !isNew && members.has(company.uid, known.uid)) refuse(409, null, `${email} is already a member.`);
+    const open = members.of(company.uid).find(({ personUid }) => personUid === known?.uid);
+    if (open?.role !== role) requireRoleHeld(call.abilities, role);
     // The "link to set a password" is a code here, and that code is the password.
-    const person = known ?? directory.addPerson({ name: '', email, password: network.codes.send(email, 'invitation') });
-    const membership = directory.addMember(person, company, role, trimmedOrNull(body.title));
-    const since = network.nowIso();
+    const password = isNew ? network.codes.send(email, 'invitation') : '';
+    const person = known ?? directory.addPerson({ name: '', email, password });
+    if (isNew) person.password = password;
+    const title = trimmedOrNull(body.title);
+    const membership = open ? { ...open, role, title } : directory.addMember(person, company, role, title);
+    const at = network.nowIso();
+    const standing = { ...(!open && { since: at }), ...(isNew && { invitedAt: at }) };
     return {
-      ...members.save(membership, call, false, { since, ...(isNew && { invitedAt: since }) }),
+      ...members.save(membership, call, members.isSuspended(membership), standing),
       new_person: isNew,
+      person_uid: person.uid,
     };
+  });
+
+  network.companyRoute('POST', 'people/:person/department', 'people.admin', (call) => {
+    const { company, param, body } = call;
+    const membership = members.of(company.uid).find(({ personUid }) => personUid === param('person'));
+    if (!membership) refuse(422, null, 'That person is not a member of this company.');
+    const dept = oneOf(body.dept, DEPARTMENTS);
+    if (!dept && body.dept !== null) refuse(422, null, 'There is no such department.');
+    const placed = inDepartment(membership, dept ? { dept, lead: body.lead === true } : null);
+    members.save(placed, call, members.isSuspended(membership));
+    const abilities = abilitiesOf(placed, company);
+    return { switches_offered: abilities.filter((ability) => !membership.abilities.includes(ability)), abilities };
   });
 
   network.companyRoute('POST', 'people/:person/emails', 'people.admin', ({ company, param, body }) => {
@@ -184,13 +291,18 @@ function membershipRoutes(network: Network, members: Members): void {
     const membership = members.administered(call);
     const { status = members.isSuspended(membership) ? 'suspended' : 'active' } = call.body;
     if (!isOneOf(status, ['active', 'suspended'])) refuse(422, null, 'The status is not valid.');
-    return members.save(changed(membership, call.body), call, status === 'suspended');
+    const { company, abilities } = network.inCompany(call, membership.companyUid);
+    const next = changed(membership, call.body, abilities);
+    const staysAdmin = status === 'active' && abilitiesOf(next, company).includes('people.admin');
+    if (!staysAdmin) members.requireAnotherAdmin(membership);
+    return members.save(next, call, status === 'suspended');
   });
 
   network.personRoute('POST', 'memberships/:uid/move', (call) => {
     const membership = members.administered(call);
     const { company } = network.inCompany(call, requiredText(call.body, 'to_company_uid'), 'people.admin');
     if (members.has(company.uid, membership.personUid)) refuse(409, null, `They already belong to ${company.name}.`);
+    members.requireAnotherAdmin(membership);
     const moved = { ...membership, companyUid: company.uid };
     const suspended = members.isSuspended(membership);
     members.remove(membership);
@@ -198,7 +310,9 @@ function membershipRoutes(network: Network, members: Members): void {
   });
 
   network.personRoute('DELETE', 'memberships/:uid', (call) => {
-    members.remove(members.administered(call));
+    const membership = members.administered(call);
+    members.requireAnotherAdmin(membership);
+    members.remove(membership);
     return {};
   });
 
@@ -217,8 +331,9 @@ function membershipRoutes(network: Network, members: Members): void {
   });
 }
 
-export function memberRoutes(network: Network): void {
+export function memberRoutes(network: Network): Members {
   const members = new Members(network);
   companyRoutes(network, members);
   membershipRoutes(network, members);
+  return members;
 }

@@ -11,6 +11,7 @@ const AREA_NEEDS: Record<string, [read: NeededAbility, write: NeededAbility]> = 
   notes: ['txn.read', 'docs.add'],
   budget: ['budget.read', 'budget.edit'],
   payments: ['txn.read', 'payments.draft'],
+  provisioning: ['prov.manage', 'prov.manage'],
   payroll: ['payroll.read', 'payroll.run'],
   view: ['bank.read', 'bank.hold'],
 };

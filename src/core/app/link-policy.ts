@@ -1,13 +1,13 @@
 import { host } from '#core/base/host';
-import { AI_DOMAIN, MAKER_DOMAIN, NETWORK_DOMAIN } from '#shared/addresses';
+import { AI_DOMAIN, MAKER_DOMAIN, MARINE_TRAFFIC_URL, NETWORK_DOMAIN } from '#shared/addresses';
 import { allBankHosts } from '#shared/bank-kinds';
 
 function isTrustedHost(hostname: string): boolean {
-  const trusted = [MAKER_DOMAIN, NETWORK_DOMAIN, AI_DOMAIN, ...allBankHosts()];
+  const trusted = [MAKER_DOMAIN, NETWORK_DOMAIN, AI_DOMAIN, new URL(MARINE_TRAFFIC_URL).host, ...allBankHosts()];
   return trusted.some((domain) => hostname === domain || hostname.endsWith(`.${domain}`));
 }
 
-/** Whether a page may hand the address to the system: mail, or https to the maker, the model's vendor or a bank. */
+/** Whether a page may hand the address to the system: mail, or https to the maker, the model's vendor, MarineTraffic or a bank. */
 export function isTrustedLink(url: string): boolean {
   const address = URL.parse(url);
   return address?.protocol === 'mailto:' || (address?.protocol === 'https:' && isTrustedHost(address.hostname));

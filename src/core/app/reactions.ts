@@ -1,13 +1,68 @@
+/** What follows from each signal. */
+
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { schedulePublishDebounced } from '#core/archive/owner-view/publish';
+import { afterGoodAccountsRead } from '#core/bank/ownership/check';
 import { attempt, background, defer } from '#core/base/background';
+import type { DeletedClient, Signals } from '#core/base/signals';
+import { gapFillSoon } from '#core/company/card/edits/gap-fill';
+import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { categorizeStored } from '#core/ledger/categorize';
+import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
+import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { afterBankRead } from '#core/ledger/repairs/reread';
 import { settleFromLedger } from '#core/payments/settle';
-import { vatPassAfterSync } from '#core/vat/passes';
+import { shortUid } from '#core/sharing/context';
+import { kick as kickAnnotations } from '#core/sync/annotation-sync';
+import { takePassedOver } from '#core/sync/apply/passed-over';
+import { syncNow } from '#core/sync/engine';
+import { dropCompanyLog } from '#core/sync/launch/absent';
+import { forget, markDirty } from '#core/sync/pass/dirty';
+import { markKeyringDirty } from '#core/sync/pass/keyring';
+import { setMinimumVersionGate } from '#core/sync/pass/status';
+import { pullInBackground } from '#core/sync/pull';
+import { honourRewind } from '#core/sync/pull/rewind';
+import { kickBlobs } from '#core/sync/push';
+import { forgetBankInVault, forgetCompanyVault } from '#core/sync/vault/scope';
+import { runVatPass, vatPassAfterSync } from '#core/vat/passes';
+import { PARTICULARS_KIND } from '#core/vessel/particulars';
+import { refreshSoon } from '#core/vessel/track/refresh';
+
+export const reactions: Signals = {
+  dataChanged: markDirty,
+  keyringChanged: markKeyringDirty,
+  clientLeft: forget,
+  clientDeleted: forgetSyncState,
+  rewindAsked: honourRewind,
+  versionChecked: setMinimumVersionGate,
+  accountsRead: afterGoodAccountsRead,
+  historySynced: afterHistorySync,
+  leaseGivenUp: takePassedOver,
+  linksSettled: learnFromLinks,
+  recordApplied(mcId, kind) {
+    if (kind === PARTICULARS_KIND) refreshSoon(mcId);
+  },
+  documentsFolded: runVatPass,
+  profileChanged: gapFillSoon,
+  cardEditsWaiting: flushInBackground,
+  filesWaiting: kickBlobs,
+  annotationQueued: kickAnnotations,
+  historyArrived: (uid) => pullInBackground(`history in (${shortUid(uid)})`),
+  syncWanted: syncNow,
+};
+
+function forgetSyncState({ companyUid, connectionUid, wasPrimary, wasLast }: DeletedClient): void {
+  if (wasLast) {
+    dropCompanyLog(companyUid);
+    forgetCompanyVault(companyUid);
+  } else {
+    forgetBankInVault(companyUid, connectionUid, wasPrimary);
+  }
+}
 
 /** The work that follows a history sync of any kind of bank. None of it delays the caller. */
-export function afterHistorySync(mcId: number): void {
+function afterHistorySync(mcId: number): void {
   afterBankRead(mcId);
   background('[payments] settling from the ledger', () => settleFromLedger(mcId));
   defer('[bank] follow-up of the sync', async () => {
@@ -16,4 +71,11 @@ export function afterHistorySync(mcId: number): void {
     scheduleComplianceRecompute(mcId);
   });
   defer('[vat] pass after the sync', () => vatPassAfterSync(mcId));
+}
+
+function learnFromLinks(documentBanks: number[], transferBanks: number[]): void {
+  for (const mcId of documentBanks) background('[documentLinks] VAT pass', () => runVatPass(mcId));
+  for (const mcId of transferBanks) background('[documentLinks] counterparties', () => kickCounterparties(mcId));
+  background('[documentLinks] own transfers', () => kickInternalTransfers());
+  scheduleDocHostFlush();
 }

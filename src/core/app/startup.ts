@@ -7,6 +7,7 @@ import { writeSync } from 'node:fs';
 import { registerIpc } from '#bridge/register';
 import { installFederationWatch } from '#core/ai/credentials/tokens';
 import { startAutoReader } from '#core/ai-jobs/background-reader';
+import { flushDocHost } from '#core/archive/hosting';
 import { importUploadRecords, pollAllOnLaunch } from '#core/archive/owner-view/uploads';
 import { startArchiveFlush } from '#core/archive/statements/flush';
 import { reclaimLeasesAtLaunch } from '#core/bank/lease';
@@ -14,13 +15,17 @@ import { releaseLocalLocksOnQuit } from '#core/bank/lease/local-lock';
 import { loadOwnershipRechecks } from '#core/bank/ownership/check';
 import { installRelayWatch } from '#core/bank/relay';
 import { abandonBackground, attempt, background, backgroundAfter, defer } from '#core/base/background';
+import { installFetchGuard } from '#core/base/guarded-fetch';
 import { host } from '#core/base/host';
 import { endRun, onStop } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { setSignals } from '#core/base/signals';
 import { holdTurns } from '#core/base/steps';
+import { installBudgetClient } from '#core/budget/network/client';
+import { startCashBook } from '#core/cash/book/background';
+import { installCompanyCard } from '#core/company/card/timers';
 import { startNotifications } from '#core/company/notifications/schedule';
 import { installCompliance } from '#core/documents/compliance';
-import { flushDocHost } from '#core/documents/hosting';
 import { startInboxWatcher } from '#core/documents/inbox-watcher';
 import { foldAtLaunch, putBankCopiesSecond, remarkRestoredDocuments } from '#core/documents/launch';
 import { recomputeAllAllocations } from '#core/ledger/allocations';
@@ -34,6 +39,7 @@ import { onReadsBankHere } from '#core/ledger/wallets';
 import { installNetworkIdentity } from '#core/network/installation';
 import { migrateEncEndpointSemantics } from '#core/network/passphrases';
 import { syncLogEnabled } from '#core/network/registry';
+import { importCrewRecords } from '#core/payroll/crew/adopt';
 import { installLocalRecords } from '#core/sharing/records/local';
 import { installSessionWatch, startIdentity } from '#core/sign-in/session';
 import { closeDb, db } from '#core/store/db';
@@ -47,11 +53,14 @@ import { runVatPassesAtLaunch } from '#core/vat/passes';
 import { after, cancelAllTimers } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { appBundleId, appDisplayName, isThistlecomb } from '#shared/edition';
+import { errorText } from '#shared/errors';
 import { installCrashLog } from './crash-log';
+import { claimDataFolder } from './data-folder';
 import { keepHeapSmall } from './heap';
 import { installLinkPolicy } from './link-policy';
 import { createWindow } from './main-window';
 import { buildAppMenu } from './menu';
+import { reactions } from './reactions';
 import { runSelfCheck, selfCheckLine, selfCheckRequested } from './self-check';
 
 /** Counted from when the window has its page, since a cold browser alone can take seconds to start. */
@@ -78,9 +87,14 @@ export async function launch(): Promise<void> {
   // The window's files and its first answers all pass through this event loop.
   const releaseTurns = holdTurns();
   try {
+    await app.whenReady();
+    if (!claimDataFolder()) return refuseSecondCopy();
     await startCore({ window: true, jobs: true });
     const windows = host().windows.all();
     await Promise.all(windows.map(({ loaded }) => loaded));
+  } catch (error) {
+    if (host().windows.all().length > 0) throw error;
+    await giveUpStarting(error);
   } finally {
     after(WINDOW_HEAD_START_MS, releaseTurns);
   }
@@ -105,6 +119,26 @@ export function stopCore(): void {
   abandonBackground();
   endRun((error) => log.warn('[app] a step of stopping failed', error));
   closeDb();
+}
+
+function refuseSecondCopy(): void {
+  const { app } = host();
+  console.error(`${appDisplayName()} is running already, on the data in ${app.path('userData')}.`);
+  app.exit(1);
+}
+
+/** The terminal is told first, since a dialog may need the very folder that cannot be used. */
+async function giveUpStarting(error: unknown): Promise<void> {
+  const { app, dialogs } = host();
+  const message = `${appDisplayName()} cannot start, because it cannot use its data in ${app.path('userData')}.`;
+  const detail = errorText(error, 200);
+  console.error(`${message} (${detail})`);
+  stopCore();
+  try {
+    await dialogs.message({ message, detail, buttons: ['Quit'] });
+  } finally {
+    app.exit(1);
+  }
 }
 
 function exitWithSelfCheck(): never {
@@ -133,23 +167,24 @@ function reopenWindow(): void {
 
 /** What every operation relies on. */
 function installServices(): void {
+  setSignals(reactions);
   host().app.setIdentifier(appBundleId());
   migrateEncEndpointSemantics();
   installLinkPolicy();
   db();
   defer('[ownership] loading the re-check marks', loadOwnershipRechecks);
   installNetworkIdentity();
+  installFetchGuard();
   installSessionWatch();
   onReadsBankHere(readsBankHere);
   installCompliance();
   installFederationWatch();
   installRelayWatch();
   installLocalRecords();
-  registerImporters({ uploads: importUploadRecords });
-  // TODO(payroll): take the log's crew records, by registerImporters({ crew }) of sync/consumers/imports (importCrewRecords)
+  installBudgetClient();
+  registerImporters({ uploads: importUploadRecords, crew: importCrewRecords });
   for (const client of listManagedClients()) host().partition(client.bank_partition);
   registerIpc();
-  // TODO(company): defer: install the company card's background flush (installCompanyCard)
   // TODO(import): register the import window's operations (registerImportIpc)
 }
 
@@ -163,6 +198,8 @@ function startJobs(): void {
   if (!syncLogEnabled()) defer('[uploads] launch', pollAllOnLaunch);
   startIdentity();
   startNotifications();
+  installCompanyCard();
+  startCashBook();
   defer('[netsync] start', startNetworkSync);
   defer('[qzids] start', startQzids);
   kickInternalTransfers();

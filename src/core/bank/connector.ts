@@ -56,6 +56,8 @@ export interface BankConnector {
     /** When the payment was recorded, if an earlier attempt at it ended without an answer. */
     inDoubtSince?: string | null,
   ): Promise<Bank.PaymentSubmitResult>;
+  /** Asks the bank itself, never a copy, and fails when it cannot be asked. */
+  tracePayment(mcId: number, payment: Bank.PaymentInDoubt): Promise<Bank.PaymentTrace>;
   resendPaymentChallenge(mcId: number, action: string, channel?: string): Promise<Bank.BankChallenge>;
   /** The id that a payment's transaction has in the ledger, where that is not the bank's id of the transfer. */
   ledgerIdOf?(mcId: number, draft: PaymentDraft, transferId: string): Promise<string>;

@@ -1,3 +1,5 @@
+import { type JsonRecord, records } from '#shared/values';
+
 /** The failure of any bank operation, whatever the bank's kind. */
 export class WebbankError extends Error {
   override readonly name = 'WebbankError';
@@ -27,6 +29,22 @@ export function notSupported(what: string): WebbankError {
   return new WebbankError(`${what} is not available for this bank.`, 501, 'NOT_SUPPORTED');
 }
 
+/** For an answer that reports success but is not of the kind that was asked for. It says nothing of what the bank did. */
+export function unreadable(bank = 'The bank'): WebbankError {
+  return new WebbankError(`${bank} answered something this app does not read — try again later.`, 502, 'UNREADABLE');
+}
+
+/** The records of a list that the answer must have, so that a missing list never passes for an empty one. */
+export function listed(value: unknown, bank?: string): JsonRecord[] {
+  if (!Array.isArray(value)) throw unreadable(bank);
+  return records(value);
+}
+
+/** Whether this computer's own request budget refused, so that the request never left. */
+export function wasHeldBack(error: unknown): boolean {
+  return error instanceof WebbankError && error.code?.startsWith('BUDGET_') === true;
+}
+
 /** The codes with which a payment is turned down before anything is authorised. */
 const PRE_AUTH_ERROR_CODES = [
   'DOCUMENT_REQUIRED',
@@ -53,7 +71,7 @@ export function isDefiniteRejection(error: unknown): boolean {
 export function bankSaidStop(error: unknown): boolean {
   if (!(error instanceof WebbankError)) return false;
   const { status, code, message } = error;
-  if (code?.startsWith('BUDGET_') || status === 423 || status === 429 || status >= 500) return true;
+  if (wasHeldBack(error) || status === 423 || status === 429 || status >= 500) return true;
   return status === 0 && code !== 'TIMEOUT' && /network error/i.test(message);
 }
 

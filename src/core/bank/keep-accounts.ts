@@ -1,6 +1,6 @@
+import { signals } from '#core/base/signals';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import type { WalletAccount } from '#shared/bank-records';
-import { afterGoodAccountsRead } from './ownership/check';
 import { clearError, readCache } from './read-cache';
 
 /** What follows every good read of a bank's accounts. */
@@ -8,6 +8,6 @@ export function keepAccounts(mcId: number, accounts: WalletAccount[]): WalletAcc
   readCache().accountsByClient.keep(mcId, accounts);
   saveWalletAccounts(mcId, accounts);
   clearError(mcId);
-  afterGoodAccountsRead(mcId, accounts);
+  signals().accountsRead(mcId, accounts);
   return accounts;
 }

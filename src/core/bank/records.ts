@@ -1,5 +1,5 @@
 /** What every kind of bank answers with. */
-import type { PaymentType } from '#shared/payment-draft';
+import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 
 /** An id as the bank gave it. */
 export type BankId = string | number;
@@ -187,6 +187,19 @@ export interface PaymentSubmitResult {
   /** The payment was prepared at the bank named in `where`, and waits there. */
   awaitingBank?: { ref: string; state: string; where: string };
 }
+
+/** A payment that was handed to its bank without a clear answer. */
+export interface PaymentInDoubt {
+  draft: PaymentDraft;
+  idempotencyKey: string;
+  transferId: string | null;
+  /** The bank's id of what was prepared there. */
+  ref: string | null;
+  createdAt: string;
+}
+
+/** What its bank says of such a payment. */
+export type PaymentTrace = { state: 'paid'; transferId: string } | { state: 'on_its_way' | 'unpaid' };
 
 /** What helps to find a payment again after the bank has turned its draft into a transaction. */
 export interface WaitingPaymentHints {

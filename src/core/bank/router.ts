@@ -30,6 +30,7 @@ import type {
   ConnectorStatus,
   HistorySync,
   ListParams,
+  PaymentInDoubt,
   WaitingPaymentHints,
 } from './records';
 
@@ -209,6 +210,10 @@ export async function submitPayment(
 ) {
   const bank = await bankOf(mcId);
   return bank.submitPayment(mcId, draft, idempotencyKey, verificationToken, existingTransferId, inDoubtSince);
+}
+
+export async function tracePayment(mcId: number, payment: PaymentInDoubt) {
+  return (await bankOf(mcId)).tracePayment(mcId, payment);
 }
 
 export async function ledgerIdOf(mcId: number, draft: PaymentDraft, transferId: string): Promise<string> {

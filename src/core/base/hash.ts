@@ -11,6 +11,10 @@ export function sha256Hex(data: Bytes): string {
   return hash('sha256', data);
 }
 
+export function isSha(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}
+
 /** Without padding. */
 export function base64url(data: Bytes): string {
   return Buffer.from(data).toString('base64url');

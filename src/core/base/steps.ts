@@ -4,9 +4,10 @@
  */
 
 import { nextTurn } from '#shared/async';
+import { atOnce, eachInSteps, type Steps } from '#shared/steps';
 import { inThisRun, onStop, perRun } from './lifecycle';
 
-export type Steps<Result = void> = Generator<void, Result, void>;
+export { atOnce, eachInSteps, type Steps };
 
 /** Work that the core's stop interrupts is ended there, so that it lets go of what it holds. */
 const underWay = perRun(() => {
@@ -38,13 +39,6 @@ export function holdTurns(): () => void {
   return resolve;
 }
 
-export function atOnce<Result>(steps: Steps<Result>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
-
 async function drive<Result>(steps: Steps<Result>, pause: () => Promise<void>): Promise<Result> {
   const all = underWay().add(steps);
   try {
@@ -66,15 +60,6 @@ export function inTurns<Result>(steps: Steps<Result>): Promise<Result> {
 /** For work that a person is waiting for: it takes every turn, and does not queue behind the background's passes. */
 export function promptly<Result>(steps: Steps<Result>): Promise<Result> {
   return drive(steps, nextTurn);
-}
-
-/** Pauses after every `size` items. Choose a size that takes some ten milliseconds. */
-export function* eachInSteps<Item>(items: Iterable<Item>, size: number, work: (item: Item) => void): Steps {
-  let done = 0;
-  for (const item of items) {
-    work(item);
-    if (++done % size === 0) yield;
-  }
 }
 
 export function* mapInSteps<Item, Mapped>(

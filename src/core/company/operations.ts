@@ -1,7 +1,9 @@
 import type { Operations, Sender } from '#bridge/operations';
-import { kindDenyReason } from '#core/identity/access';
+import { assertCan, kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
-import { idOf } from '#shared/values';
+import { DEPARTMENTS } from '#shared/budget/heads';
+import type { DepartmentId } from '#shared/company/people';
+import { idOf, isOneOf } from '#shared/values';
 import {
   accountProfile,
   allAccountProfiles,
@@ -9,10 +11,15 @@ import {
   type ProfilePatch,
   setAccountProfile,
 } from './account-profile';
+import { suggestCompanyType } from './kind-suggestion';
 import { overviewNeeds } from './overview/needs';
 import { overviewSummary } from './overview/summary';
+import { department, peopleMatrix } from './people-matrix';
+import { memberCompany, NOT_MEMBER, refusal } from './rules/source';
 import { seatsState } from './seats';
 import { readBadges } from './seats/badges';
+
+const PERSON_UID = /^[\da-f-]{36}$/i;
 
 function withChangeRights(profile: FullAccountProfile) {
   const changeBlocked = kindDenyReason(profile.managedClientId);
@@ -30,8 +37,10 @@ export const companyOperations = {
   accountProfilesAll: () => allAccountProfiles(),
   accountProfileSet: (_sender: Sender, id: number, patch: ProfilePatch) =>
     withChangeRights(changeKind(idOf(id), patch)),
-  // TODO(company): accountProfileSuggest demands docs.add, then asks the AI with `force` (suggestCompanyType)
-  // TODO(company): the operations of the identity and company checks (verificationsCall, verificationOpen)
+  accountProfileSuggest: (_sender: Sender, id: number) => {
+    assertCan(idOf(id), 'docs.add');
+    return suggestCompanyType(idOf(id), { force: true });
+  },
   // TODO(vessel): the operation of the company's dashboard (dashboardSummary)
 
   overviewSummary: () => overviewSummary(),
@@ -43,5 +52,16 @@ export const companyOperations = {
     return { served, rows, at };
   },
   // TODO(approvals-inbox): the operations inbox and inboxDecide; a decision carried out forces readBadges in the background (inbox, decide)
-  // TODO(company): the operations of the rules and the people matrix (rules, cashRules, reserve, accounts, peopleMatrix, department)
+
+  peopleMatrix: async (_sender: Sender, id: number) => {
+    const company = memberCompany(id);
+    return company === null ? NOT_MEMBER : peopleMatrix(company);
+  },
+  department: async (_sender: Sender, id: number, person: string, dept: DepartmentId | null, lead: boolean) => {
+    const company = memberCompany(id);
+    if (company === null) return NOT_MEMBER;
+    if (typeof person !== 'string' || !PERSON_UID.test(person)) return refusal('Not a person');
+    if (dept !== null && !isOneOf(dept, DEPARTMENTS)) return refusal('Not a department');
+    return department(company, person, dept, lead === true);
+  },
 } satisfies Operations;

@@ -8,7 +8,7 @@ import { addBank, insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { attachPaymentDocument } from './attach';
 import { documentRow } from './rows';
-import { attachLocalFile, removeLink } from './transaction-links';
+import { attachLocalFile, openInQuickLook, removeLink } from './transaction-links';
 
 let core: OfflineCore;
 let mcId: number;
@@ -59,4 +59,19 @@ test('a preview carries what a page can draw, up to 25 MiB', async () => {
   expect(await bridge.docPreview(999)).toEqual({ ok: false, error: 'no document on file' });
   truncateSync(photo, 25 * 1024 * 1024 + 1);
   expect(await bridge.docPreviewPath(photo)).toEqual({ ok: true, mime: 'image/jpeg', kind: 'other' });
+});
+
+test('a file of an unknown type is neither handed to a page nor opened', async () => {
+  const program = photo.replace(/\.\w+$/, '.pdf.jar');
+  writeFileSync(program, 'program');
+  expect(await core.bridge.docPreviewPath(program)).toEqual({
+    ok: true,
+    mime: 'application/octet-stream',
+    kind: 'other',
+  });
+  for (const path of [program, photo]) await openInQuickLook(path);
+  expect(core.host.shown.paths).toEqual([
+    { how: 'reveal', path: program },
+    { how: 'preview', path: photo },
+  ]);
 });

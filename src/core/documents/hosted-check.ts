@@ -1,12 +1,14 @@
 /** Checks now and then that a published document is still served, and is still the file that this Mac holds. */
 import { readFile } from 'node:fs/promises';
 import { emit } from '#bridge/events';
+import { flushDocHost } from '#core/archive/hosting';
 import { attempt } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
+import { signals } from '#core/base/signals';
 import { syncLogEnabled } from '#core/network/registry';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
 import type { FileHash } from '#core/store/file-hash';
-import { archiveRequeued } from '#core/sync/consumers/documents/archive-check';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { sleep } from '#shared/clock';
@@ -14,7 +16,6 @@ import { chunk } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { clamp, integerOrNull } from '#shared/values';
-import { flushDocHost } from './hosting';
 import { updateDocument } from './rows';
 
 const RECHECK_AFTER_DAYS = 7;
@@ -82,6 +83,8 @@ function judge({ status, headers }: Response, local: FileHash | null, storedHash
   if (status === 404 && local) return { verdict: 'missing', error: `not on ${NETWORK_DOMAIN} any more` };
   if (status === 404) return { verdict: 'lost', error: `gone locally and on ${NETWORK_DOMAIN}` };
   if (status !== 200) return { verdict: 'error', error: `HTTP ${status}` };
+  if (/html/i.test(headers.get('content-type') ?? ''))
+    return { verdict: 'error', error: 'a web page came in its place' };
   if (!local) return { verdict: 'remote-only', error: null };
   const length = integerOrNull(headers.get('content-length'));
   if (length !== null && length !== local.bytes) {
@@ -119,6 +122,21 @@ async function check(document: Published): Promise<{ id: number; verdict: Verdic
   );
   transaction(() => store(document.id, finding, local));
   return { id: document.id, verdict: finding.verdict, changed: finding.verdict !== document.verify_status };
+}
+
+/** Puts the documents' files back into the upload queue, and answers how many upload records that changed. */
+export function archiveRequeued(invoiceIds: readonly number[]): number {
+  const ids = invoiceIds.filter(Number.isInteger);
+  if (ids.length === 0) return 0;
+  const { changes } = sql(
+    `UPDATE sync_blobs SET uploaded_at = NULL, next_at = NULL, attempts = 0, last_error = 're-upload: the archive check'
+     WHERE (company_uid, sha256) IN (
+       SELECT lower(trim(bank.tolvik_uid)), ${docKeySql()}
+       FROM parsed_invoices p JOIN managed_clients bank ON bank.id = p.managed_client_id
+       WHERE p.id IN (SELECT value FROM json_each(?)))`,
+  ).run(JSON.stringify(ids));
+  signals().filesWaiting();
+  return changes;
 }
 
 export function pendingVerifyCount(mcId: number | null = null): number {

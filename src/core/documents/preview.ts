@@ -13,9 +13,8 @@ export type Preview =
   | { ok: true; mime: string; kind: 'other' }
   | { ok: false; error: string };
 
-export async function previewFile(path: string, storedMime?: string | null): Promise<Preview> {
+export async function previewFile(path: string, mime = mimeFor(path)): Promise<Preview> {
   if (!path) return { ok: false, error: 'no path' };
-  const mime = storedMime || mimeFor(path, 'image/jpeg');
   const isPdf = mime === 'application/pdf';
   try {
     const canShow = (isPdf || IMAGE_TYPES.includes(mime)) && (await stat(path)).size <= LARGEST_PREVIEW;
@@ -30,6 +29,6 @@ export async function previewFile(path: string, storedMime?: string | null): Pro
 export async function previewDocument(invoiceId: number): Promise<Preview> {
   const document = documentRow(invoiceId);
   return document?.file_path
-    ? previewFile(document.file_path, document.mime_type)
+    ? previewFile(document.file_path, document.mime_type || mimeFor(document.file_path, 'image/jpeg'))
     : { ok: false, error: 'no document on file' };
 }

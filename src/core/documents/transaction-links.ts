@@ -1,15 +1,16 @@
 /** What hangs on a transfer besides its documents: the bank's files, a person's files, and back-office invoices. */
+
 import { constants, copyFileSync, existsSync, statSync } from 'node:fs';
 import { basename, join, parse } from 'node:path';
 import type { BankId } from '#core/bank/records';
 import { downloadAttachment } from '#core/bank/router';
 import { ensureDir, safeFileName, writeFileAtomic } from '#core/base/files';
-import { host } from '#core/base/host';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { removeKeptFile } from './files';
+import { openDocumentFile } from './open';
 
 /** Leaves room for the file's own name within the 255 bytes that file systems allow. */
 const LONGEST_ID_IN_NAME = 64;
@@ -153,7 +154,7 @@ export function linkCrmInvoice(mcId: number, transferId: string, invoice: BackOf
 export async function openInQuickLook(filePath: string): Promise<FileResult> {
   if (!existsSync(filePath)) return { ok: false, error: 'File no longer exists on disk' };
   try {
-    await host().shell.preview(filePath);
+    await openDocumentFile(filePath);
     return { ok: true, path: filePath };
   } catch (error) {
     return { ok: false, error: errorText(error) };

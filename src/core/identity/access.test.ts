@@ -26,6 +26,12 @@ test('a member acts and reads by their abilities', async () => {
   );
 });
 
+test('a removed member neither reads nor acts, whatever their abilities were', async () => {
+  const { mcId } = await startSignedIn();
+  db().exec("UPDATE account_access SET state = 'frozen'");
+  expect([mayRead(mcId, 'txn.read'), mayRead(mcId, 'member'), canAct(mcId, 'docs.add')]).toEqual([false, false, false]);
+});
+
 test('a company that the service never listed is not restricted', async () => {
   await startSignedIn({ as: 'crew' });
   const { id } = add({ label: 'Local', crm_email: 'a@b.example' });

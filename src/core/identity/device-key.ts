@@ -2,9 +2,7 @@
 import { generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { removePath } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
-import { publicKeyB64, signB64 } from '#core/network/ed25519';
-import { deviceId } from '#core/network/installation';
-import { LABELS } from '#shared/labels';
+import { publicKeyB64 } from '#core/network/ed25519';
 import {
   encryptionAvailable,
   identityPath,
@@ -66,13 +64,4 @@ export function clearDeviceKey(personUid: string): void {
 export function clearAllDeviceKeys(): void {
   loadedKeys().clear();
   removeIdentityFiles(FILE_PREFIX);
-}
-
-export function deviceProofMessage(challenge: string, installationId: string, devicePubkey: string): string {
-  return [LABELS.deviceProof, 'v1', challenge, installationId, devicePubkey].join('|');
-}
-
-/** Binds a new key, on this installation, to a sign-in challenge. */
-export function deviceProof({ key, publicKey }: DeviceKey, challenge: string): string {
-  return signB64(key, deviceProofMessage(challenge, deviceId(), publicKey));
 }

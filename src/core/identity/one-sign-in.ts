@@ -1,15 +1,9 @@
 /** The older per-company keys and passphrases, which the person's sign-in has replaced. */
 
-import { wipeLegacyPublishSecrets } from '#core/archive/encrypted-store/passphrases';
-import { wipeOperatorKeyring } from '#core/archive/keyring';
-import { wipeArchiveToken } from '#core/archive/statements/config';
 import { log } from '#core/base/log';
-import { wipeDocHostToken } from '#core/documents/hosting/config';
-import { wipeIngestKey } from '#core/network/endpoint';
 import { textSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
-import { retireKeyRows } from './access-rows';
 import { NoLegacyKeys } from './errors';
 import { currentPersonUid } from './session-store';
 
@@ -46,31 +40,8 @@ export function offlineRouteChosenAt(): string | null {
   return textSetting(OFFLINE_KEY).get();
 }
 
-function forgetOfflineChoice(): boolean {
+export function forgetOfflineChoice(): boolean {
   if (!personOnThisMac() || offlineRouteChosenAt() === null) return false;
   textSetting(OFFLINE_KEY).clear();
   return true;
-}
-
-/** Removes what the sign-in has replaced and answers the names of the steps that found something. */
-export function wipeLegacyKeys(): { wiped: string[] } {
-  const steps: [name: string, wipe: () => boolean][] = [
-    ['lanternwick passphrases', wipeLegacyPublishSecrets],
-    ['ingest key', wipeIngestKey],
-    ['operator keyring', wipeOperatorKeyring],
-    ['archive token', wipeArchiveToken],
-    ['document host token', wipeDocHostToken],
-    ['company-key access', retireKeyRows],
-    ['offline choice', forgetOfflineChoice],
-  ];
-  const wiped: string[] = [];
-  for (const [name, wipe] of steps) {
-    try {
-      if (wipe()) wiped.push(name);
-    } catch (error) {
-      log.warn(`[one sign-in] ${name} not wiped: ${errorText(error, 120)}`);
-    }
-  }
-  if (wiped.length > 0) log.info(`[one sign-in] removed from this Mac: ${wiped.join(', ')}`);
-  return { wiped };
 }

@@ -15,15 +15,15 @@ test('a manager invites, changes, suspends, moves and removes a person', async (
     data: { invitations: [{ email }], can_admin: true },
   });
 
-  const { uid } = directory.membership(DEMO_PEOPLE.crew, aurelia);
+  const { uid } = directory.membership(DEMO_PEOPLE.deckhand, aurelia);
   const changes = { status: 'suspended', switches: [{ ability: 'bank.read', allow: true }] };
   expect(await bridge.peopleCall('update', uid, changes)).toMatchObject({ data: { member: changes } });
-  expect(directory.findMembership(DEMO_PEOPLE.crew, aurelia)).toBeUndefined();
+  expect(directory.findMembership(DEMO_PEOPLE.deckhand, aurelia)).toBeUndefined();
   await bridge.peopleCall('update', uid, { status: 'active' });
   await bridge.peopleCall('move', uid, boreas.uid);
-  expect(directory.membership(DEMO_PEOPLE.crew, boreas).abilities).toContain('bank.read');
+  expect(directory.membership(DEMO_PEOPLE.deckhand, boreas).abilities).toContain('bank.read');
   await bridge.peopleCall('end', uid);
-  expect(directory.membershipsOf(DEMO_PEOPLE.crew)).toEqual([]);
+  expect(directory.membershipsOf(DEMO_PEOPLE.deckhand)).toEqual([]);
 });
 
 test('refusals are sentences, and no argument reaches another route', async () => {

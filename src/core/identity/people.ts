@@ -10,7 +10,7 @@ import { type Refusal, refusal } from './refusals';
 
 const REASON_MAX = 1000;
 const INVALID_ID = 'That is not a valid id.';
-const NO_INTERNET = 'No internet — try again when this Mac is back online.';
+export const NO_INTERNET = 'No internet — try again when this Mac is back online.';
 const DELETION_WORDS =
   'Tolvik has your request. Your login and personal data are deleted within 30 days; records your companies must keep by law stay with them.';
 /** The routes that every edition may call. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { networkIssuer } from '#core/identity/statement-keys/issuer';
 import { startOfflineCore } from '#testing/core';
 import { addBank, COMPANY_UID } from '#testing/ledger';
-import { networkIssuer, parseRules, paymentLimitRefusal, rememberMe, rulesFromMe } from './company-rules';
+import { parseRules, paymentLimitRefusal, rememberMe, rulesFromMe } from './company-rules';
 
 const limitOf = (amount: unknown, currency = 'EUR') => ({ payment_limit: { amount, currency } });
 
@@ -16,6 +17,19 @@ test('a malformed rule is dropped alone', () => {
     paymentLimit: { amount: 5000, currency: 'EUR' },
     reading: null,
   });
+});
+
+test('the rules of the budget, cover, parts and cash are kept for those who read them', async () => {
+  const { bridge } = await startOfflineCore();
+  const bank = addBank({ tolvik_uid: COMPANY_UID });
+  const rules = {
+    budget: { captain_minor: 500_000 },
+    cover: [{ person: 'a', for: 'b', from: '2026-06-01', to: '2026-06-30' }],
+    parts: { provisioning: false },
+    cash: { terms_days: 14 },
+  };
+  rememberMe({ memberships: [{ company: { uid: COMPANY_UID }, rules }] });
+  expect(await bridge.companyRulesGet(bank)).toEqual({ paymentLimit: null, reading: null, ...rules });
 });
 
 test.each([

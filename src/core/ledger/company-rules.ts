@@ -2,40 +2,30 @@
 
 import { rememberNetworkModels } from '#core/ai/models';
 import { rememberMeBanking } from '#core/bank/ownership/banking';
-import { readJsonFile, userDataPath, writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { denyReason } from '#core/identity/access';
+import { parseIssuer, saveIssuer } from '#core/identity/statement-keys/issuer';
 import { db, sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import type { BankMoney } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
-import { isRecord, isUuid, numberOrNull, record, records, text, textOrNull } from '#shared/values';
+import { isRecord, isUuid, type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
 
 export interface CompanyRules {
   /** The most that one payment may be. Payments in any other currency are refused. */
   paymentLimit: BankMoney | null;
   /** Whether documents may be read without being asked, and what that may cost in a month. */
   reading: { auto: boolean; monthlyCapUsd: number | null } | null;
+  /** Limits and tolerances that overlay the budget's defaults. This and the rest are kept as the service sent them. */
+  budget?: JsonRecord;
+  /** Who decides for whom, and when: `{ person, for, from, to }`. */
+  cover?: JsonRecord[];
+  /** The parts of the product that the company has switched off, such as `provisioning: false`. */
+  parts?: JsonRecord;
+  cash?: JsonRecord;
 }
-
-export const ISSUER_FIELDS = [
-  'legalName',
-  'registrationNumber',
-  'address',
-  'regulator',
-  'bic',
-  'vatNumber',
-  'website',
-  'supportEmail',
-  'supportPhone',
-] as const;
-
-/** The maker's details as statements print them. */
-export type NetworkIssuer = Partial<Record<(typeof ISSUER_FIELDS)[number], string>>;
-
-const ISSUER_FILE = 'tolvik-issuer.json';
 
 /** An amount that is the limit but for floating-point noise still goes out. */
 const LIMIT_TOLERANCE = 1e-9;
@@ -62,17 +52,18 @@ function parseReading(raw: unknown): CompanyRules['reading'] {
   return { auto, monthlyCapUsd: typeof cap === 'number' && Number.isFinite(cap) && cap >= 0 ? cap : null };
 }
 
-/** A malformed rule is dropped; the other stays. */
+/** A malformed rule is dropped; the others stay. */
 export function parseRules(raw: unknown): CompanyRules | null {
-  return isRecord(raw) ? { paymentLimit: parseLimit(raw.payment_limit), reading: parseReading(raw.reading) } : null;
-}
-
-export function parseIssuer(raw: unknown): NetworkIssuer | null {
-  const given = ISSUER_FIELDS.flatMap((field) => {
-    const value = textOrNull(record(raw)[field]);
-    return value === null ? [] : [[field, value]];
-  });
-  return given.length > 0 ? Object.fromEntries(given) : null;
+  if (!isRecord(raw)) return null;
+  const { budget, cover, parts, cash } = raw;
+  return {
+    paymentLimit: parseLimit(raw.payment_limit),
+    reading: parseReading(raw.reading),
+    ...(isRecord(budget) && { budget }),
+    ...(Array.isArray(cover) && { cover: cover.filter(isRecord) }),
+    ...(isRecord(parts) && { parts }),
+    ...(isRecord(cash) && { cash }),
+  };
 }
 
 /** By company uid. A membership's rules come before those of a company that is open to an administrator. */
@@ -86,10 +77,6 @@ export function rulesFromMe(me: unknown): Map<string, CompanyRules | null> {
     if (isUuid(uid) && !byCompany.get(uid.toLowerCase())) byCompany.set(uid.toLowerCase(), parseRules(rules));
   }
   return byCompany;
-}
-
-function saveIssuer(issuer: NetworkIssuer | null): void {
-  if (issuer) writeFileAtomic(userDataPath(ISSUER_FILE), JSON.stringify(issuer, null, 2));
 }
 
 function replaceRules(byCompany: Map<string, CompanyRules | null>): void {
@@ -120,10 +107,6 @@ export function rememberMe(me: unknown): void {
   replaceRules(rulesFromMe(me));
 }
 
-export function networkIssuer(): NetworkIssuer | null {
-  return parseIssuer(readJsonFile(userDataPath(ISSUER_FILE)));
-}
-
 /** Null when the managed client's company has no rules, or none that can be read. */
 export function rulesFor(mcId: number): CompanyRules | null {
   try {
@@ -131,8 +114,8 @@ export function rulesFor(mcId: number): CompanyRules | null {
     const uid = companyUidOf(managed.get(mcId));
     const stored = sql<string>('SELECT rules FROM company_rules WHERE company_uid = ?').pluck().get(uid);
     if (!stored) return null;
-    const { paymentLimit = null, reading = null }: Partial<CompanyRules> = JSON.parse(stored);
-    return { paymentLimit, reading };
+    const rules: Partial<CompanyRules> = JSON.parse(stored);
+    return { paymentLimit: null, reading: null, ...rules };
   } catch {
     return null;
   }

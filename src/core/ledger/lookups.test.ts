@@ -26,3 +26,10 @@ test('places are asked for one at a time, and only a definite answer is kept', a
   expect([await geocode('ANTIBES'), await geocode('Atlantis')]).toEqual(hits.slice(1));
   expect(sandbox.requests('/search')).toHaveLength(3);
 });
+
+test.each([{}, { isValid: 'false' }])('%j from VIES is no answer, and is not kept', async (body) => {
+  const { sandbox } = await startCore();
+  sandbox.failNext('/vies/', { status: 200, body });
+  expect(await viesLookup('EL801234561')).toBeNull();
+  expect(await viesLookup('EL801234561')).toMatchObject({ valid: true });
+});

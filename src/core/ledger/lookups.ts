@@ -26,6 +26,7 @@ export interface GeoHit {
 const EU_VIES = 'AT BE BG CY CZ DE DK EE EL GR ES FI FR HR HU IE IT LT LU LV MT NL PL PT RO SE SI SK XI'.split(' ');
 
 const TIMEOUT_MS = 12 * SECOND_MS;
+const REVERSE_TIMEOUT_MS = 15 * SECOND_MS;
 /** The geocoder's terms allow one request a second. */
 const GEOCODE_PAUSE_MS = 1100;
 const LABEL_PIECES = 3;
@@ -37,13 +38,16 @@ const state = perRun(() => ({
 }));
 
 /** Null when no readable answer came. */
-async function getJson(url: string): Promise<{ ok: boolean; body: unknown } | null> {
+async function getJson(
+  url: string,
+  timeoutMs = TIMEOUT_MS,
+): Promise<{ ok: boolean; status: number; body: unknown } | null> {
   const headers = { Accept: 'application/json', 'User-Agent': LOOKUP_USER_AGENT };
   try {
-    return await withAbortAfter(TIMEOUT_MS, async (signal) => {
+    return await withAbortAfter(timeoutMs, async (signal) => {
       const response = await fetch(url, { headers, signal });
       const body = await response.text();
-      return { ok: response.ok, body: response.ok ? JSON.parse(body) : null };
+      return { ok: response.ok, status: response.status, body: response.ok ? JSON.parse(body) : null };
     });
   } catch {
     return null;
@@ -86,8 +90,9 @@ export async function viesLookup(vatIdRaw: string, fallbackCountry?: string | nu
   const { isValid, name, address, userError } = record(answer.body);
   // A member state's service that is down or busy says nothing about the number.
   if (userError && !isOneOf(userError, ['VALID', 'INVALID'])) return null;
+  if (answer.ok && typeof isValid !== 'boolean') return null;
   const found = { name: cleanViesText(name), address: cleanViesText(address), checkedAt: nowIso() };
-  const result = answer.ok ? { vatId, valid: Boolean(isValid), ...found } : null;
+  const result = answer.ok ? { vatId, valid: isValid === true, ...found } : null;
   viesCache.set(vatId, result);
   return result;
 }
@@ -125,4 +130,14 @@ export async function geocode(query: string): Promise<GeoHit | null> {
     return geoCache.get(key) ?? null;
   }
   return geoCache.has(key) ? ask() : geoChain.run(null, ask);
+}
+
+/** What lies at a point, as the geocoder answers it. It takes its turn with the searches, at their pace. */
+export function reverseGeocode({ lat, lon }: { lat: number; lon: number }) {
+  const search = `format=jsonv2&lat=${lat.toFixed(5)}&lon=${lon.toFixed(5)}&zoom=12&addressdetails=1&accept-language=en`;
+  return state().geoChain.run(null, async () => {
+    const answer = await getJson(`${GEOCODER_URL}/reverse?${search}`, REVERSE_TIMEOUT_MS);
+    await sleep(GEOCODE_PAUSE_MS);
+    return answer;
+  });
 }

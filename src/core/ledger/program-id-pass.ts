@@ -3,12 +3,13 @@ import { backgroundAfter, backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
-import { bankQzidOf, mcRow, stmtQzidOf, txnQzid, walletQzids } from '#core/sharing/program-ids';
+import { mcRow, stmtQzidOf, txnQzid } from '#core/sharing/program-ids';
 import { lite } from '#core/store/companies';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { sumBy } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
+import { bankQzidOf, walletQzids } from './bank-ids';
 import type { TransactionRow } from './transactions';
 
 const FIRST_PASS_MS = 40 * SECOND_MS;

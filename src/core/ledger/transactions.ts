@@ -1,6 +1,6 @@
 /** The stored transactions of each managed client. Nothing here sends an event: the caller knows what to tell the pages. */
 
-import { bankQzidOf, txnQzid } from '#core/sharing/program-ids';
+import { txnQzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
@@ -22,6 +22,7 @@ import type { CategorySource } from '#shared/categories';
 import { getOrCreate } from '#shared/collections';
 import { DETAIL_FIELDS } from '#shared/transfer-detail';
 import { integerOrNull, isPresent, isRecord, list, parseJson, recordOrNull } from '#shared/values';
+import { bankQzidOf } from './bank-ids';
 import { buildFilter, searchTerms } from './transaction-filter';
 import { giveNotice, wantsNotices } from './write-notices';
 

@@ -1,10 +1,11 @@
 /** Calls to the network service, plain or signed as the person. */
 
+import { jsonAnswer, refuseWebPage } from '#core/base/stray-page';
 import { personSigner } from '#core/identity/session-store';
 import { v2Headers } from '#core/identity/signed-headers';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
 import { innerCode, isClockRefusal, observePersonResponse, observeServerTime } from './answers';
@@ -12,6 +13,7 @@ import { NeedsSignIn } from './errors';
 
 export const HTTP_TIMEOUT_MS = 20 * SECOND_MS;
 const DOWNLOAD_TIMEOUT_MS = 60 * SECOND_MS;
+export const UPLOAD_TIMEOUT_MS = MINUTE_MS;
 
 export const JSON_HEADERS = { 'content-type': 'application/json', accept: 'application/json' } as const;
 
@@ -60,7 +62,7 @@ function exchange(url: string, request: RequestInit, timeoutMs: number): Promise
   return withAbortAfter(timeoutMs, async (signal) => {
     const response = await fetch(url, { ...request, body: request.body || undefined, signal });
     observeServerTime(response);
-    const body = parseJson(await response.text());
+    const body = jsonAnswer(response.status, await response.text());
     if (isPersonSigned(request)) observePersonResponse(response.status, body, url);
     const { data = null, message } = record(body);
     const etag = response.headers.get('etag');
@@ -101,6 +103,11 @@ export async function personCall(
   );
 }
 
+/** Bytes are sent as they are. Their content type is the caller's to give. */
+function bodyOf(payload: unknown): string | Uint8Array<ArrayBuffer> {
+  return payload instanceof Uint8Array ? new Uint8Array(payload) : JSON.stringify(payload ?? {});
+}
+
 /** As `personCall`, with the whole body and the ETag, and status 0 in place of a throw. `NeedsSignIn` still passes. */
 export async function personRequest(
   method: HttpMethod,
@@ -110,7 +117,7 @@ export async function personRequest(
   options: { headers?: Record<string, string>; timeoutMs?: number } = {},
 ): Promise<FullAnswer> {
   const bodiless = method === 'GET' || (method === 'DELETE' && (payload === undefined || payload === null));
-  const body = bodiless ? '' : JSON.stringify(payload ?? {});
+  const body = bodiless ? '' : bodyOf(payload);
   function send(): Promise<FullAnswer> {
     const headers = new Headers(personHeaders(uid, method, url, body));
     for (const [name, value] of Object.entries(options.headers ?? {})) headers.set(name, value);
@@ -149,6 +156,7 @@ async function downloadOnce(url: string, uid: string | null, signal: AbortSignal
     return { status, bytes: null, name: null, code: innerCode(body), body };
   }
   const bytes = Buffer.from(await response.arrayBuffer());
+  refuseWebPage(response, bytes);
   return { status, bytes, name: downloadName(headers.get('content-disposition') ?? ''), code: null, body: null };
 }
 

@@ -1,6 +1,5 @@
 /** Calls about one company: signed as the person or, where older keys are still allowed, with the company's key. */
 
-import { getLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
 import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -19,6 +18,7 @@ import { companyUrl, getToken } from './endpoint';
 import { NeedsPassphrase, NeedsSignIn } from './errors';
 import { authorLabel, deviceLabel } from './installation';
 import { passphraseSigner, type SigningKey } from './keys';
+import { getLanternwickPassphrase } from './passphrases';
 
 /** The company's network uid, in the letter case in which it is stored. */
 export function uidOf(mcId: number): string | null {

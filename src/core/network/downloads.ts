@@ -1,5 +1,7 @@
 /** Where a restore may fetch documents from, and where it puts them. */
+
 import { ensureDir } from '#core/base/files';
+import { refuseWebPage } from '#core/base/stray-page';
 import { clientFolder } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
@@ -34,6 +36,7 @@ export async function download(url: string): Promise<{ bytes: Buffer; mime: stri
     const response = await fetch(url, { redirect: 'error', signal });
     const bytes = Buffer.from(await response.arrayBuffer());
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    refuseWebPage(response, bytes);
     if (bytes.length === 0) throw new Error('empty file');
     return { bytes, mime: response.headers.get('content-type') };
   });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { OWNER_ONLY, readJsonFile, userDataPath, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
+import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { canEncrypt, decryptOrEmpty, encryptText, NO_STORAGE_FOR_PASSWORDS } from '#core/store/secret-files';
 import { textSetting } from '#core/store/settings';
 import { ENCRYPTED_STORE_URL } from '#shared/addresses';
@@ -68,6 +69,11 @@ export function enc(secret: string): SecretSlot {
 export function dec(slot: SecretSlot | undefined): string {
   if (!slot) return '';
   return slot.v === 'plain' ? slot.d : decryptOrEmpty(slot.d);
+}
+
+/** Empty when there is none, and always while older keys are not allowed. */
+export function getLanternwickPassphrase(mcId: number): string {
+  return legacyKeysAllowed() ? dec(readConfig().passphrases[mcId]) : '';
 }
 
 export function storeToken(config: PublishConfig): string {

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
 import { sql } from '#core/store/db';
@@ -10,9 +11,11 @@ import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/b
 import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { addBank } from '#testing/fixtures/store';
+import { answerWithPage } from '#testing/fixtures/stray-page';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
-import { recordIntent } from './intents';
+import { markInDoubt, paymentRowOfKey, recordIntent } from './intents';
 
 const CREATE = 'POST /v2/transfer/outgoing';
 const CHALLENGE = 'GET /request-challenge';
@@ -24,7 +27,9 @@ async function startPaying(options: Parameters<typeof startSignedIn>[0] = {}) {
 }
 
 function expectPaidOnce(holder: Holder): void {
-  expect(holder.state.transfers).toMatchObject([{ authorised: true, amount: FUEL_PAYMENT.amount }]);
+  expect(holder.state.transfers).toMatchObject([
+    { authorised: true, amount: FUEL_PAYMENT.amount, partnerAccount: FUEL_PAYMENT.beneficiaryIban },
+  ]);
   expect(holder.account(EUR_ACCOUNT.number).amount).toBe(EUR_ACCOUNT.amount - FUEL_PAYMENT.amount);
 }
 
@@ -44,6 +49,15 @@ describe('exactly once', () => {
     const bankTransferId = String(holder.state.transfers[0]?.id);
     expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed', bankTransferId }]);
     expect(listLinksForInvoice(draft.sourceInvoiceId)).toMatchObject([{ transferId: bankTransferId }]);
+  });
+
+  test.each([CREATE, CHALLENGE, AUTHORISE])('with %s answered by a web page', async (step) => {
+    const { core, id, holder } = await startPaying();
+    answerWithPage(core.sandbox, step);
+    const unanswered = await pay(core, core, id);
+    if (unanswered.status !== 'indeterminate') throw new Error(`The payment is ${unanswered.status}.`);
+    await pay(core, core, id, FUEL_PAYMENT, unanswered.idempotencyKey);
+    expectPaidOnce(holder);
   });
 
   test.each([CREATE, CHALLENGE, AUTHORISE])('with the app killed while the bank handles %s', async (step) => {
@@ -146,11 +160,24 @@ describe('exactly once', () => {
 
     recordIntent(core.mcIdOf('boreas'), FUEL_PAYMENT, 'theirs');
     expect(await pay(core, core, id, FUEL_PAYMENT, 'theirs')).toMatchObject({ status: 'failed', paymentId: null });
-    recordIntent(id, FUEL_PAYMENT, 'ours');
-    expect(await pay(core, core, id, { ...FUEL_PAYMENT, amount: 1250.51 }, 'ours')).toEqual({
+    recordIntent(addBank('Second', { tolvik_uid: DEMO_COMPANIES.aurelia.uid }), FUEL_PAYMENT, 'at our other bank');
+    expect(await pay(core, core, id, FUEL_PAYMENT, 'at our other bank')).toEqual({
       status: 'invalid',
-      problems: [expect.stringContaining('changed after it was started')],
+      problems: [expect.stringContaining('started at another bank')],
     });
+    recordIntent(id, FUEL_PAYMENT, 'ours');
+    const changes = [
+      { amount: 1250.51 },
+      { currency: 'USD' },
+      { fromAccount: '1' },
+      { beneficiaryIban: 'NL91ABNA0417164300' },
+    ];
+    for (const change of changes) {
+      expect(await pay(core, core, id, { ...FUEL_PAYMENT, ...change }, 'ours')).toEqual({
+        status: 'invalid',
+        problems: [expect.stringContaining('changed after it was started')],
+      });
+    }
     expect(holder.state.transfers).toEqual([]);
   });
 
@@ -174,6 +201,22 @@ test.each([
   core.sandbox.failNext(step, { status, body: { message: 'No.', code } });
   expect(await pay(core, core, id)).toMatchObject({ status: outcome, error: 'No.' });
   expect(await core.bridge.paymentList(id)).toMatchObject([{ status: stored, error: 'No.' }]);
+});
+
+test('a payment that our own request budget held back was not sent, unless an earlier attempt was', async () => {
+  const { core, id, holder } = await startPaying();
+  recordIntent(id, FUEL_PAYMENT, 'ordered');
+  markInDoubt(recordIntent(id, FUEL_PAYMENT, 'in doubt').id, 'No answer.');
+  bankBudget().settle(budgetHost(id), id, 503);
+  const notSent = expect.stringMatching(/^The payment was not sent. The bank did not answer properly/);
+  expect(await pay(core, core, id)).toMatchObject({ status: 'failed', error: notSent });
+  expect(await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).toMatchObject({ status: 'indeterminate' });
+  expect(await pay(core, core, id, FUEL_PAYMENT, 'ordered')).toEqual({ status: 'invalid', problems: [notSent] });
+  expect(paymentRowOfKey('ordered')).toMatchObject({ status: 'pending', error: null });
+
+  await core.clock.advance(MINUTE_MS);
+  await pay(core, core, id, FUEL_PAYMENT, 'ordered');
+  expectPaidOnce(holder);
 });
 
 test('one cent over the limit is refused, and the limit itself is paid', async () => {

@@ -83,7 +83,7 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
   const row = resumedRow(resume);
-  if (!row) return send(mcId, form, resume);
+  if (!row) return send(mcId, form, resume, { isNew: true });
   // Another bank has never seen the key, and would pay again.
   if (row.managed_client_id !== mcId) {
     return turnedAway(mcId, resume, 'This payment was started at another bank — it can only be sent from there.');
@@ -128,7 +128,7 @@ async function send(
   mcId: number,
   draft: PaymentDraft,
   { idempotencyKey, verificationToken = null }: PaymentResume,
-  { isRetry = false } = {},
+  { isRetry = false, isNew = false } = {},
 ): Promise<PaymentOutcome> {
   let intent: OutgoingPayment;
   try {
@@ -138,7 +138,7 @@ async function send(
     return failed(errorText(error));
   }
   try {
-    return await submitIntent({ intent, draft, verificationToken, isRetry });
+    return await submitIntent({ intent, draft, verificationToken, isRetry, isNew });
   } finally {
     markDirtyLazy(mcId, 'payments');
   }

@@ -1,7 +1,7 @@
 /** A payment after it was started: calling it off, and asking the bank at which it waits. */
 
-import type { WaitingPaymentCheck } from '#core/bank/records';
-import { cancelWaitingPayment, checkWaitingPayment } from '#core/bank/router';
+import type { PaymentTrace, WaitingPaymentCheck } from '#core/bank/records';
+import { cancelWaitingPayment, checkWaitingPayment, tracePayment } from '#core/bank/router';
 import { assertCan } from '#core/identity/access';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
@@ -18,7 +18,8 @@ import {
   noteBankState,
   paymentRow,
 } from './intents';
-import { type ListedPayment, type PaymentRow, type Refused, refused } from './records';
+import { linkDocumentOnce } from './link-document';
+import { type ListedPayment, type PaymentRow, type Refused, refused, toOutgoing } from './records';
 import { settleFromLedger } from './settle';
 
 export async function cancelPayment(mcId: number, paymentId: number): Promise<ListedPayment[]> {
@@ -33,6 +34,23 @@ export async function cancelPayment(mcId: number, paymentId: number): Promise<Li
   const payments = cancelOutgoing(mcId, paymentId);
   markDirtyLazy(mcId, 'payments');
   return payments;
+}
+
+/** Asks the bank what became of a payment in doubt, and keeps it as executed if it was paid. Throws when it cannot ask. */
+export async function settleAtBank(row: PaymentRow): Promise<PaymentTrace['state']> {
+  const trace = await tracePayment(row.managed_client_id, {
+    draft: toOutgoing(row),
+    idempotencyKey: row.idempotency_key,
+    transferId: row.bank_transfer_id,
+    ref: row.bank_ref,
+    createdAt: row.created_at,
+  });
+  if (trace.state === 'paid') {
+    markExecuted(row.id, trace.transferId);
+    linkDocumentOnce(toOutgoing(row), trace.transferId);
+    markDirtyLazy(row.managed_client_id, 'payments');
+  }
+  return trace.state;
 }
 
 export async function refreshAtBank(
@@ -54,7 +72,8 @@ export async function refreshAtBank(
   return { ok: true, status: (paymentRow(paymentId) ?? row).status, detail: check.detail };
 }
 
-function keepCheck({ id, bank_transfer_id }: PaymentRow, { state, bankState, ...check }: WaitingPaymentCheck): void {
+function keepCheck(row: PaymentRow, { state, bankState, ...check }: WaitingPaymentCheck): void {
+  const { id, bank_transfer_id } = row;
   const transferId = check.transferId ?? bank_transfer_id;
   noteBankState(id, bankState);
   if (state === 'sent') markExecuted(id, transferId);
@@ -62,4 +81,5 @@ function keepCheck({ id, bank_transfer_id }: PaymentRow, { state, bankState, ...
   else if (state === 'failed') markFailed(id, check.detail ?? bankState);
   // A `pending` payment can be resumed, and without the transfer's id that would make a second one.
   else if (state === 'on_its_way' && transferId) markOnItsWay(id, transferId);
+  if (state === 'sent' || state === 'on_its_way') linkDocumentOnce(toOutgoing(row), transferId);
 }

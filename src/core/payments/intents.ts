@@ -1,5 +1,6 @@
 /** The table of outgoing payments: one row for each idempotency key, and the moves between its statuses. */
 import { randomUUID } from 'node:crypto';
+import { markPaidByDocuments } from '#core/payroll/paid';
 import { queuePayment } from '#core/sharing/outbox/hooks/payments';
 import { scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -152,6 +153,8 @@ export function markExecuted(id: number, transferId: string | null): void {
   const assignments =
     "status = 'executed', bank_transfer_id = @transferId, error = NULL, executed_at = CURRENT_TIMESTAMP";
   move(id, assignments, 'TRUE', { transferId });
+  const row = paymentRow(id);
+  if (row?.source_invoice_id) markPaidByDocuments(row.managed_client_id);
 }
 
 export function markFailed(id: number, error: string): void {
@@ -164,6 +167,10 @@ export function nameSourceDocument(id: number, documentId: number): void {
     documentId,
     id,
   );
+}
+
+export function nameBill(id: number, billId: string): void {
+  sql('UPDATE outgoing_payments SET bill_id = ? WHERE id = ?').run(billId, id);
 }
 
 /** Notes, on this Mac only, why the outcome of an attempt is unknown. Null takes the note away. */

@@ -40,6 +40,8 @@ export interface PaymentRow {
   bank_ref: string | null;
   bank_state: string | null;
   bank_checked_at: string | null;
+  /** The bill that it pays. */
+  bill_id: string | null;
 }
 
 export function toOutgoing(row: PaymentRow) {

@@ -12,7 +12,8 @@ import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { blankTxn } from '../bank/api-connector/rows';
-import { getOutgoing, markCreated, recordIntent } from './intents';
+import { settleAtBank } from './follow';
+import { companyPaymentRows, getOutgoing, markCreated, recordIntent } from './intents';
 
 const BANKS = {
   async portal() {
@@ -52,6 +53,16 @@ test.each(['portal', 'Revolut', 'Wise'] as const)(
     expect(getOutgoing(1)).toMatchObject({ status: 'executed', error: null, bankTransferId: expect.any(String) });
   },
 );
+
+test.each(['portal', 'Revolut', 'Wise'] as const)('%s tells of a payment that it made unseen', async (bank) => {
+  const { core, id, fromAccount } = await BANKS[bank]();
+  await pay(core, core, id, { ...FUEL_PAYMENT, fromAccount });
+  await core.bridge.paymentCancel(id, 1);
+  await core.clock.advance(MINUTE_MS);
+  const [cancelled] = companyPaymentRows(id);
+  expect(cancelled && (await core.clock.run(settleAtBank(cancelled)))).toBe('paid');
+  expect(getOutgoing(1)).toMatchObject({ status: 'executed', bankTransferId: expect.any(String) });
+});
 
 test('a transfer that Wise refunded stays cancelled, although its debit is in the ledger', async () => {
   const { core, id, fromAccount } = await BANKS.Wise();

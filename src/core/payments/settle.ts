@@ -5,6 +5,8 @@
 
 import { transferReference } from '#core/bank/wise/ledger/rows';
 import { DEAD_TRANSFER_STATUSES } from '#core/bank/wise/ledger/transfers';
+import { background } from '#core/base/background';
+import { linkDocument } from '#core/documents/links';
 import { canAct } from '#core/identity/access';
 import { parseStoredOrNull, storedRecordOf } from '#core/ledger/transactions';
 import { markDirtyLazy } from '#core/sharing/changed';
@@ -32,12 +34,19 @@ function apiTransactionOf({ managed_client_id: mcId, created_at, bankId }: Trace
   return data ? parseStoredOrNull(data) : null;
 }
 
-function isPaid(row: Traceable): boolean {
+function settledTransactionOf(row: Traceable): BankTransaction | null {
   // The debit of a refunded transfer stays in the ledger.
-  if (DEAD_TRANSFER_STATUSES.includes(text(row.bank_state))) return false;
+  if (DEAD_TRANSFER_STATUSES.includes(text(row.bank_state))) return null;
   const mcId = row.managed_client_id;
   const paid = isPortalKind(managed.get(mcId)?.bank_kind) ? storedRecordOf(mcId, row.bankId) : apiTransactionOf(row);
-  return isSettledState(paid?.state);
+  return isSettledState(paid?.state) ? paid : null;
+}
+
+/** A payment whose transfer was known before has its document already. */
+function linkSourceDocument(row: Traceable, paid: BankTransaction): void {
+  const { source_invoice_id: documentId, managed_client_id: txnMc } = row;
+  if (!documentId || row.bank_transfer_id) return;
+  background('[payments] linking the document', () => linkDocument(documentId, text(paid.id), { by: 'auto', txnMc }));
 }
 
 export function settleFromLedger(mcId: number): void {
@@ -46,9 +55,13 @@ export function settleFromLedger(mcId: number): void {
     `SELECT *, coalesce(bank_transfer_id, bank_ref) AS bankId FROM outgoing_payments
      WHERE ${scope.sql} AND status IN ('pending', 'cancelled') AND bankId NOTNULL`,
   ).all(...scope.args);
-  for (const { id, managed_client_id: payer, bankId } of traceable.filter(isPaid)) {
+  for (const row of traceable) {
+    const paid = settledTransactionOf(row);
+    if (!paid) continue;
+    const { id, managed_client_id: payer, bankId } = row;
     if (canAct(payer, 'payments.execute')) {
       markExecuted(id, bankId);
+      linkSourceDocument(row, paid);
       markDirtyLazy(payer, 'payments');
     } else {
       // The log would refuse this person's entry.

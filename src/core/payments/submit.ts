@@ -1,19 +1,17 @@
 /** Hands a recorded payment to its bank, and keeps what the bank said. */
 
-import { publishDocumentNow } from '#core/archive/hosting';
 import { recordAccessEvent } from '#core/bank/access-events';
-import { hasBankCode, isDefiniteRejection, WebbankError } from '#core/bank/errors';
+import { hasBankCode, isDefiniteRejection, WebbankError, wasHeldBack } from '#core/bank/errors';
 import type { PaymentSubmitResult } from '#core/bank/records';
-import { ledgerIdOf, submitPayment } from '#core/bank/router';
-import { background } from '#core/base/background';
-import { attachPaymentDocument } from '#core/documents/attach';
-import { linkInvoice } from '#core/documents/ingest';
+import { submitPayment } from '#core/bank/router';
+import { markDraftPaid } from '#core/payroll/paid';
 import * as managed from '#core/store/managed-clients';
 import { isPortalKind } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { getOutgoing, markAwaitingBank, markCreated, markExecuted, markFailed, markInDoubt } from './intents';
+import { linkDocumentOnce } from './link-document';
 import type { OutgoingPayment, PaymentOutcome } from './records';
 
 interface Attempt {
@@ -23,6 +21,8 @@ interface Attempt {
   verificationToken: string | null;
   /** An earlier attempt may have reached the bank. */
   isRetry: boolean;
+  /** It was recorded for this attempt, so it carries no approval or bill that failing would lose. */
+  isNew: boolean;
 }
 
 export async function submitIntent(attempt: Attempt): Promise<PaymentOutcome> {
@@ -64,8 +64,8 @@ function keepAnswer(attempt: Attempt, result: PaymentSubmitResult, transferId: s
   if (!executed) throw new Error('The bank did not say whether it took the payment.');
 
   markExecuted(paymentId, transferId);
-  linkDocumentOnce(attempt, transferId);
-  // TODO(payroll): with the draft's payslipId or settlementId, mark it paid by this payment and transfer, ignoring a failure (markPayslipPaid, markSettlementPaid)
+  linkDocumentOnce(attempt.intent, transferId, attempt.draft);
+  markDraftPaid(attempt.intent.managedClientId, attempt.draft, { paymentId, transferId });
   recordAccess(attempt, 'executed');
   const payment = getOutgoing(paymentId);
   return payment
@@ -100,6 +100,7 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
   // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
   const payment = getOutgoing(paymentId);
   if (payment?.status === 'executed' || payment?.status === 'posted') return { status: 'executed', payment };
+  if (wasHeldBack(cause) && !transferId && attempt.intent.error === null) return keepUnsent(attempt, error);
   if (hasFailed(attempt, cause, transferId)) {
     markFailed(paymentId, error);
     return { status: 'failed', error, paymentId };
@@ -109,25 +110,21 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
   return { status: 'indeterminate', paymentId, idempotencyKey, error };
 }
 
+/** Our own request budget refused before the bank heard of the payment. One recorded earlier stays ready to be sent. */
+function keepUnsent({ intent, isNew }: Attempt, reason: string): PaymentOutcome {
+  const error = `The payment was not sent. ${reason}`;
+  if (isNew) {
+    markFailed(intent.id, error);
+    return { status: 'failed', error, paymentId: intent.id };
+  }
+  markInDoubt(intent.id, null);
+  return { status: 'invalid', problems: [error] };
+}
+
 function keepTransfer(attempt: Attempt, transferId: string | null): void {
   if (!transferId) return;
   markCreated(attempt.intent.id, transferId);
-  linkDocumentOnce(attempt, transferId);
-}
-
-/** The document goes with the transfer when its id first becomes known. */
-function linkDocumentOnce({ intent, draft }: Attempt, transferId: string | null): void {
-  const { sourceInvoiceId, documentPath } = draft;
-  if (!transferId || intent.bankTransferId || !(sourceInvoiceId || documentPath)) return;
-  background('[payments] linking the document', async () => {
-    const ledgerId = await ledgerIdOf(intent.managedClientId, draft, transferId);
-    if (sourceInvoiceId) {
-      linkInvoice(sourceInvoiceId, ledgerId, 'auto', intent.managedClientId);
-      background('[payments] publishing the invoice', () => publishDocumentNow(sourceInvoiceId));
-    } else if (documentPath) {
-      await attachPaymentDocument(intent.managedClientId, ledgerId, documentPath);
-    }
-  });
+  linkDocumentOnce(attempt.intent, transferId, attempt.draft);
 }
 
 function recordAccess({ intent, draft }: Attempt, status: 'awaiting_bank' | 'executed'): void {

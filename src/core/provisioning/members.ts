@@ -1,14 +1,21 @@
-/** The departments of a company's people, as its membership records give them. */
+/** A company's people with their departments, as its membership records give them, and the other companies on this Mac. */
 import { log } from '#core/base/log';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { uniqueBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
+import { bareUid } from '#shared/provisioning/ids';
 import { type JsonRecord, parseJson, record, recordOrNull, textOrNull } from '#shared/values';
 
 export interface Department {
   dept: string | null;
   /** The person heads the department. */
   lead: boolean;
+}
+
+export interface Member extends Department {
+  name: string | null;
+  role: string;
 }
 
 /** In stored order; none when they cannot be read. */
@@ -27,13 +34,38 @@ function memberships(mcId: number): JsonRecord[] {
 }
 
 /** The bare uid, in lower case. */
-function personOf({ person, person_uid }: JsonRecord): string | undefined {
-  const named = [person, person_uid, record(person).uid].map(textOrNull).find(Boolean);
-  return named?.replace(/^qz:person:/, '').toLowerCase();
+function personOf({ person, person_uid }: JsonRecord): string {
+  return bareUid([person, person_uid, record(person).uid].map(textOrNull).find(Boolean));
 }
 
 export function myDepartment(mcId: number, person: string | null): Department {
   const own = person ? memberships(mcId).filter((membership) => personOf(membership) === person.toLowerCase()) : [];
   const seat = own.map(({ prov }) => record(prov)).find(({ dept }) => typeof dept === 'string');
   return { dept: textOrNull(seat?.dept), lead: seat?.lead === true };
+}
+
+/** By bare uid. Of two records of one person, the later holds. */
+export function peopleOf(mcId: number): Map<string, Member> {
+  const named = memberships(mcId).filter(personOf);
+  return new Map(
+    named.map((membership) => {
+      const { dept, lead } = record(membership.prov);
+      const name = textOrNull(membership.name) || textOrNull(membership.display_name) || null;
+      const role = textOrNull(membership.role) || 'crew';
+      return [personOf(membership), { name, role, dept: textOrNull(dept), lead: lead === true }];
+    }),
+  );
+}
+
+/** The companies on this Mac that the network service knows, each once. */
+export function fleetCompanies(): { uid: string; name: string }[] {
+  const clients = sql<{ uid: string; name: string }>(
+    `SELECT lower(tolvik_uid) AS uid, coalesce(nullif(legal_name, ''), label) AS name
+     FROM managed_clients WHERE tolvik_uid <> '' ORDER BY id`,
+  ).all();
+  return uniqueBy(clients, ({ uid }) => uid);
+}
+
+export function knownCompanyName(uid: string): string | null {
+  return fleetCompanies().find((company) => company.uid === uid.toLowerCase())?.name ?? null;
 }

@@ -4,10 +4,11 @@ import { servedModel } from '#core/ai/models';
 import { storedOf } from '#core/ai/results';
 import type { OnceTask } from '#core/ai/results/jobs';
 import { type OnceKey, type Outcome, once } from '#core/ai/results/once';
+import { isSha } from '#core/base/hash';
 import { contentShaOfFile } from '#core/documents/consolidate/identity';
 import type { DocumentRow } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
-import { docKeyOf, isSha } from '#core/sharing/outbox/hooks/documents';
+import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { type JsonRecord, record } from '#shared/values';
 
 /** The error of a check that has no model to ask. The pages word it themselves. */

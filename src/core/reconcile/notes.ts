@@ -2,15 +2,15 @@
 
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
+import { signals } from '#core/base/signals';
 import { deviceLabel, isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
+import { enqueue, notePayload } from '#core/sharing/annotations';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { hooksActive, queueNote } from '#core/sharing/outbox/hooks';
 import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { localTransfer } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
-import { kick } from '#core/sync/annotation-sync';
-import { enqueue, notePayload } from '#core/sync/annotation-sync/outbox';
 import { nowIso } from '#shared/clock';
 import { integerOrNull, type JsonRecord, text, textOrNull } from '#shared/values';
 import { DESKTOP_ACTOR } from './events/record';
@@ -119,7 +119,7 @@ function saveChange(change: Omit<NoteRow, 'offline' | 'synced_at'>): Transaction
     else enqueue(mcId, 'note', row.note_id, notePayload(row));
   });
   emit('notesChanged', mcId, row.transfer_id);
-  if (!syncLogEnabled()) kick(mcId);
+  if (!syncLogEnabled()) signals().annotationQueued(mcId);
   return toNote(row);
 }
 
@@ -165,14 +165,6 @@ export function editNote(mcId: number, noteId: string, body: string): Transactio
 /** The row stays, with its text. */
 export function deleteNote(mcId: number, noteId: string): void {
   saveChange({ ...nextRevision(mcId, noteId, 'removed'), deleted_at: nowIso() });
-}
-
-/** Records that the network service holds this revision. A later edit still waits. */
-export function confirmNote(noteId: string, rev: number): void {
-  sql(`
-    UPDATE transaction_notes SET synced_at = CURRENT_TIMESTAMP, received_at = coalesce(received_at, CURRENT_TIMESTAMP)
-    WHERE note_id = ? AND rev = ?
-  `).run(noteId, rev);
 }
 
 /** Stores the network's copy of a note, which wins over any change that is not yet confirmed. */

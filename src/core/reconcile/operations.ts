@@ -2,11 +2,8 @@ import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { documentRow } from '#core/documents/rows';
 import { assertCan } from '#core/identity/access';
-import { syncLogEnabled } from '#core/network/registry';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
-import { type NetworkStatus, status, syncClient } from '#core/sync/annotation-sync';
-import { syncNow } from '#core/sync/pass';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sumBy } from '#shared/collections';
 import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
@@ -44,11 +41,6 @@ function eventQuery(options: unknown): EventQuery {
 function eventsToMark(which: unknown): EventsToMark {
   if (which === 'all') return which;
   return Array.isArray(which) ? which.map(idOf) : { transferId: text(record(which).transferId) };
-}
-
-async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
-  await syncNow(mcId);
-  return syncLogEnabled() ? status(mcId) : syncClient(mcId);
 }
 
 function candidatesAmong(invoiceId: number, transactions: StoredTransaction[]): MatchCandidate<StoredTransaction>[] {
@@ -90,9 +82,6 @@ export const reconcileOperations = {
   networkEvents: (_sender: Sender, id: number, options?: EventQuery) => listEvents(idOf(id), eventQuery(options)),
   networkEventsMarkRead: (_sender: Sender, id: number, which: EventsToMark) =>
     markEventsRead(idOf(id), eventsToMark(which)),
-  networkStatus: (_sender: Sender, id: number) => status(idOf(id)),
-  annotationsSyncNow: (_sender: Sender, id: number) => syncClient(idOf(id)),
-  networkSyncNow: (_sender: Sender, id: number) => syncCompanyNow(idOf(id)),
 
   invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
     candidatesAmong(idOf(invoiceId), transactions),

@@ -1,6 +1,13 @@
 /** The table `sync_cursor`: how far this Mac has read and verified each company's log. */
 import { type ChainBreak, GENESIS_HASH } from '#core/network/chain';
+import { syncLogEnabled } from '#core/network/registry';
 import { sql } from '#core/store/db';
+import { now, sleep } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
+import { memory } from './memory';
+
+const FIRST_READ_WAIT_MS = 20 * SECOND_MS;
+const FIRST_READ_LOOK_MS = 250;
 
 export interface Cursor {
   company_uid: string;
@@ -70,4 +77,22 @@ export function isSound(cursor: Cursor): boolean {
 /** When the company's first entry was applied here, in the database's time text. */
 export function firstAppliedAt(uid: string): string | null {
   return sql<string | null>('SELECT min(applied_at) FROM sync_entries WHERE company_uid = ?').pluck().get(uid) ?? null;
+}
+
+/** Whether the company's log was read since the launch, or there is no use in waiting for that. */
+export function pulledOnceNow(uid: string): boolean {
+  const { started, needsSignIn, pulledSession } = memory();
+  if (!started || !syncLogEnabled() || needsSignIn) return true;
+  const companyUid = uid.toLowerCase();
+  return pulledSession.has(companyUid) || !isSound(cursorOf(companyUid));
+}
+
+/** Lets what other devices have done arrive before this one does it again. False when the wait ran out. */
+export async function pulledOnce(uid: string, ms = FIRST_READ_WAIT_MS): Promise<boolean> {
+  const deadline = now() + ms;
+  while (!pulledOnceNow(uid)) {
+    if (now() >= deadline) return false;
+    await sleep(FIRST_READ_LOOK_MS);
+  }
+  return true;
 }

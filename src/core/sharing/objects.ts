@@ -22,19 +22,20 @@ export function loggedObject(companyUid: string, object: string): SyncObjectRow 
   return find.get(companyUid, object) ?? null;
 }
 
-/** Notes that the log took an entry of this Mac. A newer revision already noted stays, and so does the kept state. */
-export function noteSentObject(sent: Omit<SyncObjectRow, 'state' | 'updated_at'>): void {
+/** Notes that the log took an entry of this Mac. A newer revision stays, and without a `state` so does the kept one. */
+export function noteSentObject(sent: Omit<SyncObjectRow, 'state' | 'updated_at'>, state: string | null = null): void {
   sql(
-    `INSERT INTO sync_objects (company_uid, object, type, rev, evt, seq, body_sha, deleted)
-     VALUES (@company_uid, @object, @type, @rev, @evt, @seq, @body_sha, @deleted)
+    `INSERT INTO sync_objects (company_uid, object, type, rev, evt, seq, body_sha, state, deleted)
+     VALUES (@company_uid, @object, @type, @rev, @evt, @seq, @body_sha, @state, @deleted)
      ON CONFLICT (company_uid, object) DO UPDATE SET
        rev = max(rev, excluded.rev),
        evt = iif(excluded.rev >= rev, excluded.evt, evt),
        seq = iif(excluded.rev >= rev, excluded.seq, seq),
        body_sha = iif(excluded.rev >= rev, excluded.body_sha, body_sha),
+       state = iif(excluded.rev >= rev, coalesce(excluded.state, state), state),
        deleted = iif(excluded.rev >= rev, excluded.deleted, deleted),
        updated_at = CURRENT_TIMESTAMP`,
-  ).run(sent);
+  ).run({ ...sent, state });
 }
 
 /** Notes an entry that was read from the log. The revision never goes down, and a kept state lasts until a delete. */
@@ -60,11 +61,16 @@ export function priorState(companyUid: string, object: string): JsonRecord | nul
 /** The kept states of a company's objects of one type, those deleted left out. */
 export function keptStates(companyUid: string, type: string): { object: string; state: JsonRecord }[] {
   return sql<{ object: string; state: string | null }>(
-    'SELECT object, state FROM sync_objects WHERE company_uid = ? AND type = ? AND deleted = 0',
+    'SELECT object, state FROM sync_objects WHERE company_uid = ? AND type = ? AND deleted = 0 ORDER BY rowid',
   )
     .all(companyUid, type)
     .flatMap((row) => {
       const state = recordOrNull(parseJson(row.state));
       return state ? [{ object: row.object, state }] : [];
     });
+}
+
+/** The id of the record or payment that an object stands for. */
+export function recordIdOf(object: string): string {
+  return object.replace(/^qz:(rec|pay):/, '');
 }

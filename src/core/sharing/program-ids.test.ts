@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { bankQzidOf } from '#core/ledger/bank-ids';
 import { refreshAllQzids, startQzids } from '#core/ledger/program-id-pass';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
@@ -8,7 +9,7 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { startOfflineCore } from '#testing/core';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
-import { accountQzid, bankQzidOf, budgetLineQzid, docQzidOf, mintQzid, txnQzid } from './program-ids';
+import { accountQzid, budgetLineQzid, docQzidOf, mintQzid, txnQzid } from './program-ids';
 
 const BANK_ID = `qz:bank:${sha256Hex(`bank|qz:entity:${COMPANY_UID}|tolvik|40012345`)}`;
 const storedIds = () => sql('SELECT qzid FROM bank_transactions ORDER BY transfer_id').pluck().all();

@@ -4,15 +4,13 @@
  */
 import { randomBytes } from 'node:crypto';
 import { sha256Hex } from '#core/base/hash';
-import { walletAccounts, walletCards } from '#core/ledger/wallets';
 import { canonicalUid } from '#core/store/companies/aliases';
 import { sql } from '#core/store/db';
-import { isPortalKind } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
 import { compactIban, hasIbanShape } from '#shared/iban';
 import { isUuid, text } from '#shared/values';
 
-type IdPart = string | number;
+export type IdPart = string | number;
 type Maybe<Value> = Value | null | undefined;
 
 export interface BankIdentityRow {
@@ -21,13 +19,6 @@ export interface BankIdentityRow {
   bank_kind: string | null;
   connection_uid: string | null;
   bank_qzid: string | null;
-}
-
-export interface WalletQzids {
-  /** By account number. */
-  accounts: Record<string, string>;
-  /** By card id. */
-  cards: Record<string, string>;
 }
 
 const ED25519_KEY_BYTES = 32;
@@ -49,7 +40,7 @@ export function qzid(type: string, parts: readonly IdPart[]): string {
   return hashedId(type, [type, ...parts.map(normPart)]);
 }
 
-/** A new version-7 UUID: ids minted in different milliseconds sort by time. @public For the budget. */
+/** A new version-7 UUID: ids minted in different milliseconds sort by time. */
 export function mintQzid(type: string, timeMs = now()): string {
   const bytes = randomBytes(16);
   bytes.writeUIntBE(Math.max(0, Math.floor(timeMs)), 0, 6);
@@ -114,22 +105,21 @@ export function budgetQzid(companyUid: string, fiscalYear: number): string {
   return hashedId('rec', ['budget', naturalId('entity', companyUid), Math.trunc(fiscalYear)]);
 }
 
-/** @public For the budget. */
 export function budgetLineQzid(companyUid: string, fiscalYear: number, category: string): string {
   return hashedId('rec', ['budget_line', naturalId('entity', companyUid), Math.trunc(fiscalYear), category]);
 }
 
-/** One allocation for each target. @public For the budget. */
+/** One allocation for each target. */
 export function allocQzid(targetId: string): string {
   return hashedId('rec', ['alloc', lowerCased(targetId)]);
 }
 
-/** A charter period's advance. @public For the budget. */
+/** A charter period's advance. */
 export function apaQzid(periodId: string): string {
   return hashedId('apa', ['apa', lowerCased(periodId)]);
 }
 
-/** One reserve for each company. @public For the budget. */
+/** One reserve for each company. */
 export function reserveQzid(companyUid: string): string {
   return hashedId('rec', ['reserve', naturalId('entity', companyUid)]);
 }
@@ -147,40 +137,4 @@ export function mcRow(mcId: number): BankIdentityRow | null {
 export function canonicalConnection(companyUid: string, connectionUid: Maybe<string>): string | null {
   const trimmed = connectionUid?.trim();
   return trimmed ? canonicalUid(companyUid, trimmed) : null;
-}
-
-/** Who the customer is at the bank: a portal's main account number, or an API bank's connection. */
-export function bankCustomerId(mcId: number): string | null {
-  const client = mcRow(mcId);
-  if (!client) return null;
-  if (!isPortalKind(client.bank_kind)) {
-    return client.tolvik_uid ? canonicalConnection(client.tolvik_uid, client.connection_uid) : null;
-  }
-  const mainNumbers = walletAccounts(mcId).map(({ master, number }) => (master === true ? text(number).trim() : ''));
-  return mainNumbers.find(Boolean) ?? null;
-}
-
-/** Null for a bank without a company, and for a portal bank until its accounts have been read. */
-export function bankQzidOf(mcId: number): string | null {
-  const client = mcRow(mcId);
-  const entityId = entityQzid(client?.tolvik_uid);
-  const customerId = entityId && bankCustomerId(mcId);
-  return entityId && customerId ? qzid('bank', [entityId, client?.bank_kind ?? 'tolvik', customerId]) : null;
-}
-
-/** Null while the bank has no id. @public For the import. */
-export function txnQzidOf(mcId: number, transferId: IdPart): string | null {
-  const bankId = bankQzidOf(mcId);
-  return bankId && txnQzid(bankId, transferId);
-}
-
-export function walletQzids(mcId: number, bankId = bankQzidOf(mcId)): WalletQzids | null {
-  if (!bankId) return null;
-  const idsOf = (names: IdPart[], build: (bank: string, name: string) => string) => {
-    const keys = names.map((name) => text(name).trim()).filter(Boolean);
-    return Object.fromEntries(keys.map((key) => [key, build(bankId, key)]));
-  };
-  const numbers = walletAccounts(mcId).map((account) => account.number);
-  const cardIds = walletCards(mcId).map((card) => card.id);
-  return { accounts: idsOf(numbers, accountQzid), cards: idsOf(cardIds, cardQzid) };
 }

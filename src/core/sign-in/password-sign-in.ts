@@ -1,7 +1,7 @@
 /** Signing in with e-mail and password and, when the service asks for one, a one-time code. */
 
 import { perRun } from '#core/base/lifecycle';
-import { deviceProof, type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
+import { type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
 import { NO_SECURE_STORAGE, offlineWords, type Refusal, refusal, signInWords } from '#core/identity/refusals';
 import { encryptionAvailable } from '#core/identity/sealed-files';
 import type { Answer } from '#core/network/client';
@@ -10,6 +10,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isRecord, oneOf, text, textOrNull } from '#shared/values';
+import { deviceProof } from './device-proof';
 import { deviceClaim, postAuth } from './methods/handoff';
 import { finishSignIn, type SignedIn } from './session';
 

@@ -18,7 +18,6 @@ import {
 import { wipeActingSecrets } from '#core/company/roster/local';
 import { dropAccessRows, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
-import { wipeLegacyKeys } from '#core/identity/one-sign-in';
 import { forgetSetupKeys } from '#core/identity/provided-keys';
 import { type Refusal, refusal } from '#core/identity/refusals';
 import { clearAllDeviceEncKeys } from '#core/identity/sealed-box';
@@ -39,7 +38,9 @@ import { clearStatementKeys } from '#core/identity/statement-keys';
 import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase, personUrl } from '#core/network/endpoint';
 import { deviceId, isOnline } from '#core/network/installation';
-import { remove } from '#core/store/managed-clients';
+import { forgetProvAnswers } from '#core/provisioning/client/transport';
+import { forgetKeyAsks } from '#core/sharing/pass/companions/keys';
+import { remove } from '#core/store/remove-client';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
 import { resumeAfterSignIn as resumeNetworkSync } from '#core/sync/pass';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -51,6 +52,7 @@ import { record, text, textOrNull } from '#shared/values';
 import { ensureDeviceGroup, forgetGroupOnSignOut, startDeviceGroup } from './device-group';
 import { startStepUp, watchStepUpRefusals } from './step-up';
 import { testSessionFrom } from './test-session';
+import { wipeLegacyKeys } from './wipe';
 
 const RENEW_EVERY_MS = DAY_MS;
 const RENEWAL_CHECK_MS = HOUR_MS;
@@ -117,6 +119,7 @@ function storeSignIn(person: Person, token: string, expiresAt: string | null, pk
     lastMeAt: null,
   });
   if (previousUid && previousUid !== person.uid) clearDeviceKey(previousUid);
+  forgetProvAnswers();
 }
 
 /** Ends every kind of sign-in. `data` is the service's answer, `pkcs8` the device key made for the attempt. */
@@ -204,6 +207,8 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   if (sessionActive() && isOnline()) await tryCall('POST', 'auth/sign-out');
   for (const mcId of mcIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);
+  forgetKeyAsks();
+  forgetProvAnswers();
   await attempt('[one-login] forgetting the device group', forgetGroupOnSignOut);
   clearSessionFile();
   clearAllDeviceKeys();

@@ -5,6 +5,8 @@ import { buildAccountCardPdfHtml } from './print/account-card';
 import { buildCertificatePdfHtml, certFooterTemplate } from './print/certificate';
 import { buildPaymentConfirmationPdfHtml, payConfFooterTemplate } from './print/confirmation';
 import { officialFooterTemplate } from './print/frame';
+import { buildPayslipPdfHtml } from './print/payroll/payslip';
+import { buildSettlementPdfHtml } from './print/payroll/settlement';
 import { buildPdfHtml, pdfFooterTemplate } from './print/statement';
 import { buildTaxPackPdfHtml } from './print/tax-pack';
 import { buildVatReturnPdfHtml } from './print/vat-return';
@@ -49,7 +51,10 @@ function officialDocument(docType: DocType): OfficialDocument | null {
       return { page: buildPaymentConfirmationPdfHtml, footer: payConfFooterTemplate };
     case 'tax_pack':
       return { page: buildTaxPackPdfHtml, footer: (meta) => officialFooterTemplate(meta, 'Tax pack') };
-    // TODO(payroll): the payslip and the settlement, with officialFooterTemplate (buildPayslipPdfHtml, buildSettlementPdfHtml)
+    case 'payslip':
+      return { page: buildPayslipPdfHtml, footer: (meta) => officialFooterTemplate(meta, 'Payslip') };
+    case 'payroll_settlement':
+      return { page: buildSettlementPdfHtml, footer: (meta) => officialFooterTemplate(meta, 'Payroll settlement') };
     default:
       throw new Error(`A document of the type "${docType}" cannot be issued.`);
   }

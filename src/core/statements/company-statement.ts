@@ -1,6 +1,6 @@
 /** One statement over all the banks of a company, from what this computer holds. No bank is asked. */
 import { allStoredCompany, countStored } from '#core/ledger/transactions';
-import { walletAccounts } from '#core/ledger/wallets';
+import { loadWalletAccounts } from '#core/ledger/wallets';
 import { companyBanks, primaryOf } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { jsonSetting } from '#core/store/settings';
@@ -22,12 +22,12 @@ function nameOf(bank: ManagedClient): string {
 }
 
 function hasAnswered({ id }: ManagedClient): boolean {
-  return countStored(id) > 0 || walletAccounts(id).length > 0;
+  return countStored(id) > 0 || Boolean(loadWalletAccounts(id)?.length);
 }
 
 function accountsAt(bank: ManagedClient): StatementAccount[] {
   const fundingByNumber = record(jsonSetting(`lanternwick_funding:${bank.id}`).get());
-  return walletAccounts(bank.id)
+  return (loadWalletAccounts(bank.id) ?? [])
     .filter((account) => account.currency)
     .map(({ number, name, currency, amount, master }) => {
       const listed = records(fundingByNumber[number]);

@@ -3,11 +3,10 @@
  * same digest, years later too: the field names and their forms are fixed.
  */
 
-import { sha256Hex } from '#core/base/hash';
 import type { VatGroup } from '#core/vat/summary/compute';
 import { compactIban } from '#shared/iban';
-import { stableStringify } from '#shared/stable-json';
 import { isPresent, text } from '#shared/values';
+import { payslipHash, settlementHash } from './print/payroll/fingerprints';
 import { taxPackHash } from './print/tax-pack/fingerprint';
 import type {
   AccountHolder,
@@ -17,7 +16,16 @@ import type {
   StatementRequest,
   StatementRow,
 } from './records';
-import { compareLabels, type DocumentKind, documentKind, isCompany, sealedAmount, withoutSpaces } from './vocabulary';
+import { sealedFigures } from './vat-return';
+import {
+  compareLabels,
+  type DocumentKind,
+  documentKind,
+  fingerprintOf,
+  isCompany,
+  sealedAmount,
+  withoutSpaces,
+} from './vocabulary';
 
 const PREFIXES: Record<DocumentKind, string> = {
   payslip: 'QZY',
@@ -32,10 +40,6 @@ const PREFIXES: Record<DocumentKind, string> = {
   company_statement: 'QZG',
   bank: 'QZL',
 };
-
-export function fingerprintOf(attested: object): string {
-  return sha256Hex(stableStringify(attested));
-}
 
 function attestedRow({ txn }: StatementRow, withBank: boolean) {
   const row = {
@@ -64,7 +68,7 @@ function attestedCashBook(cashBook: CashBookSection) {
   };
 }
 
-export function statementHash(request: StatementRequest, rows: readonly StatementRow[]): string {
+export function statementHash(request: StatementRequest, rows: readonly StatementRow[], more: object = {}): string {
   const company = isCompany(request);
   return fingerprintOf({
     holder: request.accountHolder,
@@ -74,6 +78,7 @@ export function statementHash(request: StatementRequest, rows: readonly Statemen
     rows: rows.map((row) => attestedRow(row, company)),
     ...(company && { banks: request.banks ?? [] }),
     ...(request.cashBook && { cash: attestedCashBook(request.cashBook) }),
+    ...more,
   });
 }
 
@@ -144,12 +149,17 @@ function hashOf(request: StatementRequest, rows: readonly StatementRow[], data: 
   switch (documentKind(request)) {
     case 'tax_pack':
       return taxPackHash(request);
-    // TODO(payroll): the payslip's and the settlement's own fingerprints (payslipHash, settlementHash)
+    case 'payslip':
+      return payslipHash(request);
+    case 'payroll_settlement':
+      return settlementHash(request);
     case 'account_certificate':
     case 'account_card':
       return certificateHash(request);
     case 'vat':
       return vatStatementHash(request, data);
+    case 'vat_return':
+      return statementHash(request, rows, data.vatReturn ? sealedFigures(data.vatReturn) : {});
     default:
       return statementHash(request, rows);
   }

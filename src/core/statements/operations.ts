@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { issuedPath, listIssued } from '#core/archive/statements';
 import { host } from '#core/base/host';
+import { openDocumentFile } from '#core/documents/open';
 import { mayRead } from '#core/identity/access';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { perCompany } from '#core/store/per-company';
@@ -20,7 +21,7 @@ function revealIssued(mcId: number, hash: string, how: unknown): Promise<Outcome
   return outcomeOf('The file could not be opened.', async () => {
     const path = issuedPath(scopeIds(primaryOf(mcId)), hash);
     if (!path) return { ok: false, error: 'The file is no longer where it was saved.' };
-    await (how === 'show' ? host().shell.showInFolder(path) : host().shell.openPath(path));
+    await (how === 'show' ? host().shell.showInFolder(path) : openDocumentFile(path, 'openPath'));
     return { ok: true };
   });
 }

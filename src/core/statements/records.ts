@@ -6,6 +6,7 @@ import type { IssuerDetails } from '#core/identity/statement-keys/issuer';
 import type { PeriodVatReport } from '#core/vat/summary';
 import type { VatReport } from '#core/vat/summary/compute';
 import type { BankTransaction, ComplianceStatus } from '#shared/bank-records';
+import type { Contract, Payslip, Provider, Settlement } from '#shared/payroll/records';
 import type { PrintedTaxPack } from './tax-pack/records';
 import type { VatReturnWorksheet } from './vat-return';
 
@@ -97,29 +98,18 @@ export interface CashBookSection {
   moves: CashBookMove[];
 }
 
-/** What of a payslip is numbered and sealed. */
-export interface SealedPayslip {
-  id: number | string;
-  employeeName: string;
-  period: string;
-  currency: string;
-  gross: number;
-  net: number;
-  employerCost: number;
-  rulePack: string;
-  ruleVersion: string | number;
+/** A payslip, with what its contract and its rule pack's verification add to the page. */
+export interface PrintedPayslip
+  extends Payslip,
+    Pick<Contract, 'employerName' | 'employeeAddress' | 'employeeIban' | 'role'> {
+  verifiedBy: string | null;
+  verifiedAt: string | null;
 }
 
-/** What of a payroll settlement is numbered and sealed. */
-export interface SealedSettlement {
-  id: number | string;
-  providerName: string;
-  period: string;
-  currency: string;
-  employees: number;
-  payroll: number;
-  fees: number;
-  total: number;
+export interface PrintedSettlement extends Settlement {
+  provider: Provider;
+  payslips: Payslip[];
+  employerName: string | null;
 }
 
 export interface StatementRequest {
@@ -146,8 +136,8 @@ export interface StatementRequest {
   banks?: readonly string[] | null;
   cashBook?: CashBookSection | null;
   vatReturnCountry?: string | null;
-  payslip?: SealedPayslip | null;
-  settlement?: SealedSettlement | null;
+  payslip?: PrintedPayslip | null;
+  settlement?: PrintedSettlement | null;
   taxPack?: PrintedTaxPack | null;
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { computeVatSummary, emptyVatGroup, type VatSummary } from '#core/vat/summary/compute';
 import { pageOf, statementData, statementRequest } from '#testing/fixtures/statements';
+import { buildStatementMeta } from './fingerprint';
 import { buildVatReturn, returnSchema } from './vat-return';
 
 const bucket = (rate: number, taxable: number, currency = 'EUR') => ({
@@ -55,4 +56,19 @@ test('claims that cannot be split by currency deduct nothing, and the note says 
   const { deductibleVat, note } = buildVatReturn(summaryWith({}), 'MT', 'EUR');
   expect(deductibleVat).toBe(0);
   expect(note).toContain('spans multiple currencies (EUR, USD)');
+});
+
+test('worksheets of one period differ in their fingerprint by state and by figures', () => {
+  const request = statementRequest({ docType: 'vat_return' });
+  const sheets = [
+    ['MT', 0],
+    ['MT', 0],
+    ['IT', 0],
+    ['MT', 5],
+  ] as const;
+  const hashes = sheets.map(([state, selfAssessed]) => {
+    const vatReturn = buildVatReturn(summaryWith({}), state, 'EUR', selfAssessed);
+    return buildStatementMeta(request, [], statementData({ vatReturn })).hash;
+  });
+  expect(hashes.map((hash) => hashes.indexOf(hash))).toEqual([0, 0, 2, 3]);
 });

@@ -4,7 +4,7 @@ import { EU, VAT_KB } from '#core/vat/law/countries';
 import type { VatBucket, VatSummary } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import { DASH } from './vocabulary';
+import { DASH, sealedAmount } from './vocabulary';
 
 const CANON = [
   { kind: 'outputNet', label: 'Total net value of sales / supplies (excl. VAT)' },
@@ -142,5 +142,15 @@ export function buildVatReturn(
       .toSorted((left, right) => right.rate - left.rate)
       .map(({ rate, taxable, tax }) => ({ rate, taxable, vat: tax })),
     note: joinPresent([noteOf(summary, name, currency), selfAssessedNote(selfAssessed, currency)], ' '),
+  };
+}
+
+/** What the signature seals of a worksheet. Its fingerprint covers the same. */
+export function sealedFigures(worksheet: VatReturnWorksheet) {
+  return {
+    ctry: worksheet.country,
+    out: sealedAmount(worksheet.outputVat),
+    ded: sealedAmount(worksheet.deductibleVat),
+    net: sealedAmount(worksheet.netDue),
   };
 }

@@ -1,6 +1,9 @@
 /** The small rules and words that every form of a statement shares. */
+
+import { sha256Hex } from '#core/base/hash';
 import { ISSUER_DEFAULTS, type IssuerDetails } from '#core/identity/statement-keys/issuer';
 import { formatNumber, round2 } from '#shared/money';
+import { stableStringify } from '#shared/stable-json';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { numberOr, text } from '#shared/values';
@@ -90,4 +93,8 @@ export function fmtNum(value: number): string {
 /** "−1,234.50" or "1,234.50". What a sum leaves below half a cent has no sign. */
 export function signed(value: number): string {
   return fmtNum(value).replace('-', MINUS);
+}
+
+export function fingerprintOf(attested: object): string {
+  return sha256Hex(stableStringify(attested));
 }

@@ -1,3 +1,4 @@
+import { accessSync, constants, existsSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { userDataPath } from '#core/base/files';
 import { onStop } from '#core/base/lifecycle';
@@ -48,6 +49,19 @@ export function db(): Connection {
     throw error;
   }
   return connection;
+}
+
+/** Throws when the stored database is damaged or may not be written. It changes nothing, and makes none. */
+export function assertDatabaseOpens(): void {
+  const path = userDataPath(DATABASE_FILE);
+  if (!existsSync(path)) return;
+  accessSync(path, constants.W_OK);
+  const trial = new Database(path);
+  try {
+    trial.exec('SELECT count(*) FROM sqlite_schema');
+  } finally {
+    trial.close();
+  }
 }
 
 /** The next `db()` opens the file again. */

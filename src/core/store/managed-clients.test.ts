@@ -7,6 +7,7 @@ import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
 import * as managed from './managed-clients';
+import { remove } from './remove-client';
 import { loadConnectorSecrets, saveConnectorSecrets } from './secret-files';
 import { textSetting } from './settings';
 
@@ -91,7 +92,7 @@ describe('removing', () => {
     sql('CREATE TABLE table_of_a_later_release (managed_client_id INTEGER)').run();
     furnish(12);
     furnish(120);
-    managed.remove(12);
+    remove(12);
     expect(tracesOf(12)).not.toContain(true);
     expect(tracesOf(120)).not.toContain(false);
   });
@@ -101,16 +102,16 @@ describe('removing', () => {
     const pair = { kind: 'own-bank', out_mc: payer, out_transfer_id: 'a', in_mc: payee, in_transfer_id: 'b' };
     insertRow('internal_transfers', pair);
     const pairs = () => sql('SELECT * FROM internal_transfers').all();
-    managed.remove(payer);
+    remove(payer);
     expect(pairs()).toMatchObject([{ ...pair, out_mc: null, out_transfer_id: null }]);
-    managed.remove(payee);
+    remove(payee);
     expect(pairs()).toEqual([]);
   });
 
   test('never frees an id for another bank or document', () => {
     const bank = addBank();
     const document = insertRow('parsed_invoices', { managed_client_id: bank });
-    managed.remove(bank);
+    remove(bank);
     expect(addBank()).toBeGreaterThan(bank);
     expect(insertRow('parsed_invoices', { managed_client_id: bank + 1 })).toBeGreaterThan(document);
   });

@@ -1,21 +1,14 @@
 import { randomInt } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { idSegment, OWNER_ONLY, readTextFile, removePath, userDataPath, writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
-import { log } from '#core/base/log';
-import { dropCompanyLog } from '#core/sync/launch/absent';
-import { forgetBankInVault, forgetCompanyVault } from '#core/sync/vault/scope';
 import { NETWORK_API_URL } from '#shared/addresses';
 import { DEFAULT_PORTAL_URL, isBankKindShape, portalUrlOf } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
-import { errorText } from '#shared/errors';
-import { companyUidOf, type ManagedClient } from '#shared/managed-client';
-import { parseJson } from '#shared/values';
-import { clearBankCredentials } from './bank-credentials';
-import { primaryIdForUid } from './companies';
-import { sql, transaction } from './db';
-import { canEncrypt, clearConnectorSecrets, decryptText, encryptText } from './secret-files';
-import { settingKeys, textSetting } from './settings';
+import type { ManagedClient } from '#shared/managed-client';
+import { idOf, parseJson } from '#shared/values';
+import { sql } from './db';
+import { canEncrypt, decryptText, encryptText } from './secret-files';
 
 const DEFAULT_CRM = NETWORK_API_URL;
 const DEFAULT_BANK_KIND = 'tolvik';
@@ -42,15 +35,6 @@ export const ACCOUNT_SETTING_PREFIXES = [
 
 /** Settings keys of the form "<scope>:<id>:<rest>" that belong to one managed client. */
 export const ACCOUNT_SETTING_SCOPES = ['missingdoc', 'missingdoc-batch', 'link'] as const;
-
-/** Also removed with a managed client. Kept apart because a merge of two banks carries the list above over whole. */
-const FURTHER_SETTING_PREFIXES = [
-  'machine_restore_person',
-  'bank_disconnected',
-  'bank-lease',
-  'bank_given_up',
-  'ownership_recheck',
-] as const;
 
 /** The fields that `update` changes. */
 export const EDITABLE_FIELDS = [
@@ -129,6 +113,18 @@ export function getOrThrow(id: number): ManagedClient {
   return client;
 }
 
+/** Each holds a file or a folder that is named after a managed client's id. */
+const FOLDERS_BY_ID = ['managed-clients', 'bank-connectors', 'bank-creds', 'sessions'];
+
+/** A new or restored database knows nothing of the ids under which other companies' files and tokens still lie. */
+function unusedId(): number {
+  const dealt = sql<number>("SELECT seq FROM sqlite_sequence WHERE name = 'managed_clients'").pluck().get() ?? 0;
+  const names = FOLDERS_BY_ID.map((name) => userDataPath(name)).flatMap((folder) =>
+    existsSync(folder) ? readdirSync(folder) : [],
+  );
+  return Math.max(dealt, ...names.map((name) => idOf(name.replace(/\.bin$/, '')))) + 1;
+}
+
 export function add(input: NewManagedClient): ManagedClient {
   const label = input.label.trim();
   const email = input.crm_email.trim();
@@ -136,11 +132,12 @@ export function add(input: NewManagedClient): ManagedClient {
   if (!email) throw new Error('CRM email is required');
   const kind = normalizeBankKind(input.bank_kind);
   const { lastInsertRowid } = sql(`
-    INSERT INTO managed_clients (label, color, crm_base_url, crm_email, bank_url, bank_kind, bank_partition,
+    INSERT INTO managed_clients (id, label, color, crm_base_url, crm_email, bank_url, bank_kind, bank_partition,
       legal_name, registration_number, vat_number, tolvik_uid, vat_country)
-    VALUES (@label, @color, @crm_base_url, @crm_email, @bank_url, @bank_kind, @bank_partition,
+    VALUES (@id, @label, @color, @crm_base_url, @crm_email, @bank_url, @bank_kind, @bank_partition,
       @legal_name, @registration_number, @vat_number, @tolvik_uid, @vat_country)
   `).run({
+    id: unusedId(),
     label,
     color: input.color ?? null,
     crm_base_url: input.crm_base_url || DEFAULT_CRM,
@@ -199,49 +196,6 @@ export function perAccountTables(): string[] {
   `)
     .pluck()
     .all();
-}
-
-/** The other side of a transfer between two own banks outlives this one. */
-function leaveOwnTransfers(id: number): void {
-  sql('UPDATE internal_transfers SET out_mc = NULL, out_transfer_id = NULL WHERE out_mc = ?').run(id);
-  sql('UPDATE internal_transfers SET in_mc = NULL, in_transfer_id = NULL WHERE in_mc = ?').run(id);
-  sql('DELETE FROM internal_transfers WHERE out_mc IS NULL AND in_mc IS NULL').run();
-}
-
-function settingKeysOf(id: number): string[] {
-  return [
-    ...[...ACCOUNT_SETTING_PREFIXES, ...FURTHER_SETTING_PREFIXES].map((prefix) => `${prefix}:${id}`),
-    ...ACCOUNT_SETTING_SCOPES.flatMap((scope) => settingKeys(`${scope}:${id}:`)),
-  ];
-}
-
-/** Deletes the managed client and everything that carries its id: secrets, rows, settings keys and its folder. */
-export function remove(id: number): void {
-  const folder = clientFolder(id);
-  const client = get(id);
-  const companyUid = companyUidOf(client);
-  const wasPrimary = primaryIdForUid(companyUid) === id;
-  clearSession(id);
-  clearBankCredentials(id);
-  try {
-    clearConnectorSecrets(id);
-  } catch (error) {
-    log.warn(`[managed] mc=${id}: connector secrets not deleted — ${errorText(error)}`);
-  }
-  transaction(() => {
-    for (const table of perAccountTables()) sql(`DELETE FROM "${table}" WHERE managed_client_id = ?`).run(id);
-    leaveOwnTransfers(id);
-    for (const key of settingKeysOf(id)) textSetting(key).clear();
-    sql('DELETE FROM managed_clients WHERE id = ?').run(id);
-    if (!companyUid) return;
-    if (primaryIdForUid(companyUid) === null) {
-      dropCompanyLog(companyUid);
-      forgetCompanyVault(companyUid);
-    } else {
-      forgetBankInVault(companyUid, client?.connection_uid ?? null, wasPrimary);
-    }
-  });
-  removePath(folder);
 }
 
 function sessionPath(id: number): string {

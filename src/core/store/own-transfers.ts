@@ -3,6 +3,7 @@
  * those pairs among the stored transactions, so that totals can leave them out. Nothing is written.
  */
 import { log } from '#core/base/log';
+import { atOnce, eachInSteps, type Steps } from '#core/base/steps';
 import { getOrCreate } from '#shared/collections';
 import { addDays, DAY_MS, dayStart } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -27,6 +28,7 @@ export interface Move {
 }
 
 interface MoveRow {
+  rowid: number;
   managed_client_id: number;
   transfer_id: string;
   direction: 'in' | 'out';
@@ -42,6 +44,8 @@ interface Arrival {
 }
 
 const MAX_DAYS_IN_TRANSIT = 5;
+const ROWS_PER_STEP = 1000;
+const OPEN_END = '9999-99-99';
 const MIN_NAME_LENGTH = 3;
 const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY|HOLDING|HOLDINGS)\b/g;
 
@@ -51,7 +55,7 @@ export function normCompanyName(name: string | null | undefined): string {
   return collapseSpaces(withoutForm.replace(/[^A-Z0-9 ]+/g, ' '));
 }
 
-function amountKey(move: Move): string {
+function amountKey(move: Pick<Move, 'cents' | 'currency'>): string {
   return `${move.cents} ${move.currency}`;
 }
 
@@ -99,40 +103,55 @@ function paddedBound(day: string | null | undefined, days: number): string | nul
   return addDays(day, days);
 }
 
+function amountOf({ amount, currency }: MoveRow): Pick<Move, 'cents' | 'currency'> {
+  return { cents: toCents(Math.abs(amount ?? 0)), currency: currency ?? '' };
+}
+
 function toMove(row: MoveRow): Move {
   const { partnerName, narrative, reference } = record(parseJson(row.data));
   return {
     mc: row.managed_client_id,
     id: row.transfer_id,
     direction: row.direction,
-    cents: toCents(Math.abs(row.amount ?? 0)),
-    currency: row.currency ?? '',
+    ...amountOf(row),
     date: row.date,
     party: normCompanyName([partnerName, narrative, reference].map(text).join(' ')),
   };
 }
 
-function readMoves(mcIds: number[], first: string | null, last: string | null): Move[] {
+/** Only a departure of an amount that also arrived can be half of a pair, so the others' records are never parsed. */
+function* readMoves(mcIds: number[], first: string | null, last: string | null): Steps<Move[]> {
+  const rowsGoing = (direction: Move['direction']) =>
+    sql<MoveRow>(`
+      SELECT rowid, managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
+      WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction = ? AND date BETWEEN ? AND ?
+    `).iterate(...mcIds, direction, first ?? '', last ?? OPEN_END);
+  const found: { rowid: number; move: Move }[] = [];
+  const take = (row: MoveRow) => found.push({ rowid: row.rowid, move: toMove(row) });
   try {
-    // The order decides between equal candidates, so it is fixed here rather than left to the choice of index.
-    const rows = sql<MoveRow>(`
-      SELECT managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
-      WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out')
-        AND date >= coalesce(?, '') AND date <= coalesce(?, date)
-      ORDER BY rowid
-    `).all(...mcIds, first, last);
-    return rows.map(toMove);
+    yield* eachInSteps(rowsGoing('in'), ROWS_PER_STEP, take);
+    const arrived = new Set(found.map(({ move }) => amountKey(move)));
+    yield* eachInSteps(rowsGoing('out'), ROWS_PER_STEP, (row) => {
+      if (arrived.has(amountKey(amountOf(row)))) take(row);
+    });
   } catch (error) {
     log.warn(`[entity] mc=${mcIds[0]}: own transfers not read — ${errorText(error, 200)}`);
     return [];
   }
+  // The order decides between equal candidates, so it is fixed here rather than left to the choice of index.
+  return found.sort((a, b) => a.rowid - b.rowid).map(({ move }) => move);
+}
+
+/** `crossBankOwnTransfers` for a pass that runs `fromSnapshot`. */
+export function* ownTransferSteps(mcId: number, from?: string | null, to?: string | null): Steps<Set<string>> {
+  const { primaryId, mcIds } = entityOf(mcId);
+  const primary = mcIds.length > 1 ? get(primaryId) : null;
+  if (!primary) return new Set();
+  const moves = yield* readMoves(mcIds, paddedBound(from, -MAX_DAYS_IN_TRANSIT), paddedBound(to, MAX_DAYS_IN_TRANSIT));
+  return matchOwnTransfers(moves, [primary.legal_name ?? '', primary.label.replace(/ · .*$/s, '')]);
 }
 
 /** The company's own transfers in the period, which is widened so that a pair across either end is found. */
 export function crossBankOwnTransfers(mcId: number, from?: string | null, to?: string | null): Set<string> {
-  const { primaryId, mcIds } = entityOf(mcId);
-  const primary = mcIds.length > 1 ? get(primaryId) : null;
-  if (!primary) return new Set();
-  const moves = readMoves(mcIds, paddedBound(from, -MAX_DAYS_IN_TRANSIT), paddedBound(to, MAX_DAYS_IN_TRANSIT));
-  return matchOwnTransfers(moves, [primary.legal_name ?? '', primary.label.replace(/ · .*$/s, '')]);
+  return atOnce(ownTransferSteps(mcId, from, to));
 }

@@ -1,11 +1,19 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { idOf, idOrNull } from '#shared/values';
+import { type NetworkStatus, status, syncClient } from './annotation-sync';
 import { syncNow } from './engine';
 import { setPreferred } from './engine/preferred';
 import { syncOverview } from './overview';
+import { syncNow as runPassNow } from './pass';
 import { push } from './push';
 import { broadcastSyncLog, syncLogStatus } from './status';
+
+async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
+  await runPassNow(mcId);
+  return syncLogEnabled() ? status(mcId) : syncClient(mcId);
+}
 
 export const syncOperations = {
   syncOverview: (_sender: Sender) => syncOverview(),
@@ -33,4 +41,8 @@ export const syncOperations = {
     if (requeueRefused(which === 'all' ? which : idOf(which)) > 0) await push('send again');
     return syncLogStatus();
   },
+
+  networkStatus: (_sender: Sender, id: number) => status(idOf(id)),
+  annotationsSyncNow: (_sender: Sender, id: number) => syncClient(idOf(id)),
+  networkSyncNow: (_sender: Sender, id: number) => syncCompanyNow(idOf(id)),
 } satisfies Operations;

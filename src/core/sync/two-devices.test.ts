@@ -99,3 +99,37 @@ test.each(['before', 'after'])(
     expect(await statusOnOther()).toBe('unverified');
   },
 );
+
+test('a link that is removed goes everywhere and stays away, whatever else is linked meanwhile', async () => {
+  const { core, other, share } = await startPair();
+  const { clock, mcId } = core;
+  const { added } = await clock.run(core.bridge.billAddFiles(mcId, [await sampleFile({ total: 100 })]));
+  await clock.run(core.bridge.billToRecords(mcId, added[0]?.bill ?? ''));
+  await share(core, other);
+
+  type Side = { bridge: Bridge; mcId: number };
+  const documentOf = async (side: Side) => (await side.bridge.invoiceList(side.mcId))[0]?.id ?? 0;
+  async function linksOf({ bridge, mcId }: Side) {
+    const payments = ['t-1', 't-2', 't-3', 't-4', 't-5'];
+    return (await Promise.all(payments.map((id) => bridge.docLinksForTransfer(mcId, id)))).flat();
+  }
+  const link = async (side: Side, id: string) => side.bridge.docLinksCreate(await documentOf(side), id);
+  const unlink = async (side: Side, id: string) =>
+    side.bridge.docLinksRemove((await linksOf(side)).find(({ transferId }) => transferId === id)?.id ?? 0);
+  async function expectEverywhere(first: Side, second: Side, expected: string[]): Promise<void> {
+    for (const { bridge } of [first, second, second, first]) await bridge.syncLogNow(null);
+    for (const side of [first, second])
+      expect((await linksOf(side)).map(({ transferId }) => transferId)).toEqual(expected);
+  }
+
+  for (const id of ['t-1', 't-2', 't-3']) await link(core, id);
+  await expectEverywhere(core, other, ['t-1', 't-2', 't-3']);
+  await unlink(other, 't-1');
+  await expectEverywhere(other, core, ['t-2', 't-3']);
+  await unlink(core, 't-2');
+  await link(other, 't-4');
+  await expectEverywhere(core, other, ['t-3', 't-4']);
+  await unlink(core, 't-3');
+  await link(other, 't-5');
+  await expectEverywhere(other, core, ['t-4', 't-5']);
+});

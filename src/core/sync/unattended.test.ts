@@ -5,6 +5,7 @@ import { bankLeaseState } from '#core/bank/lease/state';
 import { documentRow } from '#core/documents/rows';
 import { canAct } from '#core/identity/access';
 import * as managed from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
 import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from '#sandbox/demo/people';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
@@ -36,7 +37,7 @@ test('a company that comes back has its history first, and the notes that this M
   const { bridge, clock, sandbox, mcId } = await start();
   await bridge.notesAdd(mcId, 't-1', 'Ask the yard');
   await clock.advance(5 * SECOND_MS);
-  managed.remove(mcId);
+  remove(mcId);
   const asked = sandbox.requests('/vault/latest').length;
 
   const back = managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });

@@ -5,6 +5,7 @@
  * `signature`: Ed25519, as base64url, over "<label>|<edition>|<channel>|<version>|<url>|<size>|<sha256>". The edition
  * and channel are signed so that a genuine release of one cannot be served as another's.
  */
+
 import { createPublicKey, verify } from 'node:crypto';
 import { chmodSync, createWriteStream, existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -12,12 +13,13 @@ import { pipeline } from 'node:stream/promises';
 import { ensureDir, removePath, safeFileName, userDataPath } from '#core/base/files';
 import { fromBase64url, sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
+import { jsonAnswer } from '#core/base/stray-page';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { LABELS } from '#shared/labels';
-import { numberOr, parseJson, record, text } from '#shared/values';
+import { numberOr, record, text } from '#shared/values';
 import { machine } from './machine';
 import { compareVersions } from './versions';
 
@@ -45,7 +47,7 @@ export function feedUrl(): string {
 export async function findRelease(): Promise<Release | null> {
   const feed = await withAbortAfter(FEED_TIMEOUT_MS, async (signal) => {
     const response = await get(`${feedUrl()}/latest.json`, signal);
-    return record(parseJson(await response.text()));
+    return record(jsonAnswer(response.status, await response.text()));
   });
   const release = {
     version: text(feed.version),

@@ -4,8 +4,8 @@ import { emit } from '#bridge/events';
 import { background, backgroundAfter, backgroundEvery, defer } from '#core/base/background';
 import { host } from '#core/base/host';
 import { onStop } from '#core/base/lifecycle';
+import { signals } from '#core/base/signals';
 import { jsonSetting } from '#core/store/settings';
-import { setMinimumVersionGate } from '#core/sync/pass/status';
 import { now } from '#shared/clock';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
 import { APP_FLAVORS, appDisplayName, appFlavor } from '#shared/edition';
@@ -82,7 +82,7 @@ export function applyMinimumVersion(minimums: unknown): void {
 
 export function announceIfRequired(): void {
   const { required, current, minimum } = updateRequired();
-  defer('[netsync] the version gate', () => setMinimumVersionGate(required));
+  defer('[netsync] the version gate', () => signals().versionChecked(required));
   const run = updaterRun();
   if (!required) {
     run.warned = false;

@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest';
 import { CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER, vatReading } from '#testing/fixtures/vat';
 import { type DeterminationInput, inputsHash } from './determinations';
-import { determineVat } from './determine';
+import { activeRegistrations, determineVat } from './determine';
+import { buildLines } from './lines/build';
+import { withNatures } from './lines/nature';
+import { vatSystemOf } from './parties';
 import { clean } from './profile/clean';
 import type { VatProfileInput } from './profile/record';
+import { deduct } from './recovery';
 import { vatFactsOf } from './stored-reading';
+import { openLine } from './treatment/line';
 
 type Facts = Parameters<typeof vatReading>[0];
 
@@ -35,6 +40,7 @@ function inputOf(
 const determine = (...args: Parameters<typeof inputOf>) => determineVat(inputOf(...args));
 const from = (countryCode: string) => ({ name: 'Acme', countryCode });
 const registeredIn = (country: string): VatProfileInput => ({ registrations: [{ country: 'MT' }, { country }] });
+const MIXED_USE: VatProfileInput = { ...registeredIn('HR'), activity: 'mixed', deduction: 'pro_rata' };
 
 test.each<[string, Facts, VatProfileInput, string, object]>([
   [
@@ -44,12 +50,16 @@ test.each<[string, Facts, VatProfileInput, string, object]>([
     'refund',
     { placeOfSupply: 'HR', placeRule: 'art. 47', recovery: 'refund-8th', recoverable: 250 },
   ],
+  ['a credit note for it', { documentType: 'credit_note' }, {}, 'refund', { recoverable: -250 }],
   ['a berth where registered', {}, registeredIn('HR'), 'claimable', { recovery: 'return', recoveryCountry: 'HR' }],
   ['after the registration ended', {}, { registrations: [{ country: 'HR', validTo: '2026-04-30' }] }, 'refund', {}],
   ['without any registration', {}, { registrations: [] }, 'not-recoverable', { recovery: 'none' }],
   ['private use', {}, { activity: 'private_use' }, 'not-recoverable', { deductiblePct: 0 }],
   ['pro rata', {}, { deduction: 'pro_rata', proRataPct: 40 }, 'refund', { recoverable: 100 }],
+  ['a half deduction above the pro rata', {}, { ...MIXED_USE, proRataPct: 40 }, 'claimable', { recoverable: 100 }],
+  ['a half deduction below the pro rata', {}, { ...MIXED_USE, proRataPct: 80 }, 'claimable', { recoverable: 125 }],
   ['pro rata without a share', {}, { deduction: 'pro_rata' }, 'review', { recovery: 'none', recoverable: 0 }],
+  ['VAT that was not due', { ...LEGAL_FEES, rate: 19 }, {}, 'review', { vatCorrect: 'no', recoverable: 0 }],
   ['an illegal rate', { rate: 24.9 }, {}, 'review', { vatCorrect: 'unknown' }],
   ['a computed rate', { rate: 24.6, vatRate: null, lineItems: [], rawText: 'Berth' }, {}, 'refund', { rate: 25 }],
   [
@@ -177,4 +187,31 @@ test('the fingerprint follows the facts, not the order of keys or who saved the 
   expect(inputsHash(inputOf({}, { updatedBy: 'Ana', updatedAt: '2026-01-01' }))).toBe(hash);
   expect(inputsHash(inputOf({}, { vesselQualifiesArt148: true }))).not.toBe(hash);
   expect(inputsHash(inputOf({ net: 1001 }))).not.toBe(hash);
+});
+
+// No treatment names a country for VAT that it finds undue, so only the step by itself shows that it would not be deducted.
+test.each([
+  ['yes', 250],
+  ['no', 0],
+] as const)('where the VAT being due is "%s", %d is recovered', (vatCorrect, recoverable) => {
+  const input = inputOf({}, registeredIn('HR'));
+  const { doc, profile } = input;
+  const natures = { overrides: undefined, supplierRule: null, documentText: '', paymentCategory: null };
+  const lines = withNatures(buildLines(doc), natures).map((built) => {
+    const purchase = openLine(built, {
+      input,
+      sign: 1,
+      date: doc.issueDate,
+      supplier: vatSystemOf(doc.vendor),
+      customer: vatSystemOf(doc.buyer),
+      establishment: 'MT',
+      registrations: activeRegistrations(profile, doc.issueDate),
+      exemptionWording: '',
+      documentText: '',
+    });
+    purchase.line.vatCorrect = vatCorrect;
+    deduct({ ...purchase, deductIn: 'HR' });
+    return purchase.line;
+  });
+  expect(lines).toMatchObject([{ recoverable }]);
 });

@@ -62,7 +62,7 @@ export function createChromiumHost(buildFolder: string): Host {
     },
   });
   const ofSystem = settings.dialogsInWindow ? null : systemDialogs(settings.desktop);
-  const dialogs = ofSystem ?? createWindowDialogs(windows.browser, buildFolder, () => identity.name);
+  const dialogs = ofSystem ?? createWindowDialogs(windows, buildFolder, () => identity.name);
   const shell = createShell(settings.desktop);
 
   return {

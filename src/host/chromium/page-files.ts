@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { Protocol } from 'puppeteer-core';
+import { MAP_URL, SEAMARKS_URL } from '#shared/addresses';
 
 /** Fixed, so that page storage survives a restart. Nothing listens there: the host answers inside the browser. */
 export const PAGE_ORIGIN = 'https://thistlecomb.localhost';
@@ -16,13 +17,16 @@ const CONTENT_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/** Only the build's scripts run. Pictures and map tiles may come from the web; frames hold previews of local files. */
+/**
+ * Only the build's scripts run. Pictures may come from the web; frames hold previews of local files. A page may call
+ * no host but those that `connect-src` names.
+ */
 const CONTENT_SECURITY_POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https:",
   "font-src 'self' data:",
-  "connect-src 'self' data: blob: https:",
+  `connect-src 'self' data: blob: ${MAP_URL} ${SEAMARKS_URL}`,
   "worker-src 'self' blob:",
   'frame-src blob: data:',
   'object-src blob:',

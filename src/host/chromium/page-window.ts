@@ -9,6 +9,8 @@ import { PAGE_END_KEY, type PageBoot, type PageEnd, type PageMessageKind, POST_B
 import type { Surface } from './shell-browser';
 import { ChromiumWindow, type WindowContext } from './window';
 
+const STYLE_WAIT_MS = 1000;
+
 export interface PageContext extends WindowContext {
   pageOrigin: string;
   menu: AppMenu;
@@ -47,6 +49,17 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
 
   drive(use: (session: CDPSession) => Promise<unknown>): void {
     void this.withSession(use);
+  }
+
+  /** The values of these CSS properties at the page's root, as declarations. Empty when the page does not answer. */
+  async rootStyle(properties: string[]): Promise<string> {
+    const declare =
+      "(name) => name + ':' + (getComputedStyle(document.documentElement).getPropertyValue(name) || 'initial')";
+    const expression = `${JSON.stringify(properties)}.map(${declare}).join(';')`;
+    const answer = await this.withSession((session) =>
+      session.send('Runtime.evaluate', { expression }, { timeout: STYLE_WAIT_MS }).catch(() => null),
+    );
+    return answer?.result.value ?? '';
   }
 
   minimize(): void {

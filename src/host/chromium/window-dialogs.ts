@@ -6,15 +6,32 @@ import type { Dialogs } from '../host';
 import { systemFolder } from '../os/folders';
 import { unlessGone } from './launch';
 import type { DialogAnswer, DialogForm } from './page/dialog';
-import type { ShellBrowser } from './shell-browser';
+import type { ChromiumWindows } from './windows';
 
 const SIZE = { width: 520, height: 260 };
 
+/** What a dialog takes over from the app's page, so that it follows Night and Day. */
+const LOOK = [
+  'color-scheme',
+  '--raised',
+  '--control',
+  '--field',
+  '--hairline-strong',
+  '--text',
+  '--text-secondary',
+  '--accent',
+  '--accent-text',
+  '--on-fill',
+];
+
 /** Dialogs in a small window of ours, for a desktop that has no tool for them. */
-export function createWindowDialogs(browser: ShellBrowser, buildFolder: string, appName: () => string): Dialogs {
+export function createWindowDialogs(windows: ChromiumWindows, buildFolder: string, appName: () => string): Dialogs {
+  const { browser } = windows;
+
   /** Null when the window was closed. */
   async function ask(title: string | undefined, form: DialogForm): Promise<DialogAnswer | null> {
     const source = await readFile(join(buildFolder, 'dialog.js'), 'utf8');
+    const look = (await windows.pages()[0]?.rootStyle(LOOK)) ?? '';
     const { session, targetId } = await browser.openAppWindow({
       title: title ?? appName(),
       size: SIZE,
@@ -22,7 +39,7 @@ export function createWindowDialogs(browser: ShellBrowser, buildFolder: string, 
       background: 'Canvas',
     });
     try {
-      return await unlessGone(show(session, source, form));
+      return await unlessGone(show(session, source, form, look));
     } finally {
       await browser.closeTarget(targetId);
     }
@@ -58,10 +75,14 @@ export function createWindowDialogs(browser: ShellBrowser, buildFolder: string, 
   return dialogs;
 }
 
-async function show(session: CDPSession, source: string, form: DialogForm): Promise<DialogAnswer> {
+async function show(session: CDPSession, source: string, form: DialogForm, look: string): Promise<DialogAnswer> {
   const { result } = await session.send(
     'Runtime.evaluate',
-    { expression: `${source}\ndialog.ask(${JSON.stringify(form)})`, awaitPromise: true, returnByValue: true },
+    {
+      expression: `${source}\ndialog.ask(${JSON.stringify(form)}, ${JSON.stringify(look)})`,
+      awaitPromise: true,
+      returnByValue: true,
+    },
     // The person takes as long as they like.
     { timeout: 0 },
   );

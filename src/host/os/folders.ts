@@ -8,9 +8,9 @@ export function systemFolder(name: Exclude<FolderName, 'userData'>): string {
       if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
       return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
     case 'documents':
-      return join(homedir(), 'Documents');
+      return process.env.XDG_DOCUMENTS_DIR || join(homedir(), 'Documents');
     case 'downloads':
-      return join(homedir(), 'Downloads');
+      return process.env.XDG_DOWNLOAD_DIR || join(homedir(), 'Downloads');
     case 'temp':
       return tmpdir();
   }

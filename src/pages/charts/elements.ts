@@ -65,7 +65,7 @@ export function paint<Target extends Styled>(element: Target, properties: Record
   return element;
 }
 
-export type KeyKind = 'line' | 'bar' | 'tick' | 'dash';
+export type KeyKind = 'line' | 'bar' | 'tick' | 'dash' | 'hatch' | 'outline' | 'diamond';
 
 /** The small mark that ties a legend entry or a tooltip line to its series. */
 export function colorKey(kind: KeyKind, color: string | undefined): HTMLElement {

@@ -38,10 +38,7 @@ function rovingSteps(keys: RovingKeys, cols: number): Record<string, number> {
   }[keys];
 }
 
-/**
- * Makes a list one Tab stop, walked with the arrow keys. Answers the function that moves the focus to an index.
- * @public For the budget.
- */
+/** Makes a list one Tab stop, walked with the arrow keys. Answers the function that moves the focus to an index. */
 export function roving(
   items: readonly (HTMLElement | SVGElement)[],
   { keys = 'vertical', cols = 1, onMove }: { keys?: RovingKeys; cols?: number; onMove?: (index: number) => void } = {},
@@ -71,10 +68,7 @@ export function roving(
   return moveTo;
 }
 
-/**
- * Binds Cmd or Ctrl with plus and minus. A key without an action is left to the page.
- * @public For the budget.
- */
+/** Binds Cmd or Ctrl with plus and minus. A key without an action is left to the page. */
 export function zoomKeys(
   element: HTMLElement,
   { zoomIn, zoomOut }: { zoomIn?: () => void; zoomOut?: () => void },

@@ -18,10 +18,7 @@ export function slotColor(slot: Slot | null | undefined): string {
   return SERIES_SLOTS.some((known) => known === slot) ? `var(--qz-c${slot})` : 'var(--qz-c-other)';
 }
 
-/**
- * The colour of a budget group, which is never the total's.
- * @public For the budget.
- */
+/** The colour of a budget group, which is never the total's. */
 export function groupColor(slot: number | null | undefined): string {
   return slotColor(slot ?? 'other');
 }

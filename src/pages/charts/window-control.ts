@@ -1,6 +1,7 @@
+import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { h } from './elements';
 import { seg } from './switches';
-import { GROUP_WORDS, UNIT_WORDS, WINDOW_WORDS } from './window-words';
+import { GROUP_WORDS, UNIT_WORDS } from './window-words';
 import {
   type BarUnit,
   type FiscalPlan,
@@ -28,10 +29,7 @@ export type WindowControlOptions = {
   onGroup?(group: BarGroup): void;
 };
 
-/**
- * The row that picks and steps a time window. It only reports a choice: its caller draws it again.
- * @public For the budget.
- */
+/** The row that picks and steps a time window. It only reports a choice: its caller draws it again. */
 export function windowControl(options: WindowControlOptions): HTMLElement {
   const switches = [...unitSwitch(options), ...groupSwitch(options)];
   return h(
@@ -45,8 +43,8 @@ export function windowControl(options: WindowControlOptions): HTMLElement {
 
 function kindPicker({ window, plan, today, period, onChange }: WindowControlOptions): HTMLElement {
   const noPeriod = !period && window.kind !== 'period';
-  const choices = WINDOW_KINDS.map((kind) => [kind, WINDOW_WORDS[kind], kind === 'period' && noPeriod] as const);
-  return seg('Window', choices, window.kind, (kind) => {
+  const choices = WINDOW_KINDS.map((kind) => [kind, WORDS_0250.window[kind], kind === 'period' && noPeriod] as const);
+  return seg(WORDS_0250.window.label, choices, window.kind, (kind) => {
     const picked = pickWindow(kind, window, plan, { today, period });
     if (picked) onChange(picked);
   });
@@ -70,7 +68,8 @@ function stepper({ window, plan, onChange }: WindowControlOptions): HTMLElement 
 function unitSwitch({ window, unit, onUnit }: WindowControlOptions): HTMLElement[] {
   if (!onUnit || window.units.length < 2) return [];
   const choices = window.units.map((offered) => [offered, UNIT_WORDS[offered]] as const);
-  return [h('span', { class: 'qzc-lbl', text: 'Bars by' }), seg('Bars by', choices, unit ?? window.unit, onUnit)];
+  const { label } = WORDS_0250.bars;
+  return [h('span', { class: 'qzc-lbl', text: label }), seg(label, choices, unit ?? window.unit, onUnit)];
 }
 
 function groupSwitch({ groups = [], group, onGroup }: WindowControlOptions): HTMLElement[] {

@@ -1,51 +1,29 @@
-// TODO(budget): take these words and headings from the budget's word table (say0250, word0250, span0250)
-import { dayParts, isoWeekday, monthOf, shortDayText } from '#shared/days';
+import { say0250, span0250 } from '#shared/budget/words/screen-formats';
+import { WORDS_0250 } from '#shared/budget/words/screen-table';
+import { dayParts, monthOf } from '#shared/days';
 import type { BarUnit, TimeWindow, WindowKind } from './windows';
-import { dayShort, monthLong } from './words';
 
-export const WINDOW_WORDS: Record<WindowKind, string> = {
-  year: 'Year',
-  half: 'Half',
-  quarter: 'Quarter',
-  month: 'Month',
-  week: 'Week',
-  day: 'Day',
-  period: 'Period',
-};
+const { bars } = WORDS_0250;
 
 export const UNIT_WORDS: Record<BarUnit, string> = {
-  day: 'Days',
-  week: 'Weeks',
-  month: 'Months',
-  quarter: 'Quarters',
-  half: 'Halves',
+  day: bars.days,
+  week: bars.weeks,
+  month: bars.months,
+  quarter: bars.quarters,
+  half: bars.halves,
 };
 
 export const GROUP_WORDS = {
-  group: 'By group',
-  bucket: 'By bucket',
-  line: 'By line',
-  department: 'By department',
-  total: 'Total',
+  group: bars.by_group,
+  bucket: bars.by_bucket,
+  line: bars.by_line,
+  department: bars.by_department,
+  total: bars.total,
 };
 
-const WEEKDAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
-
-const weekday = (day: string) => WEEKDAYS[isoWeekday(day) - 1];
-const named = (day: string) => `${weekday(day)} ${dayShort(day)}`;
-const namedWithYear = (day: string) => `${weekday(day)} ${shortDayText(day)}`;
-
-/** "Mon 5 – Sun 11 Oct": the month and the year stand on the first day only where they differ from the last's. */
-function spanWords(from: string, to: string): string {
-  if (monthOf(from) === monthOf(to)) return `${weekday(from)} ${dayParts(from).date} – ${named(to)}`;
-  return `${named(from)} – ${named(to)}`;
-}
-
-function periodWords(from: string, to: string): string {
-  if (from === to) return named(from);
-  return dayParts(from).year === dayParts(to).year
-    ? spanWords(from, to)
-    : `${namedWithYear(from)} – ${namedWithYear(to)}`;
+/** "Previous month" */
+export function stepLabel(direction: 'previous' | 'next', kind: WindowKind): string {
+  return say0250(`bars.${direction}`, { unit: bars.units[kind] });
 }
 
 export function windowHeading({
@@ -55,21 +33,20 @@ export function windowHeading({
   n,
   days,
 }: Pick<TimeWindow, 'kind' | 'from' | 'to' | 'n' | 'days'>): string {
-  const range = `${dayShort(from)} – ${shortDayText(to)}`;
   switch (kind) {
     case 'year':
-      return range;
     case 'half':
-      return `H${n} · ${range}`;
     case 'quarter':
-      return `Q${n} · ${range}`;
+      return say0250(`heading.${kind}`, { n, from, to });
     case 'month':
-      return monthLong(from);
-    case 'week':
-      return `W${n} · ${spanWords(from, to)} ${dayParts(to).year}`;
+      return say0250('heading.month', dayParts(from));
+    case 'week': {
+      const path = monthOf(from) === monthOf(to) ? 'heading.week' : 'heading.week_cross_month';
+      return say0250(path, { n, from, to, from_d: dayParts(from).date, year: dayParts(to).year });
+    }
     case 'day':
-      return namedWithYear(from);
+      return say0250('heading.day', { on: from });
     case 'period':
-      return `${periodWords(from, to)} · ${days} days`;
+      return say0250('heading.period_days', { span: span0250(from, to, { weekdays: true }), days });
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isoWeek, pickWindow, shiftWindow, type WindowKind, windowOf } from './windows';
+import { isoWeek } from '#shared/days';
+import { pickWindow, shiftWindow, type WindowKind, windowOf } from './windows';
 
 const october = { start_month: 10 };
 

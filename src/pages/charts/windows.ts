@@ -1,5 +1,5 @@
-import { addDays, dayParts, daysBetween, endOfMonth, makeDay, mondayOf, startOfMonth } from '#shared/days';
-import { windowHeading } from './window-words';
+import { addDays, dayParts, daysBetween, endOfMonth, isoWeek, makeDay, mondayOf, startOfMonth } from '#shared/days';
+import { stepLabel, windowHeading } from './window-words';
 
 export const WINDOW_KINDS = ['year', 'half', 'quarter', 'month', 'week', 'day', 'period'] as const;
 export type WindowKind = (typeof WINDOW_KINDS)[number];
@@ -46,13 +46,6 @@ export function unitsFor(kind: WindowKind, days: number): Units {
   return days > 31 ? ['week', 'day'] : ['day', 'week'];
 }
 
-/** A week belongs to the year of its Thursday. */
-export function isoWeek(day: string): { year: number; week: number } {
-  const thursday = addDays(mondayOf(day), 3);
-  const { year } = dayParts(thursday);
-  return { year, week: Math.floor(daysBetween(makeDay(year, 1, 1), thursday) / 7) + 1 };
-}
-
 /** The fiscal year of a day, and how many of its months came before that day's. */
 function fiscalPlace(day: string, startMonth: number): { fy: number; monthsIn: number } {
   const { year, month } = dayParts(day);
@@ -76,8 +69,8 @@ export function build(
     units,
     heading: windowHeading(span),
     name,
-    prevLabel: `Previous ${kind}`,
-    nextLabel: `Next ${kind}`,
+    prevLabel: stepLabel('previous', kind),
+    nextLabel: stepLabel('next', kind),
   };
 }
 
@@ -133,4 +126,12 @@ export function pickWindow(
   const holdsToday = !current || (today && today >= current.from && today <= current.to);
   const anchor = holdsToday ? today : current.from;
   return anchor ? windowOf(kind, anchor, plan) : null;
+}
+
+/** The next narrower window around a bar of this one. A day has none. */
+export function zoomIn(window: TimeWindow, bar: { from: string; to: string }, plan: FiscalPlan): TimeWindow | null {
+  if (window.kind === 'day') return null;
+  if (window.kind === 'year') return windowOf('month', bar.from, plan);
+  if (bar.from === bar.to) return windowOf('day', bar.from, plan);
+  return windowOf(mondayOf(bar.from) === mondayOf(bar.to) ? 'week' : 'month', bar.from, plan);
 }

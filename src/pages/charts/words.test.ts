@@ -1,18 +1,5 @@
 import { expect, test } from 'vitest';
-import { exactMoney, moneyPerCurrency, pctChange, shortMinor, signed, wholeMoney } from './words';
-
-test.each([
-  [99_949, 'EUR', '€999'],
-  [99_950, '', '€1k'],
-  [450_000, 'USD', 'US$4.5k'],
-  [16_300_000, 'CHF', 'CHF163k'],
-  [99_994_999, 'EUR', '€999.9k'],
-  [99_995_000, 'EUR', '€1m'],
-  [-350_000, 'GBP', '−£3.5k'],
-  [-20, 'EURO', '−EURO 0'],
-])('%d minor units of %j are %s for short', (minor, ccy, label) => {
-  expect(shortMinor(minor, ccy)).toBe(label);
-});
+import { exactMoney, moneyPerCurrency, pctChange, signed, wholeMoney } from './words';
 
 test('money is written the British way, even under a code that is none', () => {
   expect([wholeMoney(-1234.5, 'EUR'), exactMoney(12.5, 'EURO'), signed(0, 'EUR'), signed(-3, 'EUR')]).toEqual([

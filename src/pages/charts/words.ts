@@ -1,27 +1,8 @@
 import { dayParts, longDayText, MONTH_NAMES } from '#shared/days';
+import { MINUS } from '#shared/money';
+import { currencyFormat, shortMinor } from '#shared/short-money';
 
 export const NOT_KNOWN = 'not known yet';
-
-const MINUS = '−';
-const formats = new Map<string, Intl.NumberFormat | null>();
-
-/** The British format of a currency, or null for a code that the platform refuses. */
-function currencyFormat(ccy: string, digits: number): Intl.NumberFormat | null {
-  const key = `${ccy}|${digits}`;
-  if (!formats.has(key)) formats.set(key, newCurrencyFormat(ccy || 'EUR', digits));
-  return formats.get(key) ?? null;
-}
-
-function newCurrencyFormat(currency: string, digits: number): Intl.NumberFormat | null {
-  if (!/^[a-z]{3}$/i.test(currency)) return null;
-  return new Intl.NumberFormat('en-GB', {
-    style: 'currency',
-    currency,
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-    signDisplay: 'negative',
-  });
-}
 
 /** "€1,235" */
 export function wholeMoney(amount: number, ccy: string): string {
@@ -36,23 +17,6 @@ export function exactMoney(amount: number, ccy: string): string {
 /** "+€1,235" or "−€1,235" */
 export function signed(amount: number, ccy: string): string {
   return `${amount < 0 ? MINUS : '+'}${wholeMoney(Math.abs(amount), ccy)}`;
-}
-
-export function symbolOf(ccy: string): string {
-  const zero = currencyFormat(ccy, 0)?.format(0);
-  return zero?.replace(/[\d.,\s]/g, '') ?? `${ccy} `;
-}
-
-/** "€950", "€4.5k" or "€2m", from minor units. */
-export function shortMinor(minor: number, ccy: string): string {
-  return `${minor < 0 ? MINUS : ''}${symbolOf(ccy)}${shortFigure(Math.abs(minor))}`;
-}
-
-function shortFigure(minor: number): string {
-  if (minor < 99_950) return String(Math.round(minor / 100));
-  const tenthsOfThousand = Math.round(minor / 10_000);
-  if (tenthsOfThousand < 10_000) return `${tenthsOfThousand / 10}k`;
-  return `${Math.round(minor / 10_000_000) / 10}m`;
 }
 
 /** The short label of an amount in major units. */
@@ -78,10 +42,7 @@ export function pctChange(now: number, before: number | null): string {
   return `${percent < 0 ? MINUS : '+'}${Math.abs(percent)}%`;
 }
 
-/**
- * A share with exactly one decimal: "25.0%".
- * @public For the budget.
- */
+/** A share with exactly one decimal: "25.0%". */
 export function share1(part: number, total: number): string {
   return total > 0 ? `${((part / total) * 100).toFixed(1)}%` : '—';
 }

@@ -16,10 +16,10 @@ import { confirmSheet, promptSecret, promptText } from '#pages/kit/sheets/ask';
 import { formSheet } from '#pages/kit/sheets/form';
 import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface, showProgressOverlay } from '#pages/kit/surfaces';
-import { typedMinor } from '#pages/kit/surfaces/money';
 import { muted, prose } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { sleep } from '#shared/clock';
+import { typedMinor } from '#shared/typed-amount';
 
 const PRETEND_WORK_MS = 1500;
 
@@ -54,6 +54,7 @@ export function layersSection(surface: Surface): Content {
       row(
         { wrap: true },
         menuButton('Menu', menuEntries),
+        button('Form with a reason', { onClick: openSendBack }),
         button('Popover', { onClick: explain }),
         opener('Toast', () => toast('Payment sent to Port Vauban')),
         button('Failing action', { onClick: () => Promise.reject(new Error('The bank did not answer')) }),
@@ -146,4 +147,16 @@ function openStatements(): void {
     emptyState({ icon: FileText, title: 'No statements yet', text: 'Issued statements are kept here.' }),
   );
   surface.footer.append(muted('Nothing issued in 2026'), button('Issue a statement', { kind: 'primary' }));
+}
+
+function openSendBack(): void {
+  const note = textInput();
+  formSheet({
+    eyebrow: 'Order 2026-041',
+    title: 'Send it back',
+    body: field('What should change', note),
+    confirmLabel: 'Send back',
+    why: () => (note.value.trim() ? null : 'Say what should change'),
+    onSubmit: () => null,
+  });
 }

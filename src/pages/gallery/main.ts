@@ -9,12 +9,15 @@ import { page, pageHeader, spacer } from '#pages/kit/layout';
 import { initModalKeys } from '#pages/kit/modal-keys';
 import { type Surface, windowSurface } from '#pages/kit/surfaces';
 import { initTheme, toggleNightDay } from '#pages/kit/theme';
+import { blocksSection } from './blocks';
+import { cashSection } from './cash';
 import { chartsSection } from './charts';
 import { controlsSection } from './controls';
 import { dataSection } from './data';
 import { feedbackSection } from './feedback';
 import { layersSection } from './layers';
 import { paymentsSection } from './payments';
+import { screensSection } from './screens';
 import { shellSection } from './shell';
 
 interface Section {
@@ -34,9 +37,17 @@ const SECTIONS: [Section, ...Section[]] = [
     draw: feedbackSection,
   },
   { id: 'layers', title: 'Layers', subtitle: 'Sheets, drawers, menus and messages.', draw: layersSection },
+  { id: 'screens', title: 'Screens', subtitle: 'A screen drawn from a record of nodes.', draw: screensSection },
+  { id: 'blocks', title: 'Blocks', subtitle: 'A screen drawn from blocks of finished texts.', draw: blocksSection },
   { id: 'charts', title: 'Charts', subtitle: 'Lines, columns, bars and their tables.', draw: chartsSection },
   { id: 'shell', title: 'Shell', subtitle: 'The welcome stage and the sheets of the main window.', draw: shellSection },
   { id: 'payments', title: 'Payments', subtitle: 'Payment requests and QR codes.', draw: paymentsSection },
+  {
+    id: 'cash',
+    title: 'Owner’s cash',
+    subtitle: 'Cash and funding requests in the view-only edition.',
+    draw: cashSection,
+  },
 ];
 
 function sidebar(shown: Section): HTMLElement {

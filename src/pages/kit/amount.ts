@@ -15,8 +15,19 @@ export function amountText(text: string, { isIn }: { isIn?: boolean } = {}): HTM
   return el('span', { class: 'k-amount', 'data-in': flag(isIn) }, text);
 }
 
-/** An amount in words as the figure of a card or, when `large`, of a screen. Its cents are set smaller. */
-export function headlineAmount(text: string, { large }: { large?: boolean } = {}): HTMLElement {
+/**
+ * An amount in words as the figure of a card or, when `large`, of a screen. Its cents are set smaller.
+ * An `inline` one stands within a line.
+ */
+export function headlineAmount(
+  text: string,
+  { large, inline }: { large?: boolean; inline?: boolean } = {},
+): HTMLElement {
   const [, whole = text, cents] = /^(.*)(\.\d+\D*)$/.exec(text) ?? [];
-  return el('div', { class: 'k-figure-value', 'data-large': flag(large) }, whole, cents && el('small', {}, cents));
+  return el(
+    inline ? 'span' : 'div',
+    { class: 'k-figure-value', 'data-large': flag(large) },
+    whole,
+    cents && el('small', {}, cents),
+  );
 }

@@ -11,11 +11,21 @@ export function initialsOf(name: string): string {
   return letters.join('').toUpperCase() || '·';
 }
 
+interface AvatarOptions {
+  size?: number;
+  square?: boolean;
+  /** In place of `initialsOf` the name. */
+  letters?: string;
+}
+
 /** Initials on a hue that follows from the name: round for a person, `square` for a company. */
-export function avatar(name: string, { size = 28, square }: { size?: number; square?: boolean } = {}): HTMLElement {
+export function avatar(
+  name: string,
+  { size = 28, square, letters = initialsOf(name) }: AvatarOptions = {},
+): HTMLElement {
   const sum = [...name].reduce((total, letter) => total + (letter.codePointAt(0) ?? 0), 0);
   const style = `--size: ${size}px; --tone: var(--series-${(sum % HUES) + 1})`;
-  return el('span', { class: 'k-avatar', 'data-square': flag(square), 'aria-hidden': 'true', style }, initialsOf(name));
+  return el('span', { class: 'k-avatar', 'data-square': flag(square), 'aria-hidden': 'true', style }, letters);
 }
 
 /** An icon on a tinted square, to lead a row or a state. */

@@ -1,4 +1,4 @@
-import { type Attributes, type Content, classes, el, flag } from './el';
+import { type Attributes, type Content, classes, el, flag, uniqueId } from './el';
 import { type Icon, icon } from './icon';
 import { splitSign } from './sign';
 import { toastError } from './toast';
@@ -27,15 +27,30 @@ export interface ButtonOptions {
   attributes?: Attributes;
 }
 
-export function button(label: Content, options: ButtonOptions = {}): HTMLButtonElement {
+/** Why a button cannot be pressed. With a reason it is disabled, and comes in a box with the reason beside it. */
+type Off = { off: string | null | undefined };
+
+export function button(label: Content, options: ButtonOptions & Off): HTMLElement;
+export function button(label: Content, options?: ButtonOptions): HTMLButtonElement;
+export function button(label: Content, options: ButtonOptions & Partial<Off> = {}): HTMLElement {
   const { sign, words } = splitSign(label, 14);
-  return buttonOf(
+  const control = buttonOf(
     'btn-sm',
     options,
     options.icon ? icon(options.icon) : sign,
     el('span', { class: 'k-button-label' }, words),
     options.endIcon && icon(options.endIcon, { size: 14 }),
   );
+  return options.off ? turnedOff(control, options.off) : control;
+}
+
+/** Disables a control and says why, beside it. */
+export function turnedOff(control: HTMLButtonElement, reason: string): HTMLElement {
+  const words = el('span', { class: 'k-muted', id: uniqueId('reason') }, reason);
+  control.disabled = true;
+  control.title = reason;
+  control.setAttribute('aria-describedby', words.id);
+  return el('span', { class: 'k-off' }, control, words);
 }
 
 /** A button that shows only an icon; its label is spoken and shown as a hint. */

@@ -35,7 +35,7 @@ interface RadioOptions<Value extends string> {
 }
 
 export function radioGroup<Value extends string>(
-  choices: readonly (Choice<Value> & { hint?: Content; icon?: Icon })[],
+  choices: readonly (Choice<Value> & { hint?: Content; icon?: Icon; end?: Content })[],
   options: RadioOptions<Value>,
 ): HTMLElement {
   const name = uniqueId('radios');
@@ -54,6 +54,7 @@ export function radioGroup<Value extends string>(
       input,
       words(choice.label, choice.hint),
       choice.icon && icon(choice.icon),
+      choice.end,
     );
   });
   return el(

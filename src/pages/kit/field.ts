@@ -34,7 +34,7 @@ export interface Choice<Value extends string> {
 
 /** A control under its label, with room for a hint. */
 export function field(
-  label: string,
+  label: Content,
   control: HTMLElement,
   { hint, wide }: { hint?: Content; wide?: boolean } = {},
 ): HTMLElement {

@@ -47,7 +47,7 @@ export function ibanGrouped(iban: string | null | undefined): string {
   return groupIban(iban ?? '');
 }
 
-/** Ties "M/Y" and its like to the name, so that the prefix never ends a line. @public For Ask. */
+/** Ties "M/Y" and its like to the name, so that the prefix never ends a line. */
 export function keepVesselName(name: string): string {
   return name.replace(/^(M\/Y|S\/Y|M\/V|MY|SY|MV)\s+/i, '$1\u00a0');
 }
@@ -71,4 +71,9 @@ export function ipcErrorText(error: unknown, fallback = 'Something went wrong â€
 /** The last part of a path, whichever way its slashes lean. */
 export function fileNameOf(path: string | null | undefined, fallback = ''): string {
   return path?.split(/[\\/]/).at(-1) || fallback;
+}
+
+/** A reference such as AUR-GAL-0001 gets hyphens at which no line breaks. */
+export function keepNumber(text: string): string {
+  return text.replace(/\b[A-Z]{2,4}-[A-Z0-9]{2,6}-\d{2,}\b/g, (number) => number.replaceAll('-', '\u2011'));
 }

@@ -17,6 +17,8 @@ export interface PageEvents {
   /** Asks the Bank tab to show that bank and refresh it, or to open its sign-in. */
   'quendrill:bank-sign-in': { managedClientId: number; refresh: boolean };
   'quendrill:payments-changed': { managedClientId: number };
+  /** A company's facts have changed, by the view `src`. */
+  'quendrill:company-changed': { mcId: number; src: Element | null };
   'tc:roster-changed': undefined;
 }
 

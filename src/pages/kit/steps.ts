@@ -19,8 +19,15 @@ export function stepper(label: string, names: readonly string[], current: number
     if (index === current) return 'current';
     return index < current ? 'done' : 'todo';
   };
-  const steps = names.map((name, index) => stepItem({ label: name, state: stateAt(index) }, String(index + 1)));
-  return el('ol', { class: 'k-stepper', 'aria-label': label }, steps);
+  return stepRow(
+    label,
+    names.map((name, index) => ({ label: name, state: stateAt(index), number: String(index + 1) })),
+  );
+}
+
+/** A stepper whose steps bring their own numbers and states. */
+export function stepRow(label: string, steps: readonly (Step & { number: string })[]): HTMLElement {
+  return el('ol', { class: 'k-stepper', 'aria-label': label }, ...steps.map((step) => stepItem(step, step.number)));
 }
 
 /** Steps one under another: work as it runs, or the story of a record. */

@@ -9,10 +9,7 @@ export function bankOnScreen({ mcId, params }: Opened): number | undefined {
   return isPositiveInteger(bank) && bank !== mcId ? bank : undefined;
 }
 
-/**
- * Where the budget opens. A head of department starts on their own.
- * @public For the budget.
- */
+/** Where the budget opens. A head of department starts on their own. */
 export function budgetOpening({ params }: Opened, seatDept: string | null) {
   return { view: params.view, fy: Number(params.fy) || undefined, dept: params.dept ?? seatDept ?? undefined };
 }

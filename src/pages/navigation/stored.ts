@@ -1,6 +1,5 @@
 /** What several screens read of a company before they draw. */
 import { bridge } from '#pages/kit/bridge';
-import type { CompanyDocument } from '#pages/shell/workspace/renewals';
 import type { StoredTransaction } from '#shared/bank-records';
 import { trimmedOrNull } from '#shared/values';
 
@@ -12,22 +11,11 @@ export interface AccountHolder {
   tolvikUid?: string;
 }
 
-interface CompanyCard {
-  profile: Partial<Record<'legalName' | 'registrationNumber' | 'vatNumber' | 'registeredAddress', string | null>>;
-  documents: readonly CompanyDocument[];
-}
-
-/** Where the core does not serve it, there is no company card. */
-interface CardOperations {
-  capabilities: unknown;
-  companyProfileGet?(id: number): Promise<CompanyCard>;
-}
-
 const LEDGER_PAGE_SIZE = 1000;
 
-export async function readCompanyCard(mcId: number): Promise<CompanyCard | null> {
-  const core: CardOperations = bridge;
-  return (await core.companyProfileGet?.(mcId).catch(() => null)) ?? null;
+/** The company's facts and papers; null when they cannot be read. */
+export function readCompanyCard(mcId: number) {
+  return bridge.companyProfileGet(mcId).catch(() => null);
 }
 
 export async function storedHolder(mcId: number): Promise<AccountHolder> {

@@ -7,6 +7,7 @@ type Part = 'toPay' | 'cash' | 'budgetV2' | 'provisioning' | 'invoices' | 'setti
 export interface SeatDepartment {
   dept: string | null;
   lead: boolean;
+  budgetV2: boolean;
 }
 
 const switches: Partial<Record<Part, PartSwitch>> = {};
@@ -19,7 +20,6 @@ function setterOf(part: Part): (isOn: PartSwitch) => void {
 }
 
 export const setToPaySwitch = setterOf('toPay');
-/** @public For cash. */
 export const setCashSwitch = setterOf('cash');
 export const setBudgetV2Switch = setterOf('budgetV2');
 /** @public For provisioning. */
@@ -37,4 +37,10 @@ export function setSeatDepartments(read: typeof departments): void {
 
 export function seatDepartmentOf(company: number | null): SeatDepartment | null {
   return departments(company);
+}
+
+/** The department whose budget a person sees as its head, with or without an ability for the whole budget. */
+export function budgetDeptOf(abilities: readonly string[], seat: Partial<SeatDepartment> | null): string | null {
+  const provisions = abilities.some((ability) => ability.startsWith('prov.'));
+  return (provisions && seat?.budgetV2 && seat.lead && seat.dept) || null;
 }

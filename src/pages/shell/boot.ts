@@ -14,6 +14,8 @@ import { showWelcomeBeforeSignIn } from '#pages/account/sign-in/welcome';
 import { installBankAccessAsks } from '#pages/bank/connect/access-asks';
 import { installBankIdentifySheet } from '#pages/bank/connect/identify';
 import { initPortal } from '#pages/bank/frame';
+import { initCashLines } from '#pages/cash/book/bank-rows';
+import { initCashSwitches, readSwitches } from '#pages/cash/book/switches';
 import { bridge } from '#pages/kit/bridge';
 import { runApart } from '#pages/kit/listeners';
 import { initModalKeys } from '#pages/kit/modal-keys';
@@ -50,6 +52,8 @@ function parts(): (() => void)[] {
     initSeats,
     initBudgetSwitch,
     initToPay,
+    initCashSwitches,
+    initCashLines,
     initNav,
     initHost,
     initShellControls,
@@ -76,7 +80,7 @@ export async function boot(): Promise<void> {
 
   for (const install of parts()) runApart(install);
   // The start route is judged by the person's tabs, so all that decides them is read first.
-  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay()]);
+  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches()]);
   await initPersonalState();
   await refreshRoster();
   keepRosterFresh();

@@ -16,6 +16,7 @@ export async function refreshRoster(): Promise<void> {
 export function keepRosterFresh(): void {
   onPageEvent('tc:roster-changed', refreshRoster);
   bridge.onRecordsChanged(refreshRoster);
+  bridge.onCompanyCardChanged(refreshRoster);
   onSelectedChange(followSelection);
 }
 

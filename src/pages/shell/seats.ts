@@ -44,7 +44,7 @@ export function initSeats(): void {
   setSettingsSwitch(budgetV2For);
   setSeatDepartments((company) => {
     const seat = seatIn(company);
-    return seat ? { dept: seat.dept, lead: seat.lead } : null;
+    return seat ? { dept: seat.dept, lead: seat.lead, budgetV2: seat.budgetV2 } : null;
   });
   bridge.onSeatsChanged(readSeats);
   bridge.onFeaturesChanged(readSeats);

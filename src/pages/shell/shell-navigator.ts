@@ -55,15 +55,15 @@ function openScreen(key: string, mcId: number, params: RouteParams): boolean {
   if (key === 'bankTxn') return openTransaction(mcId, params.transferId);
   if (!isKeyOf(key, TAB)) return false;
   const company = companyOf(mcId);
-  if (key === 'company' && !hasCompanyTab(company)) return false;
+  if ((key === 'company' || key === 'people') && !hasTab(company, key)) return false;
   const tab: Omit<Route, 'mcId'> = TAB[key];
   const bank = mcId === company ? {} : { bank: String(mcId) };
   navigate({ mcId: company, module: tab.module, params: { ...tab.params, ...params, ...bank } });
   return true;
 }
 
-function hasCompanyTab(company: number): boolean {
-  return modulesFor(entityTypeFor(company), null, company).some((module) => module.id === 'company');
+function hasTab(company: number, id: string): boolean {
+  return modulesFor(entityTypeFor(company), null, company).some((module) => module.id === id);
 }
 
 function openTransaction(mcId: number, transferId: string | undefined): boolean {

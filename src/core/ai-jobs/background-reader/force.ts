@@ -1,12 +1,15 @@
 /** Runs one AI job on one subject at the person's request, although it was done before. */
 
 import { isConfigured } from '#core/ai/credentials';
+import { suggestCompanyType } from '#core/company/kind-suggestion';
+import { enrichCompanyProfile } from '#core/company/profile/look-up';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { enrichNow } from '#core/ledger/counterparties/enrich';
 import { runDocCheck } from '#core/reconcile/document-check';
 import { runChainCheck } from '#core/reconcile/proforma-chain';
 import { clearVerify } from '#core/reconcile/proforma-chain/verdicts';
 import { runStrictReconcile } from '#core/reconcile/strict';
+import { primaryOf } from '#core/store/companies';
 import { idOf, isKeyOf, isOneOf, numberOrNull, text } from '#shared/values';
 import { rereadOne } from '../reread/run';
 
@@ -60,14 +63,24 @@ async function profileCounterparty({ mcId, uid }: Subject): Promise<Outcome> {
   return { ok: Boolean(counterparty?.enrichment), error: 'No profile could be made' };
 }
 
+async function lookUpCompany({ mcId }: Subject): Promise<Outcome> {
+  const { inference } = await enrichCompanyProfile(primaryOf(mcId), { priority: true, origin: 'user', force: true });
+  return { ok: inference !== null, error: 'Nothing new was found in the registers' };
+}
+
+async function suggestKind({ mcId }: Subject): Promise<Outcome> {
+  const { error } = await suggestCompanyType(mcId, { force: true });
+  return { ok: !error, error };
+}
+
 const JOBS = {
   'read.doc': ({ invoiceId }) => rereadOne(invoiceId),
   'check.doc': checkDocument,
   'check.strict': matchStrictly,
   'check.chain': checkChain,
   'intel.counterparty': profileCounterparty,
-  // TODO(company): 'intel.company', with priority, origin 'user' and force; ok with an inference, else 'Nothing new was found in the registers' (enrichCompanyProfile)
-  // TODO(company): 'kind.company', with force; ok unless it answers an error (suggestCompanyType)
+  'intel.company': lookUpCompany,
+  'kind.company': suggestKind,
 } satisfies Record<string, (subject: Subject) => Promise<Outcome>>;
 
 /** The managed client that a request is about. */

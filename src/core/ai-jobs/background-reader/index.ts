@@ -1,7 +1,7 @@
 /** Reads due documents by itself, a small batch at a time, and stops before the month's spending would pass a cap. */
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { WAITING_WORDS } from '#core/ai/errors';
+import { READING_NOT_SET_UP, WAITING_WORDS } from '#core/ai/errors';
 import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -22,7 +22,6 @@ const EVERY_MS = 2 * MINUTE_MS;
 const PAUSE_MS = HOUR_MS;
 const PER_BATCH = 20;
 const HIGHEST_CAP_USD = 1000;
-const READING_NOT_SET_UP = 'Reading documents is set up by Tolvik — ask Tolvik to switch it on';
 const CAP_REACHED = 'this month’s cap is reached — reading resumes next month, or raise the cap';
 
 export interface ReaderState {

@@ -118,7 +118,6 @@ export async function runMessage(options: MessageOptions): Promise<string> {
 
 /**
  * Sends a body that the caller built, such as a conversation with tool use. Its `model`, if any, is tried first.
- * @public For Ask.
  */
 export async function runMessagesRaw(
   body: JsonRecord,

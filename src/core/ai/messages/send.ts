@@ -1,4 +1,5 @@
 /** Sends one request along the chain of models: renewing, dropping parameters, waiting and falling back. */
+
 import { federatedCredential } from '#core/ai/credentials';
 import { ClaudeError } from '#core/ai/errors';
 import { listFor, modelsFor, noteGone, noteRefused, noteServed } from '#core/ai/models';
@@ -7,12 +8,13 @@ import { checkModelsSoon } from '#core/ai/models/check';
 import { classify, dropParam, fitBody } from '#core/ai/models/fit';
 import { type AiCredential, asCredential, MESSAGES_URL, vendorHeaders } from '#core/ai/vendor';
 import { perRun } from '#core/base/lifecycle';
+import { jsonAnswer } from '#core/base/stray-page';
 import { withAbortAfter } from '#shared/async';
 import { sleep } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { type JsonRecord, parseJson, record, textOrNull } from '#shared/values';
+import { type JsonRecord, record, textOrNull } from '#shared/values';
 
 const MODELS_PER_CALL = 4;
 const ATTEMPTS_PER_MODEL = 6;
@@ -69,7 +71,7 @@ function post({ credential, betas, timeoutMs = REQUEST_TIMEOUT_MS }: Call, body:
       const response = await fetch(MESSAGES_URL, { method: 'POST', headers, body: JSON.stringify(body), signal });
       const text = await response.text();
       const { ok, status } = response;
-      return { ok, status, body: parseJson(text) ?? text, retryAfter: response.headers.get('retry-after') };
+      return { ok, status, body: jsonAnswer(status, text) ?? text, retryAfter: response.headers.get('retry-after') };
     } catch (error) {
       throw new ClaudeError(signal.aborted ? 'Claude request timed out' : `Network error: ${errorText(error)}`, 0);
     }

@@ -55,9 +55,7 @@ export function isOlderVersion(task: OnceTask, version: string | null | undefine
   return !!version && version !== TASK_VERSION[task];
 }
 
-/** @public For the company card. */
 export const COMPANY_CARD_SUBJECT = 'co:card';
-/** @public For the company card. */
 export const COMPANY_KIND_SUBJECT = 'co:kind';
 
 export function docSubject(sha256: string): string {

@@ -2,10 +2,12 @@
  * The client of the encrypted store, which keeps envelopes under locators. A locator belongs to the key that first
  * wrote there, and passes to another key with a write that both have signed.
  */
+
 import { join } from 'node:path';
 import { OWNER_ONLY, readJsonFile, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { refuseWebPage } from '#core/base/stray-page';
 import { type Envelope, passphraseSigner, type SigningKey } from '#core/network/keys';
 import { isRemote, publishEndpoint, readConfig, resolveEndpoint, storeToken } from '#core/network/passphrases';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -46,7 +48,7 @@ async function post(url: string, headers: Record<string, string>, body: string):
   try {
     return await withAbortAfter(postTimeoutMs(body.length), async (signal) => {
       const response = await fetch(url, { method: 'POST', headers, body, signal });
-      await response.arrayBuffer();
+      refuseWebPage(response, await response.text());
       return response.status;
     });
   } catch (cause) {

@@ -1,7 +1,7 @@
 /** The sync passphrases of the older keys, and the earlier ones that may still hold a company's locators. */
 
 import { assertLegacyKeys, legacyKeysAllowed } from '#core/identity/one-sign-in';
-import { dec, enc, readConfig, writeConfig } from '#core/network/passphrases';
+import { dec, enc, getLanternwickPassphrase, readConfig, writeConfig } from '#core/network/passphrases';
 import { formerPassphrase } from '#core/payments/directory/older-keys';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { entityMcIds } from '#core/store/companies';
@@ -11,11 +11,6 @@ import { settingKeys, textSetting } from '#core/store/settings';
 import { unique } from '#shared/collections';
 import { forgetPublishedDocuments } from '../owner-view/publish/state';
 import { rejectUndecided } from '../owner-view/uploads/rows';
-
-/** Empty when there is none, and always while older keys are not allowed. */
-export function getLanternwickPassphrase(mcId: number): string {
-  return legacyKeysAllowed() ? dec(readConfig().passphrases[mcId]) : '';
-}
 
 /** The first that any of the company's banks has, the primary one's before the others. */
 export function companyPassphrase(mcId: number): string {

@@ -1,15 +1,15 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { wipeLegacyKeys } from '#core/identity/one-sign-in';
 import { encryptJsonWithKey } from '#core/network/keys';
-import { migrateEncEndpointSemantics } from '#core/network/passphrases';
+import { getLanternwickPassphrase, migrateEncEndpointSemantics } from '#core/network/passphrases';
+import { wipeLegacyKeys } from '#core/sign-in/wipe';
 import { textSetting } from '#core/store/settings';
 import { startOfflineCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';
 import { PASSPHRASE, startWithOlderKeys } from '#testing/older-keys';
 import { getEncBlob, postTimeoutMs, putBlob, remoteAddress } from './index';
-import { getLanternwickPassphrase, rotationCandidates, setLanternwickPassphrase } from './passphrases';
+import { rotationCandidates, setLanternwickPassphrase } from './passphrases';
 
 const LOCATOR = 'a'.repeat(64);
 const ENVELOPE = encryptJsonWithKey(Buffer.alloc(32), { hello: 'owner' });

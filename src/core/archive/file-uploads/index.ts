@@ -1,9 +1,11 @@
 /** The upload pass, which the sync log's engine drives: a few of the documents whose files are only on this Mac. */
+
+import { isSha } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { NeedsSignIn } from '#core/network/errors';
 import { companiesOnThisMac, ctxOf } from '#core/sharing/context';
-import { docKeyOf, docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
+import { docKeyOf, docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import { now } from '#shared/clock';

@@ -1,14 +1,14 @@
 import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
-import { ensureCapabilities, flushDocHost } from '#core/documents/hosting';
+import { ensureCapabilities } from '#core/documents/hosting';
 import { documentRow } from '#core/documents/rows';
 import { pushVault } from '#core/sync/vault/push';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
-import { publishDocumentNow, publishPendingNow } from '.';
+import { flushDocHost, publishDocumentNow, publishPendingNow } from '.';
 
 const LOG_OFF = { SYNC_LOG: '0' };
 

@@ -2,9 +2,20 @@
 
 import { readFileSync } from 'node:fs';
 import { emit } from '#bridge/events';
+import { background, backgroundAfter } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { ensureCapabilities, flushDocHost, hostStateOf } from '#core/documents/hosting';
+import { signals } from '#core/base/signals';
+import {
+  capabilityUrlFor,
+  type DocHostStatus,
+  ensureCapabilities,
+  getDocHostStatus,
+  hostStateOf,
+} from '#core/documents/hosting';
+import { type DocHostPatch, patchConfig, serveBase } from '#core/documents/hosting/config';
+import { canUploadDirectly, uploadQueue } from '#core/documents/hosting/direct-upload';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { canAct, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
@@ -14,7 +25,12 @@ import type { HostFile } from '#core/network/vault/transport';
 import { networkTransport } from '#core/network/vault/transport';
 import { companyUidOf } from '#core/sharing/outbox';
 import { entityMcIds, primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
+import { singleFlight } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { isPresent } from '#shared/values';
 import { pushPendingDocs } from '../file-uploads';
 import { publishDocNow } from '../file-uploads/upload';
 import { markHostFailed } from './marks';
@@ -30,8 +46,11 @@ import {
 } from './words';
 
 const BATCH_SIZE = 25;
+const FLUSH_DELAY_MS = 4 * SECOND_MS;
 /** After one of these, the batch's other documents would fare no better. */
 const ENDS_BATCH = /not accepting changes|could not be reached|next sync/;
+
+const state = perRun(() => ({ flush: singleFlight(flush), isFlushScheduled: false }));
 
 async function uploadAndHost(ctx: VaultContext, path: string, file: HostFile): Promise<string | undefined> {
   const transport = networkTransport(ctx.primaryId);
@@ -110,4 +129,45 @@ export async function publishPendingNow(
     if (ENDS_BATCH.test(error ?? '')) break;
   }
   return counts;
+}
+
+async function flush(): Promise<void> {
+  ensureCapabilities();
+  if (!legacyKeysAllowed()) {
+    await publishPendingNow().catch((error: unknown) => log.warn(`[docHost] publish now — ${errorText(error, 120)}`));
+    return;
+  }
+  if (canUploadDirectly() && (await uploadQueue()) > 0) emit('docHostChanged');
+}
+
+/** Publishes what waits. A call while that runs shares the run. */
+export function flushDocHost(): Promise<void> {
+  return state().flush();
+}
+
+/** Has new documents published soon. It never fails its caller. */
+export function scheduleDocHostFlush(): void {
+  if (syncLogEnabled()) {
+    background('[docHost] hand-over', () => {
+      ensureCapabilities();
+      signals().filesWaiting();
+    });
+  } else if (!state().isFlushScheduled) {
+    state().isFlushScheduled = true;
+    backgroundAfter(FLUSH_DELAY_MS, '[docHost] flush', () => {
+      state().isFlushScheduled = false;
+      return flushDocHost();
+    });
+  }
+}
+
+/** A new serve base moves every link; the capability ids never change. */
+export function setDocHostConfig(patch: DocHostPatch): DocHostStatus {
+  patchConfig(patch);
+  if (isPresent(patch.serveBase)) {
+    const prefix = capabilityUrlFor(serveBase(), '');
+    sql('UPDATE parsed_invoices SET capability_url = ? || capability_id WHERE capability_id IS NOT NULL').run(prefix);
+  }
+  background('[docHost] flush', flushDocHost);
+  return getDocHostStatus();
 }

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { wipeLegacyKeys } from '#core/identity/one-sign-in';
 import type { SigningKey } from '#core/network/keys';
+import { wipeLegacyKeys } from '#core/sign-in/wipe';
 import { startOfflineCore } from '#testing/core';
 import { COMPANY_UID } from '#testing/ledger';
 import { openSlot, readConfig, updateConfig } from './config';

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { wipeLegacyKeys } from '#core/identity/one-sign-in';
+import { wipeLegacyKeys } from '#core/sign-in/wipe';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';

@@ -1,7 +1,9 @@
 /** How the records of issued documents reach the network: in the vault or, with the older keys, one post each. */
+
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refuseWebPage } from '#core/base/stray-page';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { placeholders, sql } from '#core/store/db';
 import { singleFlight, withAbortAfter } from '#shared/async';
@@ -34,6 +36,7 @@ function post(endpoint: string, token: string, entry: ExportRecord): Promise<str
   return withAbortAfter(UPLOAD_TIMEOUT_MS, async (signal) => {
     const response = await fetch(endpoint, { method: 'POST', headers, body, signal });
     const answer = await response.text().catch(() => '');
+    refuseWebPage(response, answer);
     return response.ok ? null : `HTTP ${response.status} ${answer.slice(0, LONGEST_REASON)}`.trim();
   }).catch((error) => errorText(error, LONGEST_REASON));
 }

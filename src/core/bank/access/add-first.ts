@@ -8,6 +8,7 @@ import { uidOf } from '#core/network/company-calls';
 import { primaryOf } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
 import { PLACEHOLDER_MAIL_DOMAIN, SERVICE_NAME } from '#shared/addresses';
 import { bankName, isKnownBankKind, isPortalKind } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
@@ -52,7 +53,7 @@ export async function discardPending(mcId: number): Promise<{ ok: boolean }> {
   if (!client || companyUidOf(client) || !pendingAdd(mcId)) return { ok: false };
   await attempt(`[add-bank] mc=${mcId}: signing out`, () => logoutFromBank(mcId));
   await attempt(`[add-bank] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
-  managed.remove(mcId);
+  remove(mcId);
   log.info(`[add-bank] mc=${mcId}: no company took it — signed out, nothing kept`);
   return { ok: true };
 }

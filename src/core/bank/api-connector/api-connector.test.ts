@@ -33,6 +33,7 @@ class MemoryBank extends ApiConnector {
   getProfile = unused;
   getFundingInstructions = unused;
   submitPayment = unused;
+  tracePayment = unused;
 
   protected async fetchAccounts(): Promise<WalletAccount[]> {
     if (!this.accounts) throw new Error('No answer');

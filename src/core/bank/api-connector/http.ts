@@ -1,8 +1,9 @@
+import { isStrayText } from '#core/base/stray-page';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
 import { clamp, list, parseJson, record, textOrNull } from '#shared/values';
-import { WebbankError } from '../errors';
+import { unreadable, WebbankError } from '../errors';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const LONGEST_RETRY_SECONDS = 60;
@@ -36,6 +37,12 @@ export function apiError(prefix: string, answer: Omit<ApiAnswer, 'headers'>, cod
   const message = said ?? (answer.text.slice(0, LONGEST_QUOTED_BODY) || `HTTP ${answer.status}`);
   const bankCode = code ?? errorCode(body) ?? textOrNull(first.code) ?? undefined;
   return new WebbankError(`${prefix}: ${message}`, answer.status, bankCode, answer.json ?? answer.text);
+}
+
+/** Throws unless the answer is the bank's own word of success. */
+export function assertAnswered(bank: string, answer: ApiAnswer): void {
+  if (answer.status >= 400) throw apiError(bank, answer);
+  if (isStrayText(answer.status, answer.text, answer.json)) throw unreadable(bank);
 }
 
 /** How long to wait after a 429. */

@@ -1,4 +1,4 @@
-import { afterHistorySync } from '#core/app/reactions';
+import { signals } from '#core/base/signals';
 import { rereadFrom } from '#core/ledger/repairs/reread';
 import { countStored, getStoredOne, getSyncState, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
@@ -56,6 +56,7 @@ export abstract class ApiConnector implements BankConnector {
     verificationToken?: string | null,
     existingTransferId?: string | null,
   ): Promise<Bank.PaymentSubmitResult>;
+  abstract tracePayment(mcId: number, payment: Bank.PaymentInDoubt): Promise<Bank.PaymentTrace>;
   protected abstract fetchAccounts(mcId: number): Promise<WalletAccount[]>;
   /** The rows between two days, both included. */
   protected abstract fetchTransactions(mcId: number, from: string, to: string): Promise<BankTransaction[]>;
@@ -160,7 +161,7 @@ export abstract class ApiConnector implements BankConnector {
       traceByRequestId(mcId, read);
       const count = countStored(mcId);
       setSyncState(mcId, count);
-      afterHistorySync(mcId);
+      signals().historySynced(mcId);
       return { count };
     });
   }

@@ -11,6 +11,10 @@ export function sent(bankTransferId: string): PaymentSubmitResult {
 }
 
 export function sameName(one: string, other: string): boolean {
-  const bare = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, '');
+  const bare = (name: string) =>
+    name
+      .normalize()
+      .toLowerCase()
+      .replace(/[^\p{L}\p{M}\p{N}]+/gu, '');
   return bare(one) === bare(other);
 }

@@ -2,8 +2,8 @@
 import { emit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { signals } from '#core/base/signals';
 import { jsonSetting, textSetting } from '#core/store/settings';
-import { takePassedOver } from '#core/sync/apply/passed-over';
 import { nowIso } from '#shared/clock';
 import type { BankLeaseState, LeaseFacts } from './records';
 import { connectionOf } from './words';
@@ -66,7 +66,7 @@ export function recordLeaseState(
   if (state.status === 'held') givenUpAt(mcId).clear();
   else if (isGivenUp) givenUpAt(mcId).set(nowIso());
   lastStates().set(mcId, state);
-  if (isGivenUp && isNews) background(`[sync] mc=${mcId}: the new holder's rows`, () => takePassedOver(mcId));
+  if (isGivenUp && isNews) background(`[sync] mc=${mcId}: the new holder's rows`, () => signals().leaseGivenUp(mcId));
   emit('bankLeaseChanged', mcId, state);
   return state;
 }

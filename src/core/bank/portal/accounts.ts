@@ -11,7 +11,7 @@ import {
 import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now, nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
-import { WebbankError } from '../errors';
+import { listed, WebbankError } from '../errors';
 import { extractHolderIdentity } from '../holder-identity';
 import { keepAccounts } from '../keep-accounts';
 import { clearError, copyOrThrow, readCache, recordError } from '../read-cache';
@@ -70,7 +70,7 @@ export async function getAccounts(mcId: number, options: { strict?: boolean } = 
   try {
     const answer = await call(mcId, apiPath`/api/client/${await ensureProfileId(mcId)}/customer_accounts`);
     const readAt = nowIso();
-    const accounts = records(record(answer).customer_accounts).map((account) => normalizeAccount(account, readAt));
+    const accounts = listed(record(answer).customer_accounts).map((account) => normalizeAccount(account, readAt));
     return keepAccounts(mcId, oneMainAccount(accounts, 'tolvik'));
   } catch (error) {
     if (options.strict && error instanceof WebbankError && error.status === 401) throw error;
@@ -126,7 +126,7 @@ function normalizeFunding(raw: JsonRecord): FundingInstruction {
 export async function getCards(mcId: number): Promise<WalletCard[]> {
   try {
     const answer = await call(mcId, '/api/client/cards/active?page=1&limit=200');
-    const cards = readCache().cardsByClient.keep(mcId, records(record(answer).records).map(normalizeCard));
+    const cards = readCache().cardsByClient.keep(mcId, listed(record(answer).records).map(normalizeCard));
     saveWalletCards(mcId, cards);
     clearError(mcId);
     return cards;

@@ -2,10 +2,11 @@
 
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { isWebPage } from '#core/base/stray-page';
 import type { BankDocument } from '#shared/bank-records';
 import { withoutTimeStamp } from '#shared/file-names';
 import { isKeyOf, isRecord, numberOrNull, record, records, text, textOrNull } from '#shared/values';
-import { WebbankError } from '../errors';
+import { unreadable, WebbankError } from '../errors';
 import type { AttachmentDownload, BankId } from '../records';
 import { apiPath, bankIdOf } from './paths';
 import { call, enqueue, send, type Transport, write } from './session';
@@ -50,6 +51,7 @@ export async function downloadAttachment(mcId: number, attachmentId: BankId): Pr
   const path = apiPath`/api/client/transfer_attachment/${attachmentId}`;
   const { response, bytes } = await enqueue(mcId, () => send(mcId, path, {}, DOWNLOAD));
   if (!response.ok) throw new WebbankError(`HTTP ${response.status}`, response.status);
+  if (isWebPage(response, bytes)) throw unreadable();
   return {
     bytes,
     contentType: response.headers.get('content-type') ?? 'application/octet-stream',

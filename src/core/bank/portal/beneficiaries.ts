@@ -2,8 +2,9 @@
 import { perRun } from '#core/base/lifecycle';
 import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
-import { numberOrNull, record, records, text, textOrNull } from '#shared/values';
+import { numberOrNull, record, text, textOrNull } from '#shared/values';
 import { ibanCountry } from '../api-connector/rows';
+import { listed } from '../errors';
 import type { BeneficiaryBankInfo, InternalRecipient } from '../records';
 import { getAccounts } from './accounts';
 import { withQuery } from './paths';
@@ -37,7 +38,7 @@ async function countryDict(mcId: number): Promise<CountryDictionary> {
   const kept = dictionaries().get(mcId);
   if (kept) return kept;
   const dictionary: CountryDictionary = { isoToId: new Map(), idToName: new Map() };
-  for (const country of records(record(await call(mcId, '/api/client/dictionary/countries')).countries)) {
+  for (const country of listed(record(await call(mcId, '/api/client/dictionary/countries')).countries)) {
     const id = numberOrNull(country.id);
     if (id === null) continue;
     dictionary.isoToId.set(text(country.abbreviation).toUpperCase(), id);

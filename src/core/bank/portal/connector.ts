@@ -6,7 +6,7 @@ import { downloadAttachment, getTransferAttachments } from './attachments';
 import { lookupBeneficiaryBank, lookupInternalRecipient } from './beneficiaries';
 import * as history from './history';
 import { logoutFromBank } from './login';
-import { resendPaymentChallenge, submitPayment } from './payments';
+import { resendPaymentChallenge, submitPayment, tracePayment } from './payments';
 import { pingSession } from './session';
 import { getSessionInfo, isLoggedIn } from './token';
 
@@ -58,6 +58,7 @@ export function portalConnector(): BankConnector {
     lookupInternalRecipient,
     getPaymentQuote: async (_mcId, draft) => indicativeQuote(draft),
     submitPayment,
+    tracePayment,
     resendPaymentChallenge,
   };
 }

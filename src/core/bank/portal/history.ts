@@ -1,14 +1,15 @@
 /** The portal's transaction lists, and the sync that writes them into the ledger. */
 
-import { afterHistorySync } from '#core/app/reactions';
 import { perRun } from '#core/base/lifecycle';
+import { signals } from '#core/base/signals';
 import { countStored, setSyncState, upsertTransactions } from '#core/ledger/transactions';
 import { SingleFlights } from '#shared/async';
 import type { BankTransaction, TransactionPage } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { DAY_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { numberOr, record, records } from '#shared/values';
+import { numberOr, record } from '#shared/values';
+import { listed } from '../errors';
 import { copyOrThrow, readCache, txnKey } from '../read-cache';
 import type { BankId, HistorySync, ListParams } from '../records';
 import { ensureProfileId, getCards } from './accounts';
@@ -48,7 +49,7 @@ function pageKey(mcId: number, scope: string, params: ListParams): string {
 }
 
 function toPage(rows: unknown, counts: { records: unknown; total: unknown }, params: ListParams): TransactionPage {
-  const transfers = records(rows).map(normalizeTransaction);
+  const transfers = listed(rows).map(normalizeTransaction);
   return {
     transfers,
     records: numberOr(counts.records, transfers.length),
@@ -73,8 +74,9 @@ async function liveOrCached(mcId: number, key: string, read: () => Promise<Trans
 export function getTransactions(mcId: number, params: ListParams = {}, onLive?: OnLivePage): Promise<TransactionPage> {
   return liveOrCached(mcId, pageKey(mcId, 'all', params), async () => {
     const answer = record(await call(mcId, withQuery('/api/client/transactions/v2', listQuery(params))));
+    const page = toPage(answer.transfers, countsOf(answer.page), params);
     onLive?.();
-    return toPage(answer.transfers, countsOf(answer.page), params);
+    return page;
   });
 }
 
@@ -163,7 +165,7 @@ export function syncBankHistory(mcId: number): Promise<HistorySync> {
     const count = countStored(mcId);
     // The sync time tells people how fresh the ledger is, so only an answer of the bank moves it.
     if (livePages > 0) setSyncState(mcId, count);
-    afterHistorySync(mcId);
+    signals().historySynced(mcId);
     return { count };
   });
 }

@@ -1,7 +1,9 @@
 /** Signing in to the portal with a password and a one-time code, and out of it again. */
+
 import { createHash } from 'node:crypto';
 import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
+import { refuseWebPage } from '#core/base/stray-page';
 import * as managed from '#core/store/managed-clients';
 import { withAbortAfter } from '#shared/async';
 import { errorText } from '#shared/errors';
@@ -102,7 +104,9 @@ function sendLogin(client: ManagedClient, { username, passwordDigest, otp }: Log
     try {
       const request = { method: 'POST', body: '{}', headers, signal };
       const response = await partitionOf(client).fetch(`${base}/api/client/token`, request);
-      return { response, body: record(parseJson(await response.text())) };
+      const body = await response.text();
+      refuseWebPage(response, body);
+      return { response, body: record(parseJson(body)) };
     } catch (error) {
       return { response: null, timedOut: signal.aborted, error };
     }

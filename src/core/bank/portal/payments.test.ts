@@ -42,8 +42,8 @@ describe('portal payments', () => {
     const created = await submit({ ...SEPA, documentPath });
     expect(created).toMatchObject({ executed: false, documentAttached: true, challenge: { channel: 'nativeApp' } });
     expect(holder.state.transfers[0]?.request).toMatchObject({
-      beneficiary_details: { company: 'Marina Sibenik', address: '1 Harbour Road' },
-      beneficiary_account: { iban: 'HR1210010051863000160', swift: 'HRBRHR22' },
+      beneficiary_details: { company: 'Marina Sibenik', address: 'Domovinskog rata 61' },
+      beneficiary_account: { iban: 'HR1210010051863000160', swift: 'DALBHR22' },
       transfer_details: { amount: '250.00', narrative: 'Racun No7', express: false },
     });
     expect(holder.account(EUR_ACCOUNT.number).amount).toBe(250_000);
@@ -117,7 +117,7 @@ describe('portal payments', () => {
     const { core, id, run } = await setUp();
     const lookUp = () => run(router.lookupBeneficiaryBank(id, SEPA.beneficiaryIban ?? ''));
     core.sandbox.failNext('dictionary/countries', { status: 404 });
-    expect(await lookUp()).toMatchObject({ bic: 'HRBRHR22', countryId: null, countryIso: 'HR' });
+    expect(await lookUp()).toMatchObject({ bic: 'DALBHR22', countryId: null, countryIso: 'HR' });
     expect(await lookUp()).toMatchObject({ countryName: 'Croatia' });
   });
 });

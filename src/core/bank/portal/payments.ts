@@ -8,7 +8,7 @@ import type { PaymentDraft } from '#shared/payment-draft';
 import { numberOrNull, record } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
-import type { BankChallenge, PaymentSubmitResult } from '../records';
+import type { BankChallenge, PaymentInDoubt, PaymentSubmitResult, PaymentTrace } from '../records';
 import { uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
@@ -21,6 +21,8 @@ import { call, write } from './session';
 const DEFAULT_CHANNEL = 'nativeApp';
 const CHALLENGE_KIND = 'plainOtp';
 const LONGEST = { name: 70, address: 70, city: 35, narrative: 140 };
+/** The states of a transfer that was never authorised, or that came to nothing. */
+const UNPAID_STATE = /authori[sz]ation|draft|cancel|reject|declin|fail|expired/i;
 
 interface Transfer {
   route: 'internal' | 'outgoing';
@@ -86,6 +88,19 @@ async function resumeUnlessPaid(mcId: number, transfer: Transfer, token?: string
     const booked = wasRefused ? await readTransaction(mcId, transfer.id).catch(() => null) : null;
     if (!isSettledState(booked?.state)) throw error;
     return { executed: true, bankTransferId: transfer.id, challenge: null };
+  }
+}
+
+/** A transfer is authorised only after its id is kept, so without one nothing was paid. */
+export async function tracePayment(mcId: number, { transferId }: PaymentInDoubt): Promise<PaymentTrace> {
+  if (!transferId) return { state: 'unpaid' };
+  try {
+    const { state } = await readTransaction(mcId, transferId);
+    if (isSettledState(state)) return { state: 'paid', transferId };
+    return { state: UNPAID_STATE.test(state ?? '') ? 'unpaid' : 'on_its_way' };
+  } catch (error) {
+    if (bankStatusOf(error) === 404) return { state: 'unpaid' };
+    throw error;
   }
 }
 

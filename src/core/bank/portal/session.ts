@@ -1,9 +1,11 @@
 /** The portal's transport: one request at a time for each managed client, within the budget, with its token. */
+
 import { perRun } from '#core/base/lifecycle';
+import { isStrayText } from '#core/base/stray-page';
 import { SingleFlights, withAbortAfter } from '#shared/async';
 import { errorCode, errorText } from '#shared/errors';
-import { jsonOrText, record, text } from '#shared/values';
-import { WebbankError } from '../errors';
+import { parseJson, record, text } from '#shared/values';
+import { unreadable, WebbankError } from '../errors';
 import { admitOrThrow, bankBudget } from '../request-budget';
 import { SpacedQueues } from '../spaced-queues';
 import { bankHost, forgetDeadToken, liveToken, markTokenDead, rotateTokenFromResponse, TOKEN_HEADER } from './token';
@@ -41,7 +43,7 @@ export function enqueue<Result>(mcId: number, task: () => Promise<Result>): Prom
   return state().callChains.run(mcId, task);
 }
 
-/** The bank's answer: parsed when it is JSON, else its text. Callers of a read that is already pending share it. */
+/** The bank's answer: parsed, or the empty text. Callers of a read that is already pending share it. */
 export function call(mcId: number, path: string, request: PortalRequest = {}): Promise<unknown> {
   const queue = () => enqueue(mcId, () => doCall(mcId, path, request));
   const isRead = (request.method ?? 'GET') === 'GET' && request.body === undefined;
@@ -72,7 +74,10 @@ async function doCall(mcId: number, path: string, request: PortalRequest): Promi
   const json = typeof request.body === 'string' && { 'Content-Type': 'application/json' };
   const headers = { Accept: ACCEPT_JSON, ...request.headers, ...json };
   const { response, bytes } = await send(mcId, path, { ...request, headers }, ORDINARY);
-  const answer = jsonOrText(new TextDecoder().decode(bytes));
+  const body = new TextDecoder().decode(bytes);
+  const parsed = parseJson(body);
+  if (isStrayText(response.status, body, parsed)) throw unreadable();
+  const answer = parsed ?? body;
   if (response.ok) return answer;
   const message = text(record(answer).message) || `HTTP ${response.status}`;
   throw new WebbankError(message, response.status, errorCode(answer) ?? undefined, answer);

@@ -1,8 +1,9 @@
 /** One request over a pool of tunnels, answered like the plain client's. */
+
 import type { IncomingMessage } from 'node:http';
 import https from 'node:https';
-import { buffer } from 'node:stream/consumers';
 import { brotliDecompressSync, gunzipSync, inflateSync } from 'node:zlib';
+import { LARGEST_TEXT_ANSWER, readAtMost } from '#core/base/guarded-fetch';
 import { RELAY_USER_AGENT } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
 import { now } from '#shared/clock';
@@ -19,6 +20,7 @@ const IDEMPOTENT = ['GET', 'HEAD', 'OPTIONS', 'DELETE'];
 const CLOSED_CODES = ['ECONNRESET', 'EPIPE', 'ECONNABORTED'];
 
 const DECODERS = { gzip: gunzipSync, 'x-gzip': gunzipSync, deflate: inflateSync, br: brotliDecompressSync };
+const BOUND = { maxOutputLength: LARGEST_TEXT_ANSWER };
 
 export interface RelayInit {
   method?: string;
@@ -45,9 +47,11 @@ function requestHeaders({ headers = {}, body }: RelayInit): Record<string, strin
 
 async function readAnswer(response: IncomingMessage): Promise<ApiAnswer> {
   try {
-    const bytes = await buffer(response);
+    const bytes = await readAtMost(LARGEST_TEXT_ANSWER, response);
     const encoding = response.headers['content-encoding']?.toLowerCase();
-    const text = (bytes.length > 0 && isKeyOf(encoding, DECODERS) ? DECODERS[encoding](bytes) : bytes).toString();
+    const text = (
+      bytes.length > 0 && isKeyOf(encoding, DECODERS) ? DECODERS[encoding](bytes, BOUND) : bytes
+    ).toString();
     const pairs = Object.entries(response.headersDistinct).flatMap(([name, values = []]) =>
       values.map((value): [string, string] => [name, value]),
     );

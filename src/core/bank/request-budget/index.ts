@@ -11,10 +11,10 @@ import { jsonSetting } from '#core/store/settings';
 import { now } from '#shared/clock';
 import { WebbankError } from '../errors';
 import { BankBudget, type BudgetStatus, type RequestKind } from './budget';
-import type { BudgetNotice } from './refusals';
+import { BUDGET, type BudgetNotice } from './refusals';
 import type { HostBudget } from './state';
 
-const BUDGET_KEY = 'bank_budget:';
+export const BUDGET_KEY = 'bank_budget:';
 const UPDATE_FIRST = 'Tolvik paused bank requests from this version — update the app to continue.';
 
 const budgetSetting = (bankHost: string) => jsonSetting<HostBudget>(`${BUDGET_KEY}${bankHost}`);
@@ -58,6 +58,12 @@ export function resumeBankRequests(mcId: number): string | null {
 export function bankBudgetStatus(mcId: number): BudgetStatus & { host: string } {
   const bankHost = budgetHost(mcId);
   return { host: bankHost, ...bankBudget().status(bankHost, mcId) };
+}
+
+/** How many requests the hourly and the daily cap still allow. */
+export function bankRequestsLeft(mcId: number): number {
+  const { lastHour, lastDay } = bankBudgetStatus(mcId);
+  return Math.min(BUDGET.perHour - lastHour, BUDGET.perDay - lastDay);
 }
 
 /** Every bank request started within the work, across its awaits, counts as made in the background. */

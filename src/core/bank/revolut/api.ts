@@ -5,7 +5,7 @@ import { SingleFlights } from '#shared/async';
 import { now, sleep } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { numberOr, record, textOrNull } from '#shared/values';
-import { type ApiAnswer, apiError, http, retryDelayMs } from '../api-connector/http';
+import { type ApiAnswer, apiError, assertAnswered, http, retryDelayMs } from '../api-connector/http';
 import { RequestChain } from '../api-connector/request-chain';
 import { WebbankError } from '../errors';
 import { relayOn, sendViaRelay } from '../relay';
@@ -112,7 +112,7 @@ export class RevolutApi {
       this.chain.markDead(mcId, 'Revolut rejected the access token — authorise again.');
       throw apiError('Revolut', answer, 'SESSION_DEAD');
     }
-    if (answer.status >= 400) throw apiError('Revolut', answer);
+    assertAnswered('Revolut', answer);
     this.chain.clearDead(mcId);
     return answer.json;
   }

@@ -16,7 +16,7 @@ import { describeCertificate } from './certificate';
 import { captureConsentCode } from './consent';
 import { saveNewCertificate, saveTypedCredentials } from './credentials';
 import { RevolutLedger } from './ledger';
-import { PAY_TYPES, submitPayment } from './payments';
+import { PAY_TYPES, submitPayment, tracePayment } from './payments';
 import { cancelWaitingPayment, checkWaitingPayment } from './payments/drafts';
 import {
   paymentsMode,
@@ -201,6 +201,10 @@ export class RevolutConnector extends ApiConnector {
     inDoubtSince?: string | null,
   ) {
     return submitPayment(this.#api, this.#ledger, { mcId, draft, idempotencyKey, inDoubtSince }, existingTransferId);
+  }
+
+  tracePayment(mcId: number, { draft, idempotencyKey, transferId, createdAt }: Bank.PaymentInDoubt) {
+    return tracePayment(this.#api, { mcId, draft, idempotencyKey, inDoubtSince: createdAt }, transferId);
   }
 
   checkWaitingPayment(mcId: number, ref: string, hints: Bank.WaitingPaymentHints) {

@@ -2,7 +2,7 @@
 import { sign } from 'node:crypto';
 import { WISE_API_URLS } from '#shared/addresses';
 import { sleep } from '#shared/clock';
-import { type ApiAnswer, apiError, http, retryDelayMs } from '../api-connector/http';
+import { type ApiAnswer, apiError, assertAnswered, http, retryDelayMs } from '../api-connector/http';
 import { RequestChain } from '../api-connector/request-chain';
 import { WebbankError } from '../errors';
 import { type WiseSecrets, wiseSecrets } from './secrets';
@@ -99,7 +99,7 @@ export class WiseApi {
         this.chain.markDead(mcId, 'Wise rejected the API token — reconnect with a new token.');
         throw apiError('Wise', answer, 'SESSION_DEAD');
       }
-      if (answer.status >= 400) throw apiError('Wise', answer);
+      assertAnswered('Wise', answer);
       return answer;
     });
   }

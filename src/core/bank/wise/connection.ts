@@ -16,7 +16,7 @@ import { wiseSourcesLine } from './ledger/report';
 import { WiseTransfers } from './ledger/transfers';
 import { ledgerIdOf, PAY_TYPES, submitPayment } from './payments';
 import { getPaymentQuote } from './payments/quotes';
-import { cancelWaitingPayment, checkWaitingPayment } from './payments/waiting';
+import { cancelWaitingPayment, checkWaitingPayment, tracePayment } from './payments/waiting';
 import { chooseProfile, describeProfile, getProfile, holderName, readProfiles } from './profiles';
 import { paymentsMode, saveProfile, saveTypedToken, type WiseSecrets, wiseSecrets } from './secrets';
 
@@ -200,6 +200,10 @@ export class WiseConnector extends ApiConnector {
 
   ledgerIdOf(mcId: number, draft: PaymentDraft, transferId: string) {
     return ledgerIdOf(this.#balances, mcId, draft, transferId);
+  }
+
+  tracePayment(mcId: number, { transferId, ref }: Bank.PaymentInDoubt) {
+    return tracePayment(this.#api, mcId, transferId ?? ref);
   }
 
   checkWaitingPayment(mcId: number, ref: string) {

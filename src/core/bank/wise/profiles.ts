@@ -1,6 +1,8 @@
 /** A token gives access to one or more profiles, each a company or a person. */
+
 import { joinPresent } from '#shared/text';
-import { type JsonRecord, record, recordOrNull, records, text } from '#shared/values';
+import { type JsonRecord, record, recordOrNull, text } from '#shared/values';
+import { listed } from '../errors';
 import type { BankProfile } from '../records';
 import type { WiseApi } from './api';
 import { profileId } from './secrets';
@@ -10,7 +12,7 @@ export function holderName(profile: JsonRecord): string | null {
 }
 
 export async function readProfiles(api: WiseApi, mcId: number): Promise<JsonRecord[]> {
-  return records(await api.get(mcId, '/v2/profiles'));
+  return listed(await api.get(mcId, '/v2/profiles'), 'Wise');
 }
 
 /** The stored choice, else the only profile there is. */

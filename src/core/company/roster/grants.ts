@@ -1,7 +1,16 @@
 /** Brings the access rows and the local companies in line with the companies that the service lists. */
-import { getLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
-import { type AccessVia, dropAccessRow, rowOfCompany, rowsOfPerson, saveGrantedRow } from '#core/identity/access-rows';
+
+import {
+  type AccessRow,
+  type AccessVia,
+  dropAccessRow,
+  rowOfCompany,
+  rowsOfPerson,
+  saveGrantedRow,
+} from '#core/identity/access-rows';
+import { getLanternwickPassphrase } from '#core/network/passphrases';
 import { primaryIdForUid } from '#core/store/companies';
+import { parseJson, texts } from '#shared/values';
 import type { ListedCompany } from './listed';
 import { materialize, materializeConnections } from './local';
 
@@ -23,6 +32,8 @@ export interface AppliedGrants {
   kicked: Set<number>;
   /** Companies that are no longer listed and have yet to be frozen. */
   ended: { companyUid: string; primaryId: number }[];
+  /** The primaries of companies whose banks the person could hold, and no longer may. */
+  lowered: number[];
 }
 
 export function noCounts(): RefreshCounts {
@@ -72,6 +83,10 @@ function applyAdminCompany(personUid: string, company: ListedCompany, applied: A
   applied.counts.godmodeListed += 1;
 }
 
+function mayHoldBank({ via, abilities }: AccessRow): boolean {
+  return via === 'key' || texts(parseJson(abilities)).includes('bank.hold');
+}
+
 export function applyGrants(
   personUid: string,
   memberships: ListedCompany[],
@@ -81,7 +96,11 @@ export function applyGrants(
     counts: { ...noCounts(), memberships: memberships.length },
     kicked: new Set(),
     ended: [],
+    lowered: [],
   };
+  const heldBefore = rowsOfPerson(personUid)
+    .filter(mayHoldBank)
+    .map((row) => row.company_uid);
   const seen = new Set<string>();
   for (const company of memberships) {
     seen.add(company.uid);
@@ -93,7 +112,9 @@ export function applyGrants(
     applyAdminCompany(personUid, company, applied);
   }
 
-  for (const { company_uid: companyUid, managed_client_id: primaryId, via, state } of rowsOfPerson(personUid)) {
+  for (const row of rowsOfPerson(personUid)) {
+    const { company_uid: companyUid, managed_client_id: primaryId, via, state } = row;
+    if (primaryId !== null && heldBefore.includes(companyUid) && !mayHoldBank(row)) applied.lowered.push(primaryId);
     if (via === 'key' || seen.has(companyUid)) continue;
     if (primaryId === null) dropAccessRow(companyUid);
     else if (state !== 'frozen') applied.ended.push({ companyUid, primaryId });

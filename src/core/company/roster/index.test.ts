@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { setLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
+import { bankLeaseState } from '#core/bank/lease/state';
 import { accessByUid, accessOf, canAct, denyReason, personModeFor } from '#core/identity/access';
 import { personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
@@ -9,6 +10,7 @@ import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-f
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
 import { SECOND_MS } from '#shared/days';
+import { connectBank } from '#testing/fixtures/bank';
 import { startSignedIn } from '#testing/sign-in';
 
 const { aurelia, boreas } = DEMO_COMPANIES;
@@ -118,4 +120,18 @@ test('however many calls are refused as a non-member, one refresh follows and fi
   await clock.advance(20 * SECOND_MS);
   expect(sandbox.requests('GET /thistlecomb/me')).toHaveLength(2);
   expect(accessOf(mcId)?.state).toBe('frozen');
+});
+
+test('a manager who is lowered to crew gives up the bank', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, sandbox, clock, mcId } = core;
+  await connectBank(core);
+  await bridge.companiesRefresh();
+  expect(bankLeaseState(mcId).status).toBe('held');
+
+  sandbox.network.directory.removeMember(manager, aurelia);
+  sandbox.network.directory.addMember(manager, aurelia, 'crew');
+  await bridge.companiesRefresh();
+  expect(bankLeaseState(mcId).status).toBe('released');
+  expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
 });

@@ -4,6 +4,7 @@ import { EVERY_COMPANY, emit } from '#bridge/events';
 import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { accessByUid } from '#core/identity/access';
 import { markRowOpened, retireKeyRows } from '#core/identity/access-rows';
 import { rememberFeatures } from '#core/identity/features';
@@ -25,8 +26,8 @@ import { rememberRegistry } from '#core/network/registry';
 import { rememberMePersonal } from '#core/payments/personal/state';
 import { markDirtyLazy, markKeyringDirtyLazy } from '#core/sharing/changed';
 import { keysForAll } from '#core/sharing/pass/companions/keys';
+import { entityMcIds } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
-import { honourRewind } from '#core/sync/pull/rewind';
 import { applyMinimumVersion } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
@@ -35,7 +36,7 @@ import { errorText } from '#shared/errors';
 import { isRecord, isUuid, type JsonRecord, textOrNull, texts } from '#shared/values';
 import { applyGrants, noCounts, type RefreshCounts } from './grants';
 import { listedAdminCompanies, listedMemberships } from './listed';
-import { freeze, materialize } from './local';
+import { freeze, giveUpBank, materialize } from './local';
 
 const REFRESH_MS = 30 * MINUTE_MS;
 const SOON_MS = 5 * SECOND_MS;
@@ -101,7 +102,7 @@ function handOn(me: JsonRecord): void {
     log.warn(`[identity] personal accounts not kept: ${errorText(error, 120)}`);
   }
   background('[identity] minimum version', () => applyMinimumVersion(me.min_version));
-  background('[identity] log re-read', () => honourRewind(me.sync_rewind));
+  background('[identity] log re-read', () => signals().rewindAsked(me.sync_rewind));
 }
 
 function rememberPerson(person: Person, me: JsonRecord): void {
@@ -136,6 +137,7 @@ async function takeAnswer(me: JsonRecord): Promise<CompanyRefreshResult> {
   }
   const applied = applyGrants(person.uid, memberships, adminCompanies);
   await Promise.all(applied.ended.map(({ companyUid, primaryId }) => freeze(companyUid, primaryId)));
+  await Promise.all(applied.lowered.flatMap((primaryId) => entityMcIds(primaryId)).map(giveUpBank));
   const result = goodRefresh(applied.counts);
   announceCompanies();
   background('[netsync] asking for the keys', keysForAll);

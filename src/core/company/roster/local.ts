@@ -4,6 +4,7 @@ import { releaseBankConnection } from '#core/bank/lease';
 import { attempt } from '#core/base/background';
 import { host } from '#core/base/host';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { markRowFrozen } from '#core/identity/access-rows';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { clearBankCredentials } from '#core/store/bank-credentials';
@@ -13,7 +14,6 @@ import { rememberNetworkBanks } from '#core/store/companies/network-banks';
 import { accountForConnection, type NetworkConnection } from '#core/store/companies/placing';
 import { add, clearSession, get, list } from '#core/store/managed-clients';
 import { clearConnectorSecrets } from '#core/store/secret-files';
-import { forget } from '#core/sync/pass/dirty';
 import { SERVICE_NAME } from '#shared/addresses';
 import { DEFAULT_PORTAL_URL, portalUrlOf } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
@@ -96,13 +96,17 @@ export async function wipeActingSecrets(mcId: number): Promise<void> {
   await wipe('the saved bank credentials', () => clearBankCredentials(mcId));
 }
 
+export async function giveUpBank(mcId: number): Promise<void> {
+  await wipeActingSecrets(mcId);
+  await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+}
+
 /** Access has ended: the company's data stays as a read-only copy, and its bank sign-ins go. */
 export async function freeze(companyUid: string, primaryId: number): Promise<void> {
   markRowFrozen(companyUid);
   for (const mcId of entityMcIds(primaryId)) {
-    await wipeActingSecrets(mcId);
-    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
-    forget(mcId);
+    await giveUpBank(mcId);
+    signals().clientLeft(mcId);
     markKeyringDirtyLazy('roster');
     log.info(`[identity] mc=${mcId}: access removed on ${SERVICE_NAME} — kept a read-only copy, bank sign-ins wiped`);
   }

@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { background, backgroundAfter } from '#core/base/background';
 import { host } from '#core/base/host';
+import { signals } from '#core/base/signals';
 import { type InvoiceQuery, listInvoices, listManagedWithCounts, todayDigest } from '#core/payments/invoice-list';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { primaryOf, propagateCompanyFields, scopeIds } from '#core/store/companies';
@@ -9,9 +10,9 @@ import {
   EDITABLE_FIELDS,
   type ManagedClientPatch,
   type NewManagedClient,
-  remove,
   update,
 } from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
 import {
   addAccount,
   deleteAccount,
@@ -20,7 +21,6 @@ import {
   type NewAccount,
   setCredential,
 } from '#core/store/site-logins';
-import { forget } from '#core/sync/pass/dirty';
 import type { ManagedClient } from '#shared/managed-client';
 import { idOf, idOrNull, integerOrNull, isPresent, record, text } from '#shared/values';
 
@@ -61,7 +61,7 @@ function updateManagedClient(_sender: Sender, id: number, patch: ManagedClientPa
 
 function deleteManagedClient(_sender: Sender, id: number): void {
   remove(idOf(id));
-  forget(idOf(id));
+  signals().clientLeft(idOf(id));
   markKeyringDirtyLazy('roster');
 }
 

@@ -1,5 +1,7 @@
 /** The signed-in person's seat in each company on this Mac. */
 import { perRun } from '#core/base/lifecycle';
+import { pilotOnSoon } from '#core/budget/network/pilot';
+import { currentYear } from '#core/budget/store';
 import { accessOf } from '#core/identity/access';
 import { budgetParts, hasFeature } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
@@ -30,8 +32,8 @@ function invoicesOn(company: ManagedClient): boolean {
 
 function seatIn(company: ManagedClient): CompanySeat {
   const member = accessOf(company.id) && currentPersonUid();
-  // TODO(budget): budgetV2 is whether the pilot is on for the company in this local year (pilotOnSoon)
-  return { ...myDepartment(company.id, member), budgetV2: false, invoices: invoicesOn(company) };
+  const budgetV2 = pilotOnSoon(company.id, currentYear());
+  return { ...myDepartment(company.id, member), budgetV2, invoices: invoicesOn(company) };
 }
 
 export function badgesByCompany(rows: readonly BadgeRow[]): SeatsState['badges'] {

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest';
+import { bankBudgetStatus } from '#core/bank/request-budget';
+import { sql } from '#core/store/db';
 import { invoicePdf } from '#sandbox/model/samples';
-import { addDays } from '#shared/days';
+import { range } from '#shared/collections';
+import { addDays, DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { startCore, startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { connectPortal, EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { answerWithPage } from '#testing/fixtures/stray-page';
 import { linkDocument } from '../links';
 import { listLinksForTransfer } from '../links/lists';
-import { fetchTransferDocuments } from './fetch';
+import { downloadAllBankAttachments, fetchTransferDocuments } from './fetch';
 import { demoteDuplicateBankPrimaries, restoreUnlinkedTwins } from './roles';
 import { pendingBankSweepCount, undocumentedTransferCount } from './sweep';
 
@@ -54,6 +58,51 @@ test('a bank that asks for a pause ends the sweep and leaves the transfer due', 
     probed: 0,
     remaining: 1,
   });
+});
+
+test('asking about a long ledger leaves requests for paying, and goes on where it stopped', async () => {
+  const core = await startCore();
+  const rows = range(150).map(() => ({
+    account: EUR_ACCOUNT.number,
+    date: '2026-06-10',
+    amount: -1,
+    partnerName: 'Bakery',
+  }));
+  const { id, holder } = await connectPortal(core, { rows });
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  expect(await core.clock.run(downloadAllBankAttachments(id))).toMatchObject({ sessionDead: false });
+  expect(await core.clock.run(core.bridge.bankSweepRun(id))).toMatchObject({ probed: 0, paused: true });
+  expect(bankBudgetStatus(id).lastHour).toBe(90);
+
+  for (const _ of range(3)) {
+    await core.clock.jump(HOUR_MS / 3 + MINUTE_MS);
+    await core.clock.run(core.bridge.bankPingSession(id));
+  }
+  await core.clock.run(downloadAllBankAttachments(id));
+  expect(core.sandbox.requests('GET /attachments')).toHaveLength(150);
+
+  addPayment(id, 'new', 100);
+  holder.endSessions();
+  expect(await core.clock.run(downloadAllBankAttachments(id))).toMatchObject({ sessionDead: true, remaining: 1 });
+});
+
+test.each(['GET /attachments', 'GET /transfer_attachment'])(
+  '%s failing with 500 stops one sweep only',
+  async (step) => {
+    const { core, mcId } = await startWithAttachment();
+    core.sandbox.failNext(step, { status: 500 });
+    expect(await core.clock.run(core.bridge.bankSweepRun(mcId))).toMatchObject({ stopped: true, remaining: 0 });
+  },
+);
+
+test('a web page is not kept as the attachment, which is asked for again on a later day', async () => {
+  const { core, mcId } = await startWithAttachment();
+  const download = () => core.clock.run(downloadAllBankAttachments(mcId));
+  answerWithPage(core.sandbox, 'GET /transfer_attachment');
+  expect(await download()).toMatchObject({ downloaded: 0, failed: 1 });
+  expect(await download()).toMatchObject({ probed: 0 });
+  sql('UPDATE bank_attachment_probes SET probed_at = ?').run(new Date(core.clock.now() - 2 * DAY_MS).toISOString());
+  expect(await download()).toMatchObject({ downloaded: 1 });
 });
 
 test.each([

@@ -1,26 +1,27 @@
 /** Asks the bank which files it holds for a transfer, and downloads them. Only portal banks hold any. */
 
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { recordAccessEvent } from '#core/bank/access-events';
-import { bankSaidStop } from '#core/bank/errors';
+import { bankSaidStop, bankStatusOf } from '#core/bank/errors';
 import { getTransferAttachments } from '#core/bank/router';
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
-import { sql } from '#core/store/db';
 import { SingleFlights } from '#shared/async';
 import type { BankDocument } from '#shared/bank-records';
 import { errorText } from '#shared/errors';
 import { txnKey } from '#shared/txn-key';
-import { scheduleDocHostFlush } from '../hosting';
 import { reparseRow } from '../ingest';
 import { documentRow } from '../rows';
 import { bankAttachmentLink, ensureBankAttachmentCached } from '../transaction-links';
 import { activelyLinkedTo, ingestBankAttachments } from './ingest';
+import { countWhere, DUE_OR_INCOMPLETE, holdsAttachments, mustLeaveRequests, newestWhere, writeProbe } from './probes';
 import { demoteDuplicateBankPrimaries, relinkByType } from './roles';
 
 // A failed download comes back as words only, so these go by the words of the bank and of the request budget.
 const SIGNED_OUT = /\b401\b|not logged in|NO_COOKIE/i;
 const NO_SESSION = /no token|session/i;
 const TOLD_TO_STOP = /BUDGET_|HTTP (423|429|5\d\d)|slow down|its limit|Tolvik waits/;
+const BROKEN_FILE = /^HTTP 5\d\d/;
 const UNREACHABLE = /timed out|network error/i;
 
 /** Why the bank could not be asked to the end. `error` without `stopped` is a passing failure. */
@@ -28,6 +29,11 @@ export interface Interruption {
   sessionDead: boolean;
   stopped?: boolean;
   error?: string;
+}
+
+interface Downloads extends Interruption {
+  downloaded: number;
+  failed: number;
 }
 
 export interface TransferFetch extends Interruption {
@@ -45,6 +51,8 @@ export interface FullDownload {
   downloaded: number;
   failed: number;
   sessionDead: boolean;
+  /** Transactions that the bank has still to be asked about. */
+  remaining: number;
 }
 
 const transferFetchInFlight = perRun(() => new SingleFlights<string, TransferFetch>());
@@ -52,30 +60,43 @@ const transferFetchInFlight = perRun(() => new SingleFlights<string, TransferFet
 /** Null for a failure that only means that this transfer has nothing to list. */
 function interruptionBy(error: unknown): Partial<Interruption> | null {
   const message = errorText(error);
-  if (SIGNED_OUT.test(message) || NO_SESSION.test(message)) return { sessionDead: true };
+  if (SIGNED_OUT.test(message) || bankStatusOf(error) === 401) return { sessionDead: true };
   if (bankSaidStop(error)) return { stopped: true, error: message.slice(0, 160) };
+  if (NO_SESSION.test(message)) return { sessionDead: true };
   return UNREACHABLE.test(message) ? { error: message.slice(0, 120) } : null;
 }
 
 /** Downloads the listed attachments that are not held yet, until the bank ends the session or asks for a pause. */
-async function downloadNew(mcId: number, transferId: string, listed: BankDocument[]) {
-  const tally: Interruption & { downloaded: number; failed: number } = { downloaded: 0, failed: 0, sessionDead: false };
+async function downloadNew(mcId: number, transferId: string, listed: BankDocument[]): Promise<Downloads> {
+  const tally: Downloads = { downloaded: 0, failed: 0, sessionDead: false };
   for (const { id, name } of listed) {
     if (bankAttachmentLink(mcId, transferId, id)) continue;
     const cached = await ensureBankAttachmentCached(mcId, transferId, id, name);
     tally[cached.ok ? 'downloaded' : 'failed']++;
     if (cached.ok) continue;
     if (SIGNED_OUT.test(cached.error)) return { ...tally, sessionDead: true };
-    if (TOLD_TO_STOP.test(cached.error)) return { ...tally, stopped: true };
+    if (!TOLD_TO_STOP.test(cached.error)) continue;
+    if (BROKEN_FILE.test(cached.error)) writeProbe(mcId, transferId, listed.length);
+    return { ...tally, stopped: true };
   }
+  writeProbe(mcId, transferId, listed.length);
   return tally;
 }
 
-function writeProbe(mcId: number, transferId: string, count: number): void {
-  sql(`
-    INSERT INTO bank_attachment_probes (managed_client_id, transfer_id, probed_at, count) VALUES (?, ?, CURRENT_TIMESTAMP, ?)
-    ON CONFLICT (managed_client_id, transfer_id) DO UPDATE SET probed_at = excluded.probed_at, count = excluded.count
-  `).run(mcId, transferId, count);
+/**
+ * Lists a transfer's attachments and downloads the new ones. A transfer that was cut short stays due, unless the bank
+ * fails on it with a server error: it may always do so, and would then end every later sweep.
+ */
+async function askAbout(mcId: number, transferId: string): Promise<Downloads & { listed: BankDocument[] }> {
+  let listed: BankDocument[] = [];
+  try {
+    listed = await getTransferAttachments(mcId, transferId);
+  } catch (error) {
+    const interruption = interruptionBy(error);
+    if (bankStatusOf(error) === 500) writeProbe(mcId, transferId, 0);
+    if (interruption) return { listed, downloaded: 0, failed: 0, sessionDead: false, ...interruption };
+  }
+  return { listed, ...(await downloadNew(mcId, transferId, listed)) };
 }
 
 /** Makes documents of the transfer's downloaded files, and has the unread ones read. */
@@ -101,23 +122,9 @@ async function fileAndRead(mcId: number, transferId: string): Promise<{ linked: 
 }
 
 async function fetchTransfer(mcId: number, transferId: string): Promise<TransferFetch> {
-  const nothing: TransferFetch = { attachments: 0, downloaded: 0, linked: 0, parsed: 0, sessionDead: false, names: [] };
-  let listed: BankDocument[] = [];
-  try {
-    listed = await getTransferAttachments(mcId, transferId);
-  } catch (error) {
-    const interruption = interruptionBy(error);
-    if (interruption) return { ...nothing, ...interruption };
-  }
-  if (listed.length === 0) {
-    writeProbe(mcId, transferId, 0);
-    return nothing;
-  }
-  const { failed: _failed, ...downloads } = await downloadNew(mcId, transferId, listed);
-  // The sweep never returns to a transfer with attachments, so one that was cut short stays unasked.
-  if (!downloads.sessionDead && !downloads.stopped) writeProbe(mcId, transferId, listed.length);
-  const names = listed.map(({ name }) => name);
-  return { attachments: listed.length, names, ...downloads, ...(await fileAndRead(mcId, transferId)) };
+  const { listed, failed: _failed, ...downloads } = await askAbout(mcId, transferId);
+  const filed = listed.length > 0 ? await fileAndRead(mcId, transferId) : { linked: 0, parsed: 0 };
+  return { attachments: listed.length, names: listed.map(({ name }) => name), ...downloads, ...filed };
 }
 
 /** Calls for one transfer share a run. */
@@ -125,31 +132,26 @@ export function fetchTransferDocuments(mcId: number, transferId: string): Promis
   return transferFetchInFlight().run(txnKey(mcId, transferId), () => fetchTransfer(mcId, transferId));
 }
 
-/** Asks about every stored transaction and downloads what is new. It makes no documents and leaves no probes. */
+/** Asks about the transactions that are due, newest first, and downloads what is new. It makes no documents. */
 export async function downloadAllBankAttachments(
   mcId: number,
   onProgress?: (probed: number, total: number, downloaded: number) => void,
 ): Promise<FullDownload> {
-  const query = 'SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ? ORDER BY transfer_id';
-  const transferIds = sql<string>(query).pluck().all(mcId);
-  const run: FullDownload = { probed: 0, withAttachments: 0, found: 0, downloaded: 0, failed: 0, sessionDead: false };
-  for (const transferId of transferIds) {
-    try {
-      const listed = await getTransferAttachments(mcId, transferId);
-      const downloads = await downloadNew(mcId, transferId, listed);
-      if (listed.length > 0) run.withAttachments++;
-      run.found += listed.length;
-      run.downloaded += downloads.downloaded;
-      run.failed += downloads.failed;
-    } catch (error) {
-      run.sessionDead = bankSaidStop(error) || SIGNED_OUT.test(errorText(error));
-      if (bankSaidStop(error)) break;
-    }
+  const total = holdsAttachments(mcId) ? countWhere(DUE_OR_INCOMPLETE, mcId) : 0;
+  const run = { probed: 0, withAttachments: 0, found: 0, downloaded: 0, failed: 0, sessionDead: false };
+  for (const transferId of newestWhere(DUE_OR_INCOMPLETE, mcId, total)) {
+    if (mustLeaveRequests(mcId)) break;
+    const { listed, downloaded, failed, sessionDead, stopped } = await askAbout(mcId, transferId);
+    if (listed.length > 0) run.withAttachments++;
+    run.found += listed.length;
+    run.downloaded += downloaded;
+    run.failed += failed;
+    run.sessionDead = sessionDead;
+    if (sessionDead || stopped) break;
     run.probed++;
-    onProgress?.(run.probed, transferIds.length, run.downloaded);
-    if (run.sessionDead) break;
+    onProgress?.(run.probed, total, run.downloaded);
   }
   const { withAttachments: _withAttachments, ...detail } = run;
   background('[bankReceipts] access event', () => recordAccessEvent(mcId, 'bank.documents', detail));
-  return run;
+  return { ...run, remaining: total - run.probed };
 }

@@ -1,41 +1,19 @@
 /** Works through the transfers that the bank has still to be asked about, a batch at a time. */
 import { type CoreEvents, emit } from '#bridge/events';
-import { sql } from '#core/store/db';
 import { clamp } from '#shared/values';
 import { fetchTransferDocuments, type Interruption, type TransferFetch } from './fetch';
+import { countWhere, DUE, KEPT_FOR_PAYMENTS, mustLeaveRequests, newestWhere, UNDOCUMENTED } from './probes';
 
 const MAX_ERRORS_IN_A_ROW = 3;
-
-const PROBE = `SELECT 1 FROM bank_attachment_probes AS probe
-  WHERE probe.managed_client_id = txn.managed_client_id AND probe.transfer_id = txn.transfer_id`;
-const IS_RECENT = "probe.probed_at > datetime(CURRENT_TIMESTAMP, '-14 days')";
-
-/** Never asked, or found empty a while ago and young enough for someone to attach a file still. */
-const DUE = `NOT EXISTS (${PROBE}
-  AND (probe.count > 0 OR ${IS_RECENT} OR txn.date < date(CURRENT_TIMESTAMP, '-60 days')))`;
-
-const UNDOCUMENTED = `wallet_kind = 'account' AND direction = 'out' AND NOT EXISTS (${PROBE} AND ${IS_RECENT})
-  AND NOT EXISTS (
-    SELECT 1 FROM document_links AS link
-    WHERE link.managed_client_id = txn.managed_client_id AND link.transfer_id = txn.transfer_id AND link.status = 'active'
-  )`;
+const PAUSED = { stopped: true, paused: true, error: KEPT_FOR_PAYMENTS };
 
 export interface Sweep extends Interruption {
   probed: number;
   withDocs: number;
   linked: number;
   remaining: number;
-}
-
-function countWhere(condition: string, mcId: number): number {
-  const query = `SELECT count(*) FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${condition}`;
-  return sql<number>(query).pluck().get(mcId) ?? 0;
-}
-
-function newestWhere(condition: string, mcId: number, limit: number): string[] {
-  const query = `SELECT transfer_id FROM bank_transactions AS txn WHERE managed_client_id = ? AND ${condition}
-    ORDER BY date DESC, time DESC LIMIT ?`;
-  return sql<string>(query).pluck().all(mcId, Math.trunc(limit));
+  /** We stopped asking of our own accord; the bank did not. */
+  paused?: boolean;
 }
 
 export function pendingBankSweepCount(mcId: number): number {
@@ -68,6 +46,10 @@ export async function sweepBankDocuments(mcId: number, max = 25): Promise<Sweep>
   }
 
   for (const transferId of transferIds) {
+    if (mustLeaveRequests(mcId)) {
+      Object.assign(sweep, PAUSED);
+      break;
+    }
     index++;
     tell('asking', transferId);
     const fetched = await fetchTransferDocuments(mcId, transferId);
@@ -90,6 +72,10 @@ export async function sweepBankDocuments(mcId: number, max = 25): Promise<Sweep>
 export async function fetchDocumentsForUndocumented(mcId: number, max = 20): Promise<Sweep> {
   const sweep = newSweep();
   for (const transferId of newestWhere(UNDOCUMENTED, mcId, clamp(max, 1, 50))) {
+    if (mustLeaveRequests(mcId)) {
+      Object.assign(sweep, PAUSED);
+      break;
+    }
     const fetched = await fetchTransferDocuments(mcId, transferId);
     if (fetched.sessionDead) sweep.sessionDead = true;
     if (fetched.stopped) sweep.stopped = true;

@@ -1,16 +1,24 @@
+import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { transaction } from '#core/store/db';
 import { FISCAL_RULES_VERSION } from '#core/vat/versions';
 import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank } from '#testing/fixtures/store';
-import { walletAccount } from '#testing/ledger';
+import { bankTransaction, walletAccount } from '#testing/ledger';
 import { linkDocument } from '../links';
 import type { DocumentColumns } from '../rows';
-import { recomputeCompliance, recomputeComplianceInTurns, setComplianceOverride } from './index';
+import {
+  recomputeCompliance,
+  recomputeComplianceInTurns,
+  scheduleComplianceRecompute,
+  setComplianceOverride,
+} from './index';
 import { complianceExceptions, getTxnCompliance, missingDocItems } from './reports';
 
 let core: OfflineCore;
@@ -131,4 +139,21 @@ test('the lists of what is missing', () => {
     'missing: invoice',
     'missing: receipt',
   ]);
+});
+
+test('a transfer from a sister company is exempt once that company’s accounts arrive, whichever came first', async () => {
+  const { clock } = core;
+  const [aurora, holding] = [
+    addBank('Aurora', { tolvik_uid: randomUUID() }),
+    addBank('Holding', { tolvik_uid: randomUUID() }),
+  ];
+  upsertTransactions(aurora, [bankTransaction({ id: 'funding', partnerAccount: '43107456' })]);
+  scheduleComplianceRecompute(aurora);
+  await clock.advance(SECOND_MS);
+  expect(getTxnCompliance(aurora, 'funding').status).toBe('missing');
+
+  saveWalletAccounts(holding, [walletAccount({ number: '43107456' })]);
+  scheduleComplianceRecompute(holding);
+  await clock.advance(2 * SECOND_MS);
+  expect(getTxnCompliance(aurora, 'funding').status).toBe('exempt_own_funds');
 });

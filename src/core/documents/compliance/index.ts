@@ -8,18 +8,26 @@ import { atOnce, eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import type { Cancel } from '#shared/clock';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
-import { parseJson, records } from '#shared/values';
+import { parseJson, records, text, trimmedOrNull } from '#shared/values';
 import { setLinksChangedListener } from '../links/notices';
 import { type VerdictColumns, verdictOfRow } from '../links/verdict';
 import type { DocumentRow, LinkRow } from '../rows';
 import { type Case, type Cover, decide, isOverAllocated, TXN_FACTS, type TxnFacts } from './decide';
-import { buildOwnFundsCtx } from './own-funds';
+import {
+  buildOwnFundsCtx,
+  compactAccount,
+  knownAccountsMark,
+  listOwnCounterparties,
+  type OwnCounterparty,
+  type OwnCounterpartyEntry,
+} from './own-funds';
 import { getTxnCompliance, type TxnCompliance } from './reports';
 
 const RECOMPUTE_DELAY_MS = 500;
@@ -43,9 +51,11 @@ const state = perRun(() => ({
   queues: new SerialQueues<number>(),
   /** A mark of each bank's latest run at once. */
   runsAtOnce: new Map<number, symbol>(),
+  knownAccounts: '',
 }));
 
 export function installCompliance(): void {
+  state().knownAccounts = knownAccountsMark();
   setLinksChangedListener(scheduleComplianceRecompute);
 }
 
@@ -150,8 +160,17 @@ export function recomputeComplianceInTurns(mcId: number): Promise<void> {
   });
 }
 
+/** One company's accounts exempt the others' transfers with it, and a new device reads its companies in any order. */
+function followNewAccounts(primaryId: number): void {
+  const mark = knownAccountsMark();
+  if (mark === state().knownAccounts) return;
+  state().knownAccounts = mark;
+  for (const { id } of managed.list()) if (primaryOf(id) !== primaryId) scheduleComplianceRecompute(id);
+}
+
 async function recomputeCompany(primaryId: number): Promise<void> {
   state().timers.delete(primaryId);
+  followNewAccounts(primaryId);
   for (const mcId of entityMcIds(primaryId)) {
     await recomputeComplianceInTurns(mcId).catch((error: unknown) => log.error('[compliance] recompute failed', error));
   }
@@ -184,4 +203,24 @@ export function setComplianceOverride(
   }
   emit('complianceChanged', mcId);
   return getTxnCompliance(mcId, transferId);
+}
+
+/** An entry with neither a name nor an account is not stored. */
+export function addOwnCounterparty(mcId: number, entry: OwnCounterpartyEntry): OwnCounterparty[] {
+  const namePattern = trimmedOrNull(entry.namePattern);
+  const iban = compactAccount(entry.iban) || null;
+  if (namePattern || iban) {
+    sql(`
+      INSERT INTO own_counterparties (managed_client_id, kind, name_pattern, iban, label, notes)
+      VALUES (?, ?, ?, ?, ?, ?)
+    `).run(mcId, text(entry.kind) || 'owner', namePattern, iban, text(entry.label) || null, text(entry.notes) || null);
+    scheduleComplianceRecompute(mcId);
+  }
+  return listOwnCounterparties(mcId);
+}
+
+export function removeOwnCounterparty(mcId: number, id: number): OwnCounterparty[] {
+  sql('DELETE FROM own_counterparties WHERE managed_client_id = ? AND id = ?').run(mcId, id);
+  scheduleComplianceRecompute(mcId);
+  return listOwnCounterparties(mcId);
 }

@@ -7,8 +7,7 @@ import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { bankName } from '#shared/bank-kinds';
-import { record, records, text, trimmedOrNull } from '#shared/values';
-import { scheduleComplianceRecompute } from './index';
+import { record, records, text } from '#shared/values';
 
 const SHORTEST_ACCOUNT_NUMBER = 6;
 const ACCOUNT_NUMBER_FIELDS = ['number', 'iban', 'account_number', 'accountNumber'];
@@ -46,26 +45,6 @@ export function listOwnCounterparties(mcId: number): OwnCounterparty[] {
   `).all(mcId);
 }
 
-/** An entry with neither a name nor an account is not stored. */
-export function addOwnCounterparty(mcId: number, entry: OwnCounterpartyEntry): OwnCounterparty[] {
-  const namePattern = trimmedOrNull(entry.namePattern);
-  const iban = compactAccount(entry.iban) || null;
-  if (namePattern || iban) {
-    sql(`
-      INSERT INTO own_counterparties (managed_client_id, kind, name_pattern, iban, label, notes)
-      VALUES (?, ?, ?, ?, ?, ?)
-    `).run(mcId, text(entry.kind) || 'owner', namePattern, iban, text(entry.label) || null, text(entry.notes) || null);
-    scheduleComplianceRecompute(mcId);
-  }
-  return listOwnCounterparties(mcId);
-}
-
-export function removeOwnCounterparty(mcId: number, id: number): OwnCounterparty[] {
-  sql('DELETE FROM own_counterparties WHERE managed_client_id = ? AND id = ?').run(mcId, id);
-  scheduleComplianceRecompute(mcId);
-  return listOwnCounterparties(mcId);
-}
-
 function accountNumbersOf(mcId: number): string[] {
   const ofWallets = records(walletAccounts(mcId)).flatMap((account) =>
     ACCOUNT_NUMBER_FIELDS.map((field) => account[field]),
@@ -73,6 +52,14 @@ function accountNumbersOf(mcId: number): string[] {
   const funding = record(jsonSetting(`lanternwick_funding:${mcId}`).get());
   const ofFunding = Object.values(funding).flatMap((entries) => records(entries).map((entry) => entry.iban));
   return [...ofWallets, ...ofFunding].map(compactAccount).filter((number) => number.length >= SHORTEST_ACCOUNT_NUMBER);
+}
+
+/** A text that changes with the account numbers that this Mac knows. */
+export function knownAccountsMark(): string {
+  return managed
+    .list()
+    .flatMap(({ id }) => accountNumbersOf(id))
+    .join();
 }
 
 export function buildOwnFundsCtx(mcId: number): OwnFundsContext {

@@ -3,12 +3,12 @@
 import { background, backgroundAfter, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { inTurns, mapInSteps, type Steps } from '#core/base/steps';
 import { scheduleAllocation } from '#core/ledger/allocations';
 import { writeBackup } from '#core/store/backups';
 import { lite, primaryOf, scopeSql } from '#core/store/companies';
 import { db, fromSnapshot, sql } from '#core/store/db';
-import { runVatPass } from '#core/vat/passes';
 import { unique } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -136,7 +136,7 @@ function afterFold(touched: number[]): void {
     const transferIds = ofBank.map((payment) => payment.transfer_id);
     background('[documents] allocation', () => scheduleAllocation(mcId, transferIds));
     background('[documents] compliance', () => scheduleComplianceRecompute(mcId));
-    defer('[documents] VAT pass', () => runVatPass(mcId));
+    defer('[documents] VAT pass', () => signals().documentsFolded(mcId));
   }
 }
 

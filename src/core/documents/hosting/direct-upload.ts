@@ -1,7 +1,9 @@
 /** With the older keys, this Mac uploads each file to the document host itself. */
+
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { refuseWebPage } from '#core/base/stray-page';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { withAbortAfter } from '#shared/async';
@@ -41,6 +43,7 @@ export async function uploadFile(capabilityId: string, filePath: string, storedM
   await withAbortAfter(UPLOAD_TIMEOUT_MS, async (signal) => {
     const response = await fetch(hostEndpoint(), { method: 'POST', headers, body, signal });
     const answer = await response.text();
+    refuseWebPage(response, answer);
     if (!response.ok) throw new Error(`HTTP ${response.status} ${answer.slice(0, 160)}`.trim());
   });
 }

@@ -4,28 +4,14 @@
  */
 
 import { randomUUID } from 'node:crypto';
-import { emit } from '#bridge/events';
-import { publishPendingNow } from '#core/archive/hosting';
-import { background, backgroundAfter } from '#core/base/background';
 import { base64url, randomHex, sha256 } from '#core/base/hash';
-import { perRun } from '#core/base/lifecycle';
-import { log } from '#core/base/log';
 import { renderQrSvg } from '#core/base/qr';
-import { legacyKeysAllowed } from '#core/identity/one-sign-in';
-import { syncLogEnabled } from '#core/network/registry';
 import { sql, transaction } from '#core/store/db';
-import { kickBlobs } from '#core/sync/push';
-import { singleFlight } from '#shared/async';
-import { SECOND_MS } from '#shared/days';
-import { errorText } from '#shared/errors';
 import { LABELS } from '#shared/labels';
 import { stripTrailingSlashes } from '#shared/text';
-import { isPresent } from '#shared/values';
 import { type DocumentRow, documentRow, type HostStatus, updateDocument } from '../rows';
-import { type DocHostPatch, hostEndpoint, hostToken, patchConfig, serveBase } from './config';
-import { canUploadDirectly, uploadFile, uploadQueue } from './direct-upload';
-
-const FLUSH_DELAY_MS = 4 * SECOND_MS;
+import { hostEndpoint, hostToken, serveBase } from './config';
+import { canUploadDirectly, uploadFile } from './direct-upload';
 
 export interface HostState {
   status: HostStatus | 'none';
@@ -42,8 +28,6 @@ export interface DocHostStatus {
   uploaded: number;
   lastError: string | null;
 }
-
-const state = perRun(() => ({ flush: singleFlight(flush), isFlushScheduled: false }));
 
 export function capabilityIdFor(vaultUid: string): string {
   return base64url(sha256(`${LABELS.documentCapability}|v1|${vaultUid}`));
@@ -110,54 +94,10 @@ export function getDocHostStatus(): DocHostStatus {
   };
 }
 
-/** A new serve base moves every link; the capability ids never change. */
-export function setDocHostConfig(patch: DocHostPatch): DocHostStatus {
-  patchConfig(patch);
-  if (isPresent(patch.serveBase)) {
-    const prefix = capabilityUrlFor(serveBase(), '');
-    sql('UPDATE parsed_invoices SET capability_url = ? || capability_id WHERE capability_id IS NOT NULL').run(prefix);
-  }
-  background('[docHost] flush', flushDocHost);
-  return getDocHostStatus();
-}
-
-/**
- * Uploads a file that is no document of the store, and answers its link. Null where direct uploads are not set up.
- * @public For the company card.
- */
+/** Uploads a file that is no document of the store, and answers its link. Null where direct uploads are not set up. */
 export async function hostOneFile(filePath: string, mime?: string | null): Promise<string | null> {
   if (!canUploadDirectly()) return null;
   const capabilityId = randomHex(16);
   await uploadFile(capabilityId, filePath, mime);
   return capabilityUrlFor(serveBase(), capabilityId);
-}
-
-async function flush(): Promise<void> {
-  ensureCapabilities();
-  if (!legacyKeysAllowed()) {
-    await publishPendingNow().catch((error: unknown) => log.warn(`[docHost] publish now — ${errorText(error, 120)}`));
-    return;
-  }
-  if (canUploadDirectly() && (await uploadQueue()) > 0) emit('docHostChanged');
-}
-
-/** Publishes what waits. A call while that runs shares the run. */
-export function flushDocHost(): Promise<void> {
-  return state().flush();
-}
-
-/** Has new documents published soon. It never fails its caller. */
-export function scheduleDocHostFlush(): void {
-  if (syncLogEnabled()) {
-    background('[docHost] hand-over', () => {
-      ensureCapabilities();
-      kickBlobs();
-    });
-  } else if (!state().isFlushScheduled) {
-    state().isFlushScheduled = true;
-    backgroundAfter(FLUSH_DELAY_MS, '[docHost] flush', () => {
-      state().isFlushScheduled = false;
-      return flushDocHost();
-    });
-  }
 }

@@ -12,13 +12,13 @@ import { storedOf } from '#core/ai/results';
 import { docSubject } from '#core/ai/results/jobs';
 import { type Origin, once } from '#core/ai/results/once';
 import { forgetBlob } from '#core/archive/file-uploads/blobs';
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { background } from '#core/base/background';
 import { removePath, unreadableWords, writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { removeKeptFile } from '#core/documents/files';
-import { scheduleDocHostFlush } from '#core/documents/hosting';
 import { linkDocument, unlinkAllForInvoice } from '#core/documents/links';
-import { type DocumentRow, documentRow, insertDocument } from '#core/documents/rows';
+import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#core/documents/rows';
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
@@ -111,6 +111,18 @@ function storeCopy(mcId: number, picked: { path: string; bytes: Buffer; hash: st
   }
 }
 
+/** The stored path may be another computer's or the person's own, so the copy gets a new place. */
+function restoreFile(
+  { id, managedClientId }: StoredDocument,
+  pickedPath: string,
+  bytes: Buffer,
+): StoredDocument | null {
+  const path = freeCopyPath(managedClientId, pickedPath);
+  writeFileAtomic(path, bytes);
+  updateDocument(id, { file_path: path, download_status: 'ok' });
+  return getInvoice(id);
+}
+
 /** A file that the managed client already holds is answered as it is, read or not. A failed reading stores nothing. */
 export async function parseAndStore(
   mcId: number,
@@ -122,7 +134,7 @@ export async function parseAndStore(
   });
   const hash = sha256Hex(bytes);
   const held = heldDocument(mcId, hash);
-  if (held) return held;
+  if (held) return existsSync(held.filePath) ? held : (restoreFile(held, path, bytes) ?? held);
 
   const read = await readFileOnce(mcId, hash, path, origin).catch((error) => {
     throw error instanceof AiWaiting ? error : plainReadingError(error);

@@ -125,3 +125,14 @@ test('deleting takes the links and the hosting row, and the file only when it is
   deleteInvoice(addRow({ file_path: outside }));
   expect([existsSync(filePath), existsSync(outside)]).toEqual([false, true]);
 });
+
+test('dropping a document again brings its lost file back, without a new reading', async () => {
+  const path = await sampleFile({});
+  const { id, filePath } = await parseAndStore(core.mcId, path);
+  rmSync(dirname(filePath), { recursive: true });
+  sql("UPDATE parsed_invoices SET download_status = 'missing'").run();
+  const again = await parseAndStore(core.mcId, path);
+  expect(again).toMatchObject({ id, downloadStatus: 'ok' });
+  expect(readFileSync(again.filePath).equals(readFileSync(path))).toBe(true);
+  expect(readings()).toBe(1);
+});

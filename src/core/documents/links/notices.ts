@@ -2,14 +2,11 @@
 
 import { background, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { signals } from '#core/base/signals';
 import { scheduleAllocation } from '#core/ledger/allocations';
-import { kick } from '#core/ledger/counterparties/resolve';
-import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { markDirtyLazy } from '#core/sharing/changed';
-import { runVatPass } from '#core/vat/passes';
 import type { Cancel } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { scheduleDocHostFlush } from '../hosting';
 import type { LinkRow } from '../rows';
 
 type LinksChangedListener = (mcId: number, transferIds: string[]) => void;
@@ -41,12 +38,9 @@ export function announceLinks(links: readonly Pick<LinkRow, 'managed_client_id' 
 
 function runFollowUps(): void {
   const { documentBanks, transferBanks } = state();
-  for (const mcId of documentBanks) background('[documentLinks] VAT pass', () => runVatPass(mcId));
-  for (const mcId of transferBanks) background('[documentLinks] counterparties', () => kick(mcId));
-  background('[documentLinks] own transfers', () => kickInternalTransfers());
+  signals().linksSettled([...documentBanks], [...transferBanks]);
   documentBanks.clear();
   transferBanks.clear();
-  scheduleDocHostFlush();
 }
 
 /** Asks for the passes that learn something from a new link. */

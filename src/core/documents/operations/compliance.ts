@@ -6,13 +6,8 @@ import { perCompany } from '#core/store/per-company';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { clip } from '#shared/text';
 import { idOf, isOneOf, text } from '#shared/values';
-import { recomputeCompliance, setComplianceOverride } from '../compliance';
-import {
-  addOwnCounterparty,
-  listOwnCounterparties,
-  type OwnCounterpartyEntry,
-  removeOwnCounterparty,
-} from '../compliance/own-funds';
+import { addOwnCounterparty, recomputeCompliance, removeOwnCounterparty, setComplianceOverride } from '../compliance';
+import { listOwnCounterparties, type OwnCounterpartyEntry } from '../compliance/own-funds';
 import {
   COMPLIANCE_STATUSES,
   type CompliancePeriod,

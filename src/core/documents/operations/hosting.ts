@@ -1,7 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { flushDocHost, setDocHostConfig } from '#core/archive/hosting';
 import { idOf, numberOrNull, textOrNull } from '#shared/values';
 import { docIntegrityStatus, verifyHostedDocuments } from '../hosted-check';
-import { docQrSvg, flushDocHost, getDocHostStatus, hostStateOf, setDocHostConfig } from '../hosting';
+import { docQrSvg, getDocHostStatus, hostStateOf } from '../hosting';
 import type { DocHostPatch } from '../hosting/config';
 
 export const hostingOperations = {

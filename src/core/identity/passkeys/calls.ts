@@ -5,6 +5,7 @@ import { personUrl } from '#core/network/endpoint';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { type Refusal, refusal } from '../refusals';
+import { loadSession } from '../session-store';
 import { ownWords, routeClosed, SIGN_IN_CODES, TOO_MANY_TRIES } from '../sign-in-words';
 
 export const SIGN_IN_FIRST = 'Sign in to Tolvik first.';
@@ -54,4 +55,10 @@ export function refusedCall(answer: Answer | null, call: PasskeyCall, unanswered
 /** Null when no answer came. */
 export function callAsPerson(method: HttpMethod, path: string, body?: unknown): Promise<Answer | null> {
   return personCall(method, personUrl(path), null, body).catch(() => null);
+}
+
+export function sessionView(): { active: boolean; godmode: boolean; stepUpMethods: string[] } {
+  const session = loadSession();
+  if (session?.state !== 'active') return { active: false, godmode: false, stepUpMethods: [] };
+  return { active: true, godmode: session.godmode, stepUpMethods: session.stepUpMethods ?? [] };
 }

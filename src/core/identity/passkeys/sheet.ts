@@ -5,11 +5,11 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { nativeLoadProblem, nativePasskeys } from '#core/base/native-addon';
 import type { PasskeyAddon, WindowHandle } from '#core/base/passkey-addon';
-import { RP_ID } from '#core/sign-in/passkeys/webauthn';
 import { SERVICE_NAME } from '#shared/addresses';
 import { errorCode, errorText } from '#shared/errors';
 import { refusal } from '../refusals';
 import { type CancelableRefusal, canceled } from '../sign-in-words';
+import { RP_ID } from './webauthn';
 
 export const MAC_SOON = 'Passkeys on this Mac: being set up by Tolvik';
 

@@ -3,7 +3,6 @@
 import { log } from '#core/base/log';
 import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
 import type { Answer } from '#core/network/client';
-import { actProof } from '#core/sign-in/passkeys';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
@@ -11,6 +10,7 @@ import { errorCode, errorText } from '#shared/errors';
 import { isoSecond } from '#shared/stamps';
 import { clip } from '#shared/text';
 import { isKeyOf, record, textOrNull } from '#shared/values';
+import { actProof } from '../passkeys/act-proof';
 import { callAsPerson, SIGN_IN_FIRST } from '../passkeys/calls';
 import { type Refusal, refusal } from '../refusals';
 import { currentPersonUid, serverOffsetSec } from '../session-store';
@@ -217,7 +217,7 @@ export function keyStepRefusal(
   };
 }
 
-/** As `keyStepRefusal`, with the words, and forgets a key that the service no longer knows. @public For cash. */
+/** As `keyStepRefusal`, with the words, and forgets a key that the service no longer knows. */
 export function onRefusal(code: number | null, details: unknown): { why: KeyStepWhy; words: string } | null {
   const why = keyStepRefusal(code, details)?.why;
   if (!why) return null;

@@ -3,7 +3,6 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signedCall } from '#core/network/company-calls';
-import { forgetKeyAsks } from '#core/sharing/pass/companions/keys';
 import { entityOf, primaryOf, scopeIds } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
@@ -170,5 +169,4 @@ export function setupClaudeKey(mcId = workingCompany()): string | null {
 export function forgetSetupKeys(): void {
   for (const { mcId } of Object.values(load().banks)) dropSetUpSecrets(mcId);
   clear();
-  forgetKeyAsks();
 }

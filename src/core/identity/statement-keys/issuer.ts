@@ -1,6 +1,23 @@
 /** The issuer whose details statements and official documents print. */
-import { readJsonFile, userDataPath } from '#core/base/files';
-import { ISSUER_FIELDS, type NetworkIssuer, networkIssuer, parseIssuer } from '#core/ledger/company-rules';
+import { readJsonFile, userDataPath, writeFileAtomic } from '#core/base/files';
+import { record, textOrNull } from '#shared/values';
+
+export const ISSUER_FIELDS = [
+  'legalName',
+  'registrationNumber',
+  'address',
+  'regulator',
+  'bic',
+  'vatNumber',
+  'website',
+  'supportEmail',
+  'supportPhone',
+] as const;
+
+/** The maker's details as statements print them. */
+export type NetworkIssuer = Partial<Record<(typeof ISSUER_FIELDS)[number], string>>;
+
+const ISSUER_FILE = 'tolvik-issuer.json';
 
 export type IssuerDetails = Required<NetworkIssuer>;
 
@@ -16,6 +33,22 @@ export const ISSUER_DEFAULTS: IssuerDetails = {
   supportEmail: '',
   supportPhone: '',
 };
+
+export function parseIssuer(raw: unknown): NetworkIssuer | null {
+  const given = ISSUER_FIELDS.flatMap((field) => {
+    const value = textOrNull(record(raw)[field]);
+    return value === null ? [] : [[field, value]];
+  });
+  return given.length > 0 ? Object.fromEntries(given) : null;
+}
+
+export function saveIssuer(issuer: NetworkIssuer | null): void {
+  if (issuer) writeFileAtomic(userDataPath(ISSUER_FILE), JSON.stringify(issuer, null, 2));
+}
+
+export function networkIssuer(): NetworkIssuer | null {
+  return parseIssuer(readJsonFile(userDataPath(ISSUER_FILE)));
+}
 
 /** The two sources are never mixed. Only the network's may clear a default, and never the name. */
 export function mergeIssuer(network: NetworkIssuer | null, local: NetworkIssuer): IssuerDetails {

@@ -52,7 +52,7 @@ export function learnFromCounterparty(name: string | null, category: Category): 
   if (key) sql(insert).run(key, category);
 }
 
-/** A person's choice for the merchant's transactions to come. Those that have a category keep it. @public For Ask. */
+/** A person's choice for the merchant's transactions to come. Those that have a category keep it. */
 export function rememberMerchantCategory(label: string, category: string): void {
   assertCategory(category);
   const key = normString(label);

@@ -8,6 +8,7 @@ import { inTurns, type Steps } from '#core/base/steps';
 import { fromSnapshot, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { chunk, countBy, getOrCreate, indexBy, maxBy, sumBy } from '#shared/collections';
+import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isRecord, type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
 import { parseStoredOrNull, type TransactionRow } from '../transactions';
@@ -34,6 +35,7 @@ const MAX_ROWS_PER_PASS = 600;
 const ROWS_PER_STEP = 700;
 const MAX_RESOLVE_PER_CALL = 150;
 const KICK_DELAY_MS = 2500;
+const ENRICH_BACKLOG_REKICK_MS = 45 * SECOND_MS;
 
 const SELECT_ROWS = 'SELECT transfer_id, data, category FROM bank_transactions WHERE managed_client_id = ?';
 
@@ -152,8 +154,17 @@ export async function runPass(
     running.delete(mcId);
   }
   broadcast(mcId);
-  await attempt('[counterparties] enrichment', () => enrichPending(mcId, result, origin));
+  await attempt('[counterparties] enrichment', () => enrich(mcId, result, origin));
   return result;
+}
+
+/** Makes the profiles that fit into this pass, and asks for another pass for the rest. */
+async function enrich(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<void> {
+  const left = await enrichPending(mcId, result, origin);
+  if (left === 0) return;
+  const seconds = ENRICH_BACKLOG_REKICK_MS / SECOND_MS;
+  log.info(`[counterparties] ${left} profiles still pending for mc=${mcId} — continuing in ${seconds}s`);
+  backgroundAfter(ENRICH_BACKLOG_REKICK_MS, '[counterparties] backlog', () => kick(mcId));
 }
 
 function unassigned(outcome: CounterpartyRowResult['state'], error: string | null): CounterpartyRowResult {

@@ -2,8 +2,8 @@
 
 import { backgroundAfter } from '#core/base/background';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { primaryOf } from '#core/store/companies';
-import { markDirty } from '#core/sync/pass/dirty';
 import { nowIso } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -25,7 +25,7 @@ function askForVaults(): void {
   let asked = 0;
   for (const primaryId of pendingCompanies()) {
     try {
-      markDirty(primaryId, 'repaired');
+      signals().dataChanged(primaryId, 'repaired');
       const mark = marker('freshVault', primaryId);
       mark.set({ ...mark.get(), done: nowIso() });
       asked += 1;

@@ -1,6 +1,5 @@
 /** A version of a company's vault is a manifest that names its parts and files by their SHA-256. */
 import { sha256Hex } from '#core/base/hash';
-import { EDITION_NAMES } from '#shared/edition';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, numberOr, record, recordOrNull, records, text, textOrNull, texts } from '#shared/values';
 
@@ -109,6 +108,6 @@ export function fingerprint({ areas, parts, files }: Omit<ManifestContents, 'ban
 export function versionFrom(manifest: StoredManifest | null): string | null {
   if (!manifest) return null;
   const { device, app } = manifest;
-  const edition = EDITION_NAMES[app?.name === 'thistlecomb' ? 'thistlecomb' : 'quendrill'];
+  const edition = app?.name === 'thistlecomb' ? 'Thistlecomb' : 'Quendrill';
   return joinPresent([text(device.label), app && joinPresent([edition, text(app.version)], ' ')]) || null;
 }

@@ -4,7 +4,6 @@ import { canAct, mayRead } from '#core/identity/access';
 import { entityOf } from '#core/store/companies';
 import { ensureConnectionUid } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
-import { AREAS, type Area } from '#core/sync/vault/tables/specs';
 import type { NeededAbility } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
@@ -14,6 +13,10 @@ import { errorText } from '#shared/errors';
 import { isUuid, parseJson, record, text } from '#shared/values';
 import { isNotFound, VaultError } from './errors';
 import { TRANSIENT } from './transport';
+
+export const AREAS = ['company', 'ledger', 'documents', 'notes', 'budget', 'payments', 'payroll'] as const;
+
+export type Area = (typeof AREAS)[number];
 
 export const NO_UID = 'no Tolvik UID';
 export const NOT_KEPT = `not on ${SERVICE_NAME} yet`;

@@ -1,9 +1,10 @@
 /** The client of the service's vault routes. Requests are paced over the whole app and tried again when it is busy. */
-import { sha256Hex } from '#core/base/hash';
+
+import { isSha, sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refuseWebPage } from '#core/base/stray-page';
 import { personModeFor } from '#core/identity/access';
-import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { withAbortAfter } from '#shared/async';
 import { now, sleep } from '#shared/clock';
 import { chunk } from '#shared/collections';
@@ -110,6 +111,7 @@ function waitForTurn(): Promise<void> {
 
 async function readAnswer(response: Response): Promise<VaultAnswer> {
   const bytes = Buffer.from(await response.arrayBuffer());
+  refuseWebPage(response, bytes);
   const isJson = response.headers.get('content-type')?.includes('json');
   const retryAfter = numberOr(response.headers.get('retry-after'), 0);
   return {

@@ -82,7 +82,11 @@ test('an asked payment goes out only after an approval of the very version that 
   await ownerSays('approved');
   const dearer = { ...FUEL_PAYMENT, amount: 1250.51 };
   expect(await refusal(dearer)).toContain('not the one the owner was asked about');
-  sql('UPDATE outgoing_payments SET amount = ?').run(dearer.amount);
+  const elsewhere = { ...FUEL_PAYMENT, beneficiaryIban: 'NL91ABNA0417164300' };
+  expect(await refusal(elsewhere)).toContain('not the one the owner was asked about');
+  sql('UPDATE outgoing_payments SET beneficiary_iban = ?').run(elsewhere.beneficiaryIban);
+  expect(await refusal(elsewhere)).toContain('approved an earlier version');
+  sql('UPDATE outgoing_payments SET amount = ?, beneficiary_iban = ?').run(dearer.amount, dearer.beneficiaryIban);
   expect(await refusal(dearer)).toBe('The owner approved an earlier version of this payment — ask again.');
   expect(holder.state.transfers).toEqual([]);
 

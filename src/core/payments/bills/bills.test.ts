@@ -13,14 +13,17 @@ import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { payeeWaitOf } from '#shared/bills/words';
 import { MINUTE_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
+import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
 import { pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { answerWithPage } from '#testing/fixtures/stray-page';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { sampleFile } from '#testing/samples';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { companyPeople } from './client/people';
 import { refreshSummary } from './client/summary';
@@ -109,23 +112,72 @@ describe('paying', () => {
     expect(await core.bridge.toPaySummary([core.mcId])).toMatchObject([{ counts: { open: 0, paid_this_month: 1 } }]);
   });
 
-  test('a bill whose payment was cancelled after the bank had paid it is not paid again', async () => {
+  const BANKS = {
+    async portal(core: SignedInCore) {
+      const { id } = await connectBank(core);
+      return { id, fromAccount: EUR_ACCOUNT.number, paying: 'PATCH /authorize', reading: 'GET /transactions/' };
+    },
+    async Revolut(core: SignedInCore) {
+      const id = await connectRevolut(core, core.mcId, addCompanyBusiness(core).business);
+      return { id, fromAccount: REVOLUT_IBAN, paying: 'POST /api/1.0/pay', reading: 'GET /api/1.0/transactions' };
+    },
+  };
+
+  /** A bill without a filed document, whose payment was cancelled after the bank's answer was lost. */
+  async function cancelledInDoubt(bank: keyof typeof BANKS, { wasPaid }: { wasPaid: boolean }) {
     const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
-    await connectBank(core);
+    const { id, fromAccount, paying, reading } = await BANKS[bank](core);
     const bill = await approvedBill(core);
-    const press = (input: PayInput) => core.clock.run(core.bridge.billPay(core.mcId, bill.id, input));
-    const ordered = await press(FROM_BANK);
+    const press = (input: PayInput = { method: 'bank', fromAccount, bankMc: id }) =>
+      core.clock.run(core.bridge.billPay(core.mcId, bill.id, input));
+    const ordered = await press();
     if (!ordered.ok || !ordered.payment) throw new Error(JSON.stringify(ordered));
-    core.sandbox.dropNext('PATCH /authorize');
-    await pay(core, core, core.mcId, ordered.payment, ordered.payment.idempotencyKey);
+    if (wasPaid) core.sandbox.dropNext(paying);
+    else core.sandbox.failNext(paying);
+    await pay(core, core, id, ordered.payment, ordered.payment.idempotencyKey);
+    sql('UPDATE outgoing_payments SET source_invoice_id = NULL').run();
     await core.bridge.paymentCancel(core.mcId, ordered.payment.id);
     await core.clock.advance(MINUTE_MS);
     expect(bill.state).toBe('approved');
+    return { core, id, bill, press, reading };
+  }
 
-    await core.clock.run(core.bridge.bankSyncHistory(core.mcId));
-    await core.clock.advance(MINUTE_MS);
-    expect(await press(FROM_BANK)).toMatchObject({ ok: false, error: expect.stringContaining('The bank paid this') });
-    expect(await press({ method: 'outside' })).toMatchObject({ ok: true, state: 'paid' });
+  const refusal = (words: string) => ({ ok: false, error: expect.stringContaining(words) });
+
+  test.each(['portal', 'Revolut'] as const)(
+    'a bill whose payment was cancelled after %s had paid it is not paid again',
+    async (bank) => {
+      const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: true });
+      answerWithPage(core.sandbox, reading);
+      expect(await press()).toMatchObject(refusal('cannot be asked now'));
+      expect(await press()).toMatchObject(refusal('The bank paid this'));
+      expect(await core.bridge.paymentList(id)).toMatchObject([{ status: 'executed' }]);
+      expect(await press()).toMatchObject(refusal('The bank paid this'));
+      expect(await press({ method: 'outside' })).toMatchObject({ ok: true, state: 'paid' });
+    },
+  );
+
+  test('a device that has that payment only from the log does not pay the bill either', async () => {
+    const { core, bill } = await cancelledInDoubt('portal', { wasPaid: true });
+    const another = await addBill(core, { number: 'KM-7002', total: 77 });
+    await core.bridge.billAct(core.mcId, another.id, 'decide', { decision: 'approve' });
+    const device = await startDevice(core);
+    const { mcId } = await signIn(device, core.sandbox, 'operator');
+    expect(await device.bridge.paymentList(mcId)).toEqual([]);
+    const press = (id: string) => core.clock.run(device.bridge.billPay(mcId, id, FROM_BANK));
+    expect(await press(bill.id)).toMatchObject(refusal('another device'));
+    expect(await press(another.id)).toMatchObject({ ok: true, state: 'paying' });
+  });
+
+  test.each([
+    ['portal', () => ({ state: 'PROCESSING' })],
+    ['Revolut', (request_id: unknown) => [{ id: 'slow', state: 'pending', request_id }]],
+  ] as const)('a bill is paid anew once %s neither has paid it nor is paying it', async (bank, onItsWay) => {
+    const { core, id, press, reading } = await cancelledInDoubt(bank, { wasPaid: false });
+    const [cancelled] = await core.bridge.paymentList(id);
+    core.sandbox.failNext(reading, { status: 200, body: onItsWay(cancelled?.idempotencyKey) });
+    expect(await press()).toMatchObject(refusal('still making'));
+    expect(await press()).toMatchObject({ ok: true, state: 'paying', payment: { status: 'pending' } });
   });
 
   test('a lost answer and a second press leave one payment', async () => {

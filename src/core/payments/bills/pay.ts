@@ -2,7 +2,7 @@
 import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
-import { catchUpWithLog, isCancelledInLog } from '#core/sharing/outbox/hooks/payments';
+import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
 import { primaryOf } from '#core/store/companies';
 import { transaction } from '#core/store/db';
@@ -15,12 +15,13 @@ import type { BillState } from '#shared/bills/vocabulary';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
-import { companyPaymentRows, getOutgoing, insertIntent, paymentRowOfKey } from '../intents';
+import { getOutgoing, insertIntent, nameBill, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
 import { getBill, payBill } from './client';
 import { failed, type Result } from './client/transport';
+import { earlierPaymentRefusal } from './earlier-payments';
 import { fileForBill, putInVault } from './file-rules';
-import { filedDocumentId, tryFilingBillDocument } from './filing/documents';
+import { tryFilingBillDocument } from './filing/documents';
 
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
@@ -62,6 +63,7 @@ export function orderRow(
     const documentPath = (invoiceId && documentRow(invoiceId)?.file_path) || null;
     const intent = { ...draft, fromAccount, sourceInvoiceId: invoiceId, documentPath };
     const payment = insertIntent(payMc, intent, order.idempotencyKey);
+    nameBill(payment.id, bill.bill);
     const key = { managed_client_id: payMc, kind: 'payment', local_id: String(payment.id), record_id: order.recordId };
     const at = nowIso();
     saveRecordState({ ...blankState(key, at), rev: 1, synced_rev: 1, synced_at: at });
@@ -72,13 +74,6 @@ export function orderRow(
 
 function heldPayment({ payment }: BillDetail): OutgoingPayment | null {
   return payment?.pay ? rowForOrder(payment.pay.replace(/^qz:pay:/, '')) : null;
-}
-
-/** The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank. */
-function isPaidDespiteCancelling(primary: number, bill: BillDetail): boolean {
-  const documentId = filedDocumentId(primary, bill);
-  const paid = companyPaymentRows(primary).filter(({ status }) => status === 'executed' || status === 'posted');
-  return documentId !== null && paid.some((row) => row.source_invoice_id === documentId && isCancelledInLog(row));
 }
 
 function payingBank(primary: number, { method, bankMc }: PayInput): number {
@@ -118,9 +113,8 @@ export async function payFromMac(
   const { bill } = read;
   const underWay = bill.state === 'paying' && heldPayment(bill);
   if (underWay) return { ok: true, state: bill.state, payment: underWay };
-  if (!ALREADY_PAID.includes(input.method) && isPaidDespiteCancelling(primary, bill)) {
-    return failed('The bank paid this bill before its payment was cancelled — mark it as paid instead');
-  }
+  const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
+  if (refusal) return failed(refusal);
 
   const particulars = await particularsOf(primary, input);
   if (!particulars.ok) return particulars;

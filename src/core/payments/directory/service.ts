@@ -1,7 +1,7 @@
 /** The directory of receiving accounts, as it is reached with the ingest key of the older key mode. */
-import { http, JSON_HEADERS } from '#core/network/client';
+import { refuseWebPage } from '#core/base/stray-page';
+import { http, JSON_HEADERS, UPLOAD_TIMEOUT_MS } from '#core/network/client';
 import { getToken, quendrillApiBase } from '#core/network/endpoint';
-import { UPLOAD_TIMEOUT_MS } from '#core/sync/ledger-push/post';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
 import { isConnectionUid } from '#shared/connection-uid';
@@ -52,6 +52,7 @@ export async function publishDirectoryEntry(payload: DirectoryPayload): Promise<
   await withAbortAfter(UPLOAD_TIMEOUT_MS, async (signal) => {
     const response = await fetch(`${quendrillApiBase()}/directory`, { method: 'POST', headers, body, signal });
     const answer = await response.text();
+    refuseWebPage(response, answer);
     if (!response.ok) throw new Error(`HTTP ${response.status} ${answer.slice(0, 300)}`.trim());
   });
 }

@@ -5,13 +5,13 @@
 import { join } from 'node:path';
 import { emit } from '#bridge/events';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { attempt } from '#core/base/background';
 import { writeFileAtomic } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { resolveDocRef, twinOf } from '#core/documents/consolidate/identity';
-import { scheduleDocHostFlush } from '#core/documents/hosting';
 import { linkDocument } from '#core/documents/links';
 import { insertDocument } from '#core/documents/rows';
 import { syncPairedDocuments } from '#core/ledger/internal-transfers/documents';

@@ -44,7 +44,7 @@ function accessRow(row: JsonRecord): PersonalAccessRow {
   };
 }
 
-function parseAccess(value: unknown): PersonalAccessRow[] {
+export function parseAccess(value: unknown): PersonalAccessRow[] {
   return records(value)
     .map(accessRow)
     .sort((one, other) => Number(other.isOwner) - Number(one.isOwner) || one.name.localeCompare(other.name));

@@ -1,10 +1,10 @@
 /** The documents of a payment request: what may be attached, attaching it, and showing it. */
 
+import { isSha } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { DamagedBlob } from '#core/network/vault/errors';
 import { networkTransport } from '#core/network/vault/transport';
-import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { entityMcIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { billDetailOf } from '#shared/bills/detail';

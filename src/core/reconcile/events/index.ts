@@ -4,24 +4,19 @@ import { emit } from '#bridge/events';
 import { primaryOf } from '#core/store/companies';
 import { networkTransferId, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
-import { activityTier, PEOPLE_KINDS_SQL } from '#shared/activity-words';
+import { activityTier } from '#shared/activity-words';
 import { nowIso } from '#shared/clock';
 import { getOrCreate, unique } from '#shared/collections';
 import { isoUtc } from '#shared/stamps';
 import { adoptServerNote } from '../notes';
 import { announceDecisions, notifyFresh } from './notify';
-import { DESKTOP_ACTOR, type FeedEvent, type FeedItem } from './record';
+import { DESKTOP_ACTOR, type FeedEvent, type FeedItem, unreadCount } from './record';
 
 export type EventsToMark = 'all' | number[] | { transferId: string };
 
 export interface NoteCount {
   count: number;
   unread: number;
-}
-
-export function unreadCount(mcId: number): number {
-  const query = `SELECT count(*) FROM network_events WHERE managed_client_id = ? AND read_at IS NULL AND ${PEOPLE_KINDS_SQL}`;
-  return sql<number>(query).pluck().get(mcId) ?? 0;
 }
 
 /** Tells the windows that the inbox changed, and with it the transactions that `events` name. */

@@ -4,7 +4,8 @@ import { companyBanks, primaryOf } from '#core/store/companies';
 import { networkTransferId, transferResolver } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { type NoticeRow, noticesFor } from '#core/store/notices';
-import { type ReceiptRow, receiptQueueError } from '#core/sync/phone-receipts/queue';
+import { jsonSetting } from '#core/store/settings';
+import type { ReceiptRow } from '#core/sync/phone-receipts/queue';
 import { isVarnholtReceipt } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankName } from '#shared/bank-kinds';
@@ -27,6 +28,19 @@ export interface EventQuery {
 }
 
 type Resolver = ReturnType<typeof transferResolver>;
+
+export interface ReceiptQueueError {
+  at: string;
+  error: string;
+  /** The events that could not be queued. */
+  seqs: number[];
+}
+
+export const queueErrorSetting = (mcId: number) => jsonSetting<ReceiptQueueError>(`receipt_queue_error:${mcId}`);
+
+export function receiptQueueError(mcId: number): ReceiptQueueError | null {
+  return queueErrorSetting(mcId).get();
+}
 
 function toEvent(row: EventRow, resolve: Resolver): NetworkEvent {
   const local = row.transfer_id ? resolve(row.transfer_id) : null;

@@ -11,8 +11,8 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { numberOrNull, record, text } from '#shared/values';
 import { isVarnholtReceiptEvent, varnholtActor } from '../receipt-match/payload';
-import { unreadCount } from './index';
 import type { FeedEvent } from './record';
+import { unreadCount } from './record';
 
 const MAX_NOTIFY_INDIVIDUAL = 3;
 const QUOTED_LENGTH = 140;

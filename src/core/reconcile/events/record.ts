@@ -1,4 +1,7 @@
-/** The records of a company's activity inbox. */
+/** The records of a company's activity inbox, and how many of them are unread. */
+
+import { sql } from '#core/store/db';
+import { PEOPLE_KINDS_SQL } from '#shared/activity-words';
 import { integerOrNull, type JsonRecord, recordOrNull, text, textOrNull } from '#shared/values';
 
 /** The actor kind of the desktop app, whatever its edition. */
@@ -85,4 +88,9 @@ export function readFeedEvent(sent: JsonRecord): FeedEvent | null {
     offline: Boolean(sent.offline),
     received_at: textOrNull(sent.received_at),
   };
+}
+
+export function unreadCount(mcId: number): number {
+  const query = `SELECT count(*) FROM network_events WHERE managed_client_id = ? AND read_at IS NULL AND ${PEOPLE_KINDS_SQL}`;
+  return sql<number>(query).pluck().get(mcId) ?? 0;
 }

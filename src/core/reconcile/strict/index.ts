@@ -5,11 +5,12 @@
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
 import type { Origin } from '#core/ai/results/once';
+import { flushDocHost } from '#core/archive/hosting';
 import { background, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { downloadAllBankAttachments } from '#core/documents/bank-attachments/fetch';
 import { ingestBankAttachments } from '#core/documents/bank-attachments/ingest';
-import { ensureCapabilities, flushDocHost } from '#core/documents/hosting';
+import { ensureCapabilities } from '#core/documents/hosting';
 import { linkInvoice, unlinkInvoice } from '#core/documents/ingest';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
@@ -38,6 +39,8 @@ interface BankCounts {
   bankReceipts: number;
   attachmentsDownloaded: number;
   bankSessionDead: boolean;
+  /** Transactions about which the bank could not be asked this time. */
+  bankUnasked?: number;
   superseded: number;
 }
 
@@ -100,6 +103,7 @@ async function bringBankDocuments(mcId: number): Promise<BankCounts> {
     bankReceipts: ingested,
     attachmentsDownloaded: download.downloaded,
     bankSessionDead: download.sessionDead,
+    bankUnasked: download.remaining,
     superseded,
   };
 }

@@ -35,6 +35,12 @@ const COMPANY_RANGES = {
   others: 'INDEXED BY idx_entries_outbox_order WHERE company_uid IS NOT ?',
 };
 
+/** Sent together, a document's later entry would pass over another device's, whose links it knows nothing of. */
+const BEHIND_EARLIER_DOC = `type = 'doc' AND EXISTS (
+  SELECT 1 FROM entries_outbox AS earlier INDEXED BY idx_entries_outbox_object
+  WHERE earlier.company_uid = entries_outbox.company_uid AND earlier.object = entries_outbox.object
+    AND earlier.status = 'queued' AND earlier.id < entries_outbox.id)`;
+
 function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOptions): Generator<OutboxRow> {
   const stopped = stoppedLanesSql(lanes);
   const held = JSON.stringify([...hold]);
@@ -43,6 +49,7 @@ function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOpti
     yield* sql<OutboxRow>(
       `SELECT * FROM entries_outbox ${COMPANY_RANGES[companies]} AND status = 'queued' AND ${OUTBOX_ORDER_SQL} = ?
          AND company_uid NOT IN (SELECT value FROM json_each(?))${stopped.sql}
+         AND NOT (${BEHIND_EARLIER_DOC})
        ORDER BY id`,
     ).iterate(prefer, entryClass, held, ...stopped.args);
   }

@@ -3,14 +3,14 @@
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import type { LogEntry } from '#core/network/entry';
-import { confirmNote } from '#core/reconcile/notes';
 import { sql, transaction } from '#core/store/db';
-import { recordIdOf } from '#core/sync/apply/result';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { syncType } from '#shared/log-types';
-import { noteSentObject } from '../objects';
+import { isOneOf } from '#shared/values';
+import { confirmNote } from '../annotations';
+import { noteSentObject, recordIdOf } from '../objects';
 import type { OutboxRow, OutboxStatus } from './index';
 
 /** The signature was not recognised, or the device is not known yet. Both can pass. */
@@ -24,7 +24,10 @@ const COLLISION_NOTE = 'another device shared the same result first';
 const RECEIPT_LINKED_ELSEWHERE = 2800;
 
 /** Types whose change must not lose silently to a newer one: the person decides. */
-const ASK_AGAIN = ['rec.budget_line', 'rec.budget', 'rec.period'];
+export const ASK_AGAIN = ['rec.budget_line', 'rec.budget', 'rec.period'] as const;
+
+/** Types whose row goes back to the log's state when a change to it is refused, so that state is kept. */
+export const TAKEN_BACK = [...ASK_AGAIN, 'prov.order'] as const;
 
 /** The service's answer to one entry. */
 export interface Receipt {
@@ -112,9 +115,12 @@ function applyReceipt(row: OutboxRow, receipt: Receipt, summary: ReceiptSummary)
     summary[status] += 1;
     if (row.type === 'rec.note') confirmNote(recordIdOf(row.object), row.rev);
     tellSent(row);
-    noteSentObject({ ...row, evt, seq, deleted: row.op === 'delete' ? 1 : 0 });
+    // A document's next entry is compared with this one, and may come before this one is read back.
+    // A budget's row or an order goes back to this one if the next is refused.
+    const state = row.type === 'doc' || (row.op !== 'delete' && isOneOf(row.type, TAKEN_BACK)) ? row.body : null;
+    noteSentObject({ ...row, evt, seq, deleted: row.op === 'delete' ? 1 : 0 }, state);
   } else if (status === 'stale') {
-    const outcome = ASK_AGAIN.includes(row.type) ? 'refused' : 'stale';
+    const outcome = isOneOf(row.type, ASK_AGAIN) ? 'refused' : 'stale';
     settle(row, receipt, outcome, receipt.code ?? CHANGED_ELSEWHERE, receipt.message || STALE_NOTE);
     summary.stale.push({ row, current: receipt.current ?? null });
   } else {

@@ -19,6 +19,10 @@ interface QueueOptions {
 
 type Run = (id: number, force: boolean) => Promise<void>;
 
+/** Companies that run at the same time in each pool. */
+export const POOL = 4;
+export const COMPANION_POOL: QueueOptions = { limit: POOL, queueRunning: true };
+
 /** Runs a few companies at a time, never one of them twice at once, and the one on screen first. */
 export class SyncQueue {
   readonly #run: Run;

@@ -31,7 +31,7 @@ export function adoptVaultRecord(
   saveRecordState({ ...blank, body_hash, rev: 1, synced_rev: 1, synced_at: at });
 }
 
-/** For a row that was written from the service's record of that id and revision. @public For payroll and crew. */
+/** For a row that was written from the service's record of that id and revision. */
 export function adoptNetworkRecord(
   mcId: number,
   table: string,

@@ -1,17 +1,16 @@
 /** The two records that the crew's phone app and a captain read. Neither holds pay data. */
 
+import { isSha } from '#core/base/hash';
 import { recordIdFor, stableRecordKey } from '#core/network/keys';
 import { sql } from '#core/store/db';
-import { type CertType, certLabel, isCertType } from '#shared/crew';
+import { CERTIFICATE_STATUSES, type CertType, certLabel, isCertType } from '#shared/crew';
 import { maskIban } from '#shared/iban';
 import { type JsonRecord, lowerOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { companyUidOf } from '../outbox';
-import { isSha } from '../outbox/hooks/documents';
 import { recordState } from './state';
 
 const PROFILE_FIELDS = ['role', 'nationality', 'date_of_birth', 'email', 'phone', 'invited_at'];
 const CERTIFICATE_FIELDS = ['number', 'issuer', 'issued_on', 'expires_on', 'confirmed_by', 'confirmed_at'];
-const CERTIFICATE_STATUSES = ['confirmed', 'pending', 'rejected'] as const;
 
 function withoutBlanks(fields: Record<string, string | null>): Record<string, string | null> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));

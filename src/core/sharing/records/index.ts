@@ -89,13 +89,17 @@ function stageSource(source: RecordSource, mcId: number, companyUid: string): vo
   }
 }
 
-/** Notes what changed in the managed client's shared rows, and answers how many records are pending. */
-export function stageRecords(mcId: number): number {
+/**
+ * Notes what changed in the managed client's shared rows, and answers how many records are pending. A write that
+ * touches few tables says how their names begin, which spares hashing the others.
+ */
+export function stageRecords(mcId: number, tables = ''): number {
   const companyUid = companyUidOf(mcId);
   if (!companyUid) return 0;
-  forgetSkipped(mcId);
+  const sources = SOURCES.filter(({ table }) => table.startsWith(tables));
+  forgetSkipped(mcId, sources);
   transaction(() => {
-    for (const source of SOURCES) stageSource(source, mcId, companyUid);
+    for (const source of sources) stageSource(source, mcId, companyUid);
   });
   return pendingRecords(mcId);
 }
@@ -152,17 +156,17 @@ export function queueStagedEntries(mcId: number): number {
   });
 }
 
-export function queueRecordRows(mcId: number): number {
+export function queueRecordRows(mcId: number, tables = ''): number {
   if (!hooksActive()) return 0;
-  stageRecords(mcId);
+  stageRecords(mcId, tables);
   return queueStagedEntries(mcId);
 }
 
 /** Commits a write of shared rows together with its entries, or neither. */
-export function withRecordEntries<Result>(mcId: number, write: () => Result): Result {
+export function withRecordEntries<Result>(mcId: number, write: () => Result, tables = ''): Result {
   return transaction(() => {
     const result = write();
-    queueRecordRows(mcId);
+    queueRecordRows(mcId, tables);
     return result;
   });
 }

@@ -1,6 +1,6 @@
 /** Which local rows are shared as records: their kinds, ids and bodies. */
 
-import { sha256Hex } from '#core/base/hash';
+import { isSha, sha256Hex } from '#core/base/hash';
 import { canAct, personModeFor } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
 import { authorLabel } from '#core/network/installation';
@@ -10,7 +10,6 @@ import * as managed from '#core/store/managed-clients';
 import { syncType, writeAbilities } from '#shared/log-types';
 import { stableStringify } from '#shared/stable-json';
 import { type JsonRecord, text } from '#shared/values';
-import { isSha } from '../outbox/hooks/documents';
 import { PAY_OMIT, sharedColumns } from './columns';
 import { certificateRecordBody, certificateRecordId, profileRecordBody, profileRecordId } from './crew';
 import { recordState } from './state';
@@ -30,6 +29,8 @@ export interface RecordSource {
   recordId?: (mcId: number, row: JsonRecord) => string | null;
   /** Takes the place of the row's columns. */
   body?: (mcId: number, row: JsonRecord) => JsonRecord;
+  /** Hashed in place of the body, where that is costly to build. It must change whenever the body does. */
+  hashed?: (row: JsonRecord) => string;
 }
 
 /** A row of a source, with its local id beside it. */
@@ -48,6 +49,8 @@ export const SOURCES: readonly RecordSource[] = [
     kind: 'payroll_payslip',
     table: 'payroll_payslips',
     body: (_mcId, row) => withPdfHash(sharedColumns(row, ['pdf_path']), row.document_id),
+    // A filed payslip's PDF never changes, so the row alone decides.
+    hashed: (row) => Object.values({ ...row, managed_client_id: null, pdf_path: null }).join('\0'),
   },
   { kind: 'payroll_settlement', table: 'payroll_settlements', omit: ['pdf_path'] },
   { kind: 'payroll_pay_item', table: 'payroll_pay_items' },
@@ -152,7 +155,7 @@ export function sourceBody(source: RecordSource, row: JsonRecord, mcId: number):
 
 /** Changes whenever the row's record does. It is only ever compared on this Mac. */
 export function bodyHash(source: RecordSource, row: JsonRecord, mcId: number): string {
-  return sha256Hex(stableStringify(sourceBody(source, row, mcId)));
+  return sha256Hex(source.hashed?.(row) ?? stableStringify(sourceBody(source, row, mcId)));
 }
 
 /** Outside person mode the service decides, so any type that it knows may be tried. */

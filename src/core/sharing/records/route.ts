@@ -43,6 +43,17 @@ export function writableKinds(mcId: number, kinds: readonly string[]): readonly 
   return personModeFor(mcId) ? kinds.filter((kind) => mayWriteRecord(mcId, kind)) : kinds;
 }
 
+/** Why the route could not be asked. */
+export function unaskedWords(error: unknown): string {
+  if (error instanceof NeedsPassphrase) return NEEDS_PASSPHRASE;
+  return error instanceof NeedsSignIn ? NEEDS_SIGN_IN : errorText(error, 200);
+}
+
+export function recordsPath(kind: string, page: number, since: string | null): string {
+  const cursor = since ? `&since=${encodeURIComponent(since)}` : '';
+  return `records?kind=${kind}&page=${page}${cursor}`;
+}
+
 async function call(
   family: RecordFamily,
   mcId: number,
@@ -57,8 +68,7 @@ async function call(
     pausedUntil().set(`${family}:${mcId}`, now() + UNSUPPORTED_RETRY_MS);
     return { ok: false, error: UNSUPPORTED[family] };
   } catch (error) {
-    if (error instanceof NeedsPassphrase) return { ok: false, error: NEEDS_PASSPHRASE };
-    return { ok: false, error: error instanceof NeedsSignIn ? NEEDS_SIGN_IN : errorText(error, 200) };
+    return { ok: false, error: unaskedWords(error) };
   }
 }
 
@@ -80,8 +90,7 @@ export async function getRecords(
   page: number,
   since: string | null,
 ): Promise<RouteAnswer<{ copies: JsonRecord[]; hasMore: boolean }>> {
-  const cursor = since ? `&since=${encodeURIComponent(since)}` : '';
-  const answer = await call('local', mcId, 'GET', `records?kind=${kind}&page=${page}${cursor}`);
+  const answer = await call('local', mcId, 'GET', recordsPath(kind, page, since));
   if (!answer.ok) return answer;
   return {
     ok: true,

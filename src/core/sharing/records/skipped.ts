@@ -31,8 +31,11 @@ export function noteSkipped(key: RecordKey, why: string, holder: RecordKey | nul
   );
 }
 
-export function forgetSkipped(mcId: number): void {
-  state().byClient.delete(mcId);
+export function forgetSkipped(mcId: number, sources: readonly { kind: string }[]): void {
+  const skipped = state().byClient.get(mcId);
+  for (const [key, { kind }] of skipped ?? []) {
+    if (sources.some((source) => source.kind === kind)) skipped?.delete(key);
+  }
 }
 
 export function skippedRecords(mcId: number): SkippedRecord[] {

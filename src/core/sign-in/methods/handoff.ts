@@ -1,6 +1,6 @@
 /** A hand-off is a sign-in or step-up that the person finishes elsewhere, while this computer polls for the outcome. */
 
-import { type DeviceKey, deviceProof } from '#core/identity/device-key';
+import type { DeviceKey } from '#core/identity/device-key';
 import { SIGN_IN_CODES } from '#core/identity/sign-in-words';
 import { type Answer, http, postJson } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
@@ -9,6 +9,7 @@ import { SITE } from '#shared/addresses';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { clamp, type JsonRecord, numberOrNull, record } from '#shared/values';
+import { deviceProof } from '../device-proof';
 
 const HANDOFF_MIN_MS = 10 * SECOND_MS;
 export const HANDOFF_MAX_MS = 5 * MINUTE_MS;

@@ -2,7 +2,7 @@
 
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { deviceProof, type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
+import { type NewDeviceKey, newDeviceKey } from '#core/identity/device-key';
 import { type Refusal, refusal } from '#core/identity/refusals';
 import { cannotBegin, offlineWords, routeClosed, serverWords } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
@@ -13,6 +13,7 @@ import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { hasEmailShape } from '#shared/text';
 import { record, textOrNull } from '#shared/values';
+import { deviceProof } from '../device-proof';
 import { finishSignIn, type SignedIn } from '../session';
 import { deviceClaim, postAuth } from './handoff';
 

@@ -3,8 +3,15 @@
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { refreshCompanies } from '#core/company/roster';
-import { callAsPerson, refusedCall, SIGN_IN_FIRST, UNREADABLE_REQUEST } from '#core/identity/passkeys/calls';
+import {
+  callAsPerson,
+  refusedCall,
+  SIGN_IN_FIRST,
+  sessionView,
+  UNREADABLE_REQUEST,
+} from '#core/identity/passkeys/calls';
 import { MAC_SOON, withSheet } from '#core/identity/passkeys/sheet';
+import { creationOptions, registrationCredential } from '#core/identity/passkeys/webauthn';
 import { refusal } from '#core/identity/refusals';
 import { type CancelableRefusal, SIGN_IN_CODES } from '#core/identity/sign-in-words';
 import type { Answer } from '#core/network/client';
@@ -21,8 +28,7 @@ import {
   text,
   textOrNull,
 } from '#shared/values';
-import { passkeyCaps, sessionView } from './capabilities';
-import { creationOptions, registrationCredential } from './webauthn';
+import { passkeyCaps } from './capabilities';
 
 const DEFAULT_MAX = 20;
 const NAME_MAX = 64;

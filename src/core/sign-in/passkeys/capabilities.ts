@@ -3,8 +3,8 @@ import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { nativePasskeys } from '#core/base/native-addon';
 import { featuresHeard, hasFeature } from '#core/identity/features';
+import { sessionView } from '#core/identity/passkeys/calls';
 import { nativeReady } from '#core/identity/passkeys/sheet';
-import { loadSession } from '#core/identity/session-store';
 
 type Readiness = 'ready' | 'unavailable' | 'hidden';
 type SignInWay = 'passkeys' | 'passkey_handoff';
@@ -33,12 +33,6 @@ export function hideSignInWay(way: SignInWay): void {
 /** Nobody has heard the switches before the first sign-in, so until then a way is worth a try. */
 function signInOffered(way: SignInWay): boolean {
   return !refused().has(way) && (hasFeature(way) || !featuresHeard());
-}
-
-export function sessionView(): { active: boolean; godmode: boolean; stepUpMethods: string[] } {
-  const session = loadSession();
-  if (session?.state !== 'active') return { active: false, godmode: false, stepUpMethods: [] };
-  return { active: true, godmode: session.godmode, stepUpMethods: session.stepUpMethods ?? [] };
 }
 
 /** An unpackaged run that was handed an add-on uses it as a Mac would, on any system. */

@@ -3,18 +3,20 @@
 import { emit } from '#bridge/events';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { type DeviceKey, deviceProof, newDeviceKey } from '#core/identity/device-key';
+import { type DeviceKey, newDeviceKey } from '#core/identity/device-key';
 import { hasFeature } from '#core/identity/features';
+import { assertAsPerson } from '#core/identity/passkeys/act-proof';
 import {
   callAsPerson,
   refusedCall,
   SIGN_IN_EXPIRED,
   SIGN_IN_FIRST,
   serverWords,
+  sessionView,
   UNREADABLE_REQUEST,
 } from '#core/identity/passkeys/calls';
 import { closeSheets, passwordForNow, withSheet } from '#core/identity/passkeys/sheet';
-import type { Act } from '#core/identity/payment-key/act';
+import { assertionCredential, requestOptions, signedChallenge } from '#core/identity/passkeys/webauthn';
 import { refusal } from '#core/identity/refusals';
 import { personSigner } from '#core/identity/session-store';
 import { type CancelableRefusal, cannotBegin, routeClosed } from '#core/identity/sign-in-words';
@@ -22,13 +24,13 @@ import type { Answer } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import { appFlavor } from '#shared/edition';
-import { type JsonRecord, record, textOrNull } from '#shared/values';
+import { record } from '#shared/values';
+import { deviceProof } from '../device-proof';
 import { type HandoffProgress, type HandoffResult, HandoffSlot } from '../methods/browser-handoff';
 import { deviceClaim, postAuth } from '../methods/handoff';
 import { finishSignIn, type SignedIn } from '../session';
 import { applyRenewal } from '../step-up';
-import { hideSignInWay, passkeyCaps, passkeyPlatform, sessionView } from './capabilities';
-import { assertionCredential, requestOptions, signedChallenge } from './webauthn';
+import { hideSignInWay, passkeyCaps, passkeyPlatform } from './capabilities';
 
 const NO_INTERNET = 'No internet — connect, then try the passkey again. Your data on this Mac stays available.';
 
@@ -40,9 +42,6 @@ const HANDOFFS = {
 export interface PasskeyProgress extends HandoffProgress {
   purpose: keyof typeof HANDOFFS;
 }
-
-export type ActProof =
-  { ok: true; proof: string; fingerprint: string | null; expiresAt: string | null } | CancelableRefusal;
 
 type Renewed = { ok: true; until: string } | CancelableRefusal;
 
@@ -114,22 +113,6 @@ export async function signIn(): Promise<SignedIn | CancelableRefusal> {
   return refusal(words[caps.platform]);
 }
 
-/** Has the signed-in person assert a passkey. `binding` goes into both requests. */
-async function assertAsPerson(
-  call: 'stepUp' | 'actProof',
-  binding: { act?: Act },
-): Promise<{ ok: true; data: JsonRecord } | CancelableRefusal> {
-  const offer = await callAsPerson('POST', 'session/step-up/passkey/options', binding);
-  if (offer?.status !== 200) return refusedCall(offer, call);
-  const options = requestOptions(offer.data);
-  if (!options) return refusal(UNREADABLE_REQUEST);
-  const asserted = await withSheet((addon, window) => addon.assert(options, window));
-  if (!asserted.ok) return asserted;
-  const credential = assertionCredential(asserted.value);
-  const answer = await callAsPerson('POST', 'session/step-up/passkey/verify', { credential, ...binding });
-  return answer?.status === 200 ? { ok: true, data: record(answer.data) } : refusedCall(answer, call);
-}
-
 async function stepUpThroughBrowser(): Promise<Renewed> {
   if (!hasFeature('passkey_handoff')) {
     return refusal(`Renewing with a passkey from this PC is not open on ${SERVICE_NAME} yet — enter your code.`);
@@ -149,18 +132,6 @@ export async function stepUp(): Promise<Renewed> {
   if (!result.ok) return result;
   log.info('[passkeys] step-up renewed with a passkey');
   return applyRenewal(result.data);
-}
-
-/** The service binds the assertion to the act; its proof confirms that act alone. */
-export async function actProof(act: Act): Promise<ActProof> {
-  if (!sessionView().active) return refusal(SIGN_IN_FIRST);
-  if (!isOnline()) return refusal(`No internet — this needs ${SERVICE_NAME}. Try again when you are online.`);
-  const result = await assertAsPerson('actProof', { act });
-  if (!result.ok) return result;
-  const bound = record(result.data.act);
-  const proof = textOrNull(bound.proof);
-  if (!proof) return refusal(`${SERVICE_NAME} did not bind the passkey to this act — try again.`);
-  return { ok: true, proof, fingerprint: textOrNull(bound.fingerprint), expiresAt: textOrNull(bound.expires_at) };
 }
 
 export function cancel(): void {

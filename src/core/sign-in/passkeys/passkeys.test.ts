@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { RP_ID, requestOptions } from '#core/identity/passkeys/webauthn';
 import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { inKeychain } from '#testing/addon';
 import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { signIn, startSignedIn } from '#testing/sign-in';
-import { RP_ID, requestOptions } from './webauthn';
 
 test('a passkey is added, signs in, renews the step-up and is removed', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });

@@ -27,6 +27,10 @@ td.mono, td .mono { min-width: 64px; overflow-wrap: anywhere; }
 .hero-figure { font-size: 26px; font-weight: 600; line-height: 1.1; white-space: nowrap; }
 .hero-cells { display: flex; gap: 24px; text-align: right; }
 .hero-cells b { font-size: 13px; white-space: nowrap; }
+h2 + .hero { margin-top: 8px; }
+table.pay { margin-top: 10px; }
+table.lines th.num { width: 96px; }
+table.due td { border-bottom: 0; background: var(--wash); font-size: 11.5px; }
 .chip { display: inline-block; margin: 1px 3px 1px 0; padding: 0 5px; border-radius: 3px; font-size: 7.5px;
   color: var(--warn); background: #fdf3dd; }
 .chip.bad { color: var(--bad); background: #fbe7e5; }

@@ -68,12 +68,14 @@ th { border-bottom: 1px solid var(--ink); vertical-align: bottom; }
 td { border-bottom: 0.5px solid var(--rule); }
 .num { text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums; }
 tr.group { break-after: avoid; }
+tr.total, tr.subtotal, tr.aside, table + .note { break-before: avoid; }
 tr.group td { background: var(--wash); color: var(--accent); font-weight: 600; }
 tr.total td { border-top: 1px solid #a9a5a7; font-weight: 700; }
 tr.subtotal td { color: var(--dim); }
 tr.aside td { border-bottom: 0; color: var(--dim); font-size: 8px; }
 tr.empty td { padding: 12px 6px; color: var(--dim); }
 tr.reclaimable td { color: var(--good); font-weight: 600; }
+section:has(> .sum-grid) { break-inside: avoid; }
 .sum-grid table { margin-bottom: 10px; table-layout: fixed; break-inside: avoid; }
 `;
 

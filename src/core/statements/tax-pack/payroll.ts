@@ -3,6 +3,7 @@ import { sql } from '#core/store/db';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { monthOf } from '#shared/days';
 import { round2 } from '#shared/money';
+import { ONE_OFF_DETAIL } from '#shared/payroll/pay-items';
 import { type JsonRecord, numberOr, oneOf, parseJson, recordOrNull, records, text, textOrNull } from '#shared/values';
 import { isoOrNull } from './countries';
 import type { PayrollTotals, StatutoryLine, TaxPackPayroll } from './records';
@@ -53,7 +54,7 @@ function statutoryLines(payslips: readonly Payslip[]): StatutoryLine[] {
     for (const line of lines) {
       const code = text(line.code);
       const side = oneOf(line.side, ['employee', 'employer']);
-      if (!side || NOT_STATUTORY.includes(code)) continue;
+      if (!side || NOT_STATUTORY.includes(code) || line.detail === ONE_OFF_DETAIL.deduction) continue;
       const first = { code, label: text(line.label), side, amount: 0, currency, ref: textOrNull(line.ref) };
       getOrCreate(summed, `${code}|${currency}`, () => first).amount += numberOr(line.amountCents, 0) / 100;
     }

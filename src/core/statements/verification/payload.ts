@@ -8,8 +8,8 @@ import { isOneOf, numberOr, text } from '#shared/values';
 import { distinctCompanyName } from '../fingerprint';
 import type {
   DocType,
-  SealedPayslip,
-  SealedSettlement,
+  PrintedPayslip,
+  PrintedSettlement,
   StatementData,
   StatementMeta,
   StatementRequest,
@@ -17,7 +17,7 @@ import type {
 } from '../records';
 import { flowOf } from '../rows';
 import type { PrintedTaxPack } from '../tax-pack/records';
-import type { VatReturnWorksheet } from '../vat-return';
+import { sealedFigures } from '../vat-return';
 import {
   absoluteAmount,
   byCurrency,
@@ -93,16 +93,6 @@ function vatKeys(data: StatementData) {
   return { doc: 'vat', vat, vnet: sealedAmount(sumBy(vat, (row) => row.o - row.i)) };
 }
 
-function vatReturnKeys(worksheet: VatReturnWorksheet) {
-  return {
-    doc: 'vatret',
-    ctry: worksheet.country,
-    out: sealedAmount(worksheet.outputVat),
-    ded: sealedAmount(worksheet.deductibleVat),
-    net: sealedAmount(worksheet.netDue),
-  };
-}
-
 function certificateKeys(request: StatementRequest) {
   const holder = request.accountHolder;
   return {
@@ -117,7 +107,7 @@ function certificateKeys(request: StatementRequest) {
   };
 }
 
-function payslipKeys(payslip: SealedPayslip) {
+function payslipKeys(payslip: PrintedPayslip) {
   return {
     doc: 'payslip',
     emp: cut(payslip.employeeName, 80),
@@ -130,7 +120,7 @@ function payslipKeys(payslip: SealedPayslip) {
   };
 }
 
-function settlementKeys(settlement: SealedSettlement) {
+function settlementKeys(settlement: PrintedSettlement) {
   return {
     doc: 'settle',
     prov: cut(settlement.providerName, 80),
@@ -181,7 +171,7 @@ function documentKeys(request: StatementRequest, data: StatementData): object | 
     case 'company_statement':
       return { doc: 'co', bk: cut(request.banks?.join(' · '), 120) };
     case 'vat_return':
-      return data.vatReturn && vatReturnKeys(data.vatReturn);
+      return data.vatReturn && { doc: 'vatret', ...sealedFigures(data.vatReturn) };
     case 'account_certificate':
     case 'account_card':
       return certificateKeys(request);

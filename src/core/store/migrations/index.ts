@@ -1,4 +1,5 @@
 import type { Connection } from '../db';
+import { migrateAsk } from './ask';
 import { migrateBudgetV2 } from './budget';
 import { createCoreTables } from './core-tables';
 import { migrateCrew } from './crew';
@@ -28,5 +29,6 @@ export function migrate(connection: Connection): void {
   migrateSyncLog(connection);
   migrateBudgetV2(connection);
   migrateProv(connection);
+  migrateAsk(connection);
   createScanIndexes(connection);
 }

@@ -90,6 +90,7 @@ const PAYMENT_COLUMNS: Columns = {
   bank_ref: 'TEXT',
   bank_state: 'TEXT',
   bank_checked_at: 'TEXT',
+  bill_id: 'TEXT',
 };
 
 const TRANSACTION_INDEXES = `

@@ -1,22 +1,21 @@
 /** The notes and yearly plans that wait for the network service while the sync log is off. */
+
+import { log } from '#core/base/log';
+import { applyNetworkPlan, betaPlanOfBody } from '#core/budget/by-category/plans';
 import { signedCall } from '#core/network/company-calls';
-import { authorLabel, deviceLabel, isOnline } from '#core/network/installation';
-import { syncLogEnabled } from '#core/network/registry';
-import { adoptServerNote, confirmNote, type NoteRow } from '#core/reconcile/notes';
-import type { BudgetPlanToShare } from '#core/sharing/outbox/hooks';
-import { networkTransferId } from '#core/store/companies/connections';
+import { authorLabel, deviceLabel } from '#core/network/installation';
+import { adoptServerNote } from '#core/reconcile/notes';
+import { confirmNote, type Entity } from '#core/sharing/annotations';
 import { sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { appFlavor } from '#shared/edition';
-import { isRecord, type JsonRecord, parseJson, record, records, text } from '#shared/values';
-import { kick } from './index';
+import { errorText } from '#shared/errors';
+import { isRecord, type JsonRecord, numberOr, parseJson, record, records, text } from '#shared/values';
 import { dataOf } from './request';
 import { patchState } from './state';
 
 const NOTE_BATCH = 100;
-
-type Entity = 'note' | 'budget';
 
 /** The latest of an entity's rows, which stands for the earlier ones. */
 interface Waiting {
@@ -24,40 +23,6 @@ interface Waiting {
   entity: Entity;
   entity_id: string;
   payload: string;
-}
-
-export function enqueue(mcId: number, entity: Entity, entityId: string, payload: JsonRecord): void {
-  const insert = sql('INSERT INTO sync_outbox (managed_client_id, entity, entity_id, payload) VALUES (?, ?, ?, ?)');
-  insert.run(mcId, entity, entityId, JSON.stringify(payload));
-}
-
-export function notePayload(row: NoteRow): JsonRecord {
-  return {
-    note_id: row.note_id,
-    transfer_id: networkTransferId(row.managed_client_id, row.transfer_id),
-    body: row.deleted_at ? '' : row.body,
-    rev: row.rev,
-    client_created_at: row.client_created_at,
-    client_updated_at: row.client_updated_at,
-    offline: row.offline === 1,
-    deleted: row.deleted_at !== null,
-    author_label: row.author_label,
-  };
-}
-
-/** @public For the budget. */
-export function enqueueBudget(mcId: number, plan: BudgetPlanToShare, rev: number): void {
-  if (syncLogEnabled()) return;
-  enqueue(mcId, 'budget', String(plan.fiscalYear), {
-    fiscal_year: plan.fiscalYear,
-    currency: plan.currency,
-    start_month: plan.startMonth,
-    plan: { lines: plan.lines },
-    rev,
-    client_updated_at: nowIso(),
-    offline: !isOnline(),
-  });
-  kick(mcId);
 }
 
 export function waitingEntities(mcId: number): Waiting[] {
@@ -97,9 +62,19 @@ async function flushNotes(mcId: number, rows: Waiting[]): Promise<void> {
   }
 }
 
+/** A copy that cannot be taken is passed over, so that it does not hold up what follows it. */
+export function adoptServerBudget(mcId: number, copy: unknown): void {
+  const plan = betaPlanOfBody(copy, mcId, null);
+  try {
+    if (plan) applyNetworkPlan(mcId, plan, numberOr(record(copy).rev, 1));
+  } catch (error) {
+    log.warn(`[annotations] mc=${mcId}: a budget was not taken — ${errorText(error, 160)}`);
+  }
+}
+
 async function flushBudgets(mcId: number, rows: Waiting[]): Promise<void> {
   for (const result of await send(mcId, 'budgets', rows, 'Budget sync')) {
-    // TODO(budget): write adoptServerBudget(mcId, copy) here, which ignores a copy without a whole fiscal_year or a plan.lines array and defaults to rev 1, "EUR" and month 1; give it the `server` of a "stale" result (applyNetworkPlan)
+    if (result.status === 'stale') adoptServerBudget(mcId, result.server);
     const sent = rows.find((row) => row.entity_id === text(result.fiscal_year));
     if (sent) settle(mcId, sent);
   }

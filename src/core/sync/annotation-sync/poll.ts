@@ -1,14 +1,14 @@
 /** Reads the network service's event feed into the inbox, and acts on what it tells. */
 
 import { onBankLeaseEvent } from '#core/bank/lease';
-import { background } from '#core/base/background';
+import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refreshCompanies } from '#core/company/roster';
 import { signedCall } from '#core/network/company-calls';
 import { applyEvent, broadcastEvents } from '#core/reconcile/events';
 import { announceDecisions, notifyFresh } from '#core/reconcile/events/notify';
-import { type FeedEvent, readFeedEvent } from '#core/reconcile/events/record';
+import { DESKTOP_ACTOR, type FeedEvent, readFeedEvent } from '#core/reconcile/events/record';
 import { adoptServerNote } from '#core/reconcile/notes';
 import { entityMcIds } from '#core/store/companies';
 import { nowIso } from '#shared/clock';
@@ -16,6 +16,7 @@ import { errorText } from '#shared/errors';
 import { record, records } from '#shared/values';
 import { processExternalReceipts } from '../phone-receipts';
 import { enqueueReceiptsVisibly, requeueReceiptsFromLog } from '../phone-receipts/queue';
+import { adoptServerBudget } from './outbox';
 import { dataOf } from './request';
 import { getState, patchState } from './state';
 
@@ -34,10 +35,16 @@ async function hydrate(mcId: number): Promise<void> {
       'Annotations hydrate',
     );
     for (const note of records(data.notes)) adoptServerNote(mcId, note);
-    // TODO(budget): on page 1, adopt each of data.budgets (adoptServerBudget, applyNetworkPlan)
+    if (page === 1) for (const budget of records(data.budgets)) adoptServerBudget(mcId, budget);
     if (!record(data.meta).has_more) break;
   }
   patchState(mcId, { hydrated_at: nowIso() });
+}
+
+/** The plans alone: no note is as new as that day. */
+async function hydrateBudgets(mcId: number): Promise<void> {
+  const { status, data } = await signedCall(mcId, 'GET', 'annotations', 'annotations?page=1&since=2100-01-01');
+  if (status === 200) for (const budget of records(record(data).budgets)) adoptServerBudget(mcId, budget);
 }
 
 async function* feedAfter(mcId: number, seq: number): AsyncGenerator<FeedEvent> {
@@ -86,7 +93,9 @@ export async function pollEvents(mcId: number): Promise<void> {
   const highest = Math.max(last_seq, ...events.map((event) => event.seq));
   patchState(mcId, { last_seq: highest, last_poll_at: nowIso(), last_error: null });
 
-  // TODO(budget): after a "budget." event whose actor is not DESKTOP_ACTOR, adopt data.budgets of GET "annotations?page=1&since=2100-01-01", ignoring any status but 200 (hydrateBudgets, applyNetworkPlan)
+  if (events.some(({ kind, actor_kind }) => kind.startsWith('budget.') && actor_kind !== DESKTOP_ACTOR)) {
+    await attempt('[annotations] reading the budgets', () => hydrateBudgets(mcId));
+  }
   background('[externalReceipts] pass', () => workReceipts(mcId, events));
   broadcastEvents(mcId, events);
   if (isFirst) return;

@@ -1,5 +1,26 @@
 /** Which applier writes each type of entry into this Mac's tables. */
+import {
+  applyAlloc,
+  applyApa,
+  applyBudget,
+  applyLine,
+  applyMove,
+  applyPeriod,
+  applyReserve,
+  applyVersion,
+} from '#core/budget/store/appliers';
+import { entityEntryArrived } from '#core/company/card/store/log-entries';
 import type { LogEntry } from '#core/network/entry';
+import {
+  applyCount,
+  applyItem,
+  applyLocation,
+  applyOrder,
+  applyQuote,
+  applyReceipt,
+  applyStockMove,
+  applySupplier,
+} from '#core/provisioning/store/appliers';
 import { kindOfLogType } from '#shared/log-types';
 import { type Applier, type EntryState, KEPT } from '../apply/result';
 import { applyCategoryChoice, applyTxn } from './bank/transactions';
@@ -30,38 +51,33 @@ function appliers(): Record<string, Applier | null> {
     'cash.move': applyCashEntry,
     'cash.count': applyCashEntry,
     'vessel.position': applyPositions,
-    // TODO(company): hand it to the company card, whose answer is the note, with KEPT put before it when missing (entityEntryArrived)
-    entity: null,
-    // TODO(budget): with a primary, a delete or `v` >= 2 goes to the plan; a first-format body of a higher revision to budget_plans (applyPlan, betaPlanOfBody, applyNetworkPlan)
-    'rec.budget': null,
+    entity: (...given) => KEPT + entityEntryArrived(...given),
   };
 }
 
 /** The budget and provisioning write these types themselves. */
-function budgetV2Targets(): Record<string, OwnerApply | null> {
+function budgetV2Targets(): Record<string, OwnerApply> {
   return {
-    // TODO(budget): name each function in its row (applyLine, applyVersion, applyMove, applyPeriod, applyAlloc, applyReserve, applyApa)
-    'rec.budget_line': null,
-    'rec.budget_version': null,
-    'rec.budget_move': null,
-    'rec.period': null,
-    'rec.alloc': null,
-    'rec.reserve': null,
-    'apa.charter': null,
-    // TODO(provisioning): name each function in its row (applyItem, applyLocation, applySupplier, applyOrder, applyQuote, applyReceipt, applyStockMove, applyCount)
-    'prov.item': null,
-    'prov.location': null,
-    'prov.supplier': null,
-    'prov.order': null,
-    'prov.quote': null,
-    'prov.receipt': null,
-    'prov.move': null,
-    'prov.count': null,
+    'rec.budget': applyBudget,
+    'rec.budget_line': applyLine,
+    'rec.budget_version': applyVersion,
+    'rec.budget_move': applyMove,
+    'rec.period': applyPeriod,
+    'rec.alloc': applyAlloc,
+    'rec.reserve': applyReserve,
+    'apa.charter': applyApa,
+    'prov.item': applyItem,
+    'prov.location': applyLocation,
+    'prov.supplier': applySupplier,
+    'prov.order': applyOrder,
+    'prov.quote': applyQuote,
+    'prov.receipt': applyReceipt,
+    'prov.move': applyStockMove,
+    'prov.count': applyCount,
   };
 }
 
-function budgetV2(apply: OwnerApply | null): Applier | null {
-  if (!apply) return null;
+function budgetV2(apply: OwnerApply): Applier {
   return ({ primaryId }, entry, state) => {
     if (primaryId === null) return `${KEPT}the company is not on this Mac`;
     apply(primaryId, entry, state);
@@ -74,7 +90,8 @@ export function targetFor(type: string): Applier | null {
   const listed = appliers();
   if (Object.hasOwn(listed, type)) return listed[type] ?? null;
   const routes = budgetV2Targets();
-  if (Object.hasOwn(routes, type)) return budgetV2(routes[type] ?? null);
+  const own = Object.hasOwn(routes, type) && routes[type];
+  if (own) return budgetV2(own);
   const kind = kindOfLogType(type);
   return kind ? recordApplier(kind) : null;
 }

@@ -2,8 +2,9 @@
 import { validate } from '#core/ai/reading/validate';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
 import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
-import { background, backgroundAfter } from '#core/base/background';
+import { background, backgroundAfter, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { writeReading } from '#core/documents/ingest/write-reading';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
@@ -135,6 +136,10 @@ function writeCounterpartyProfile({ subject, out }: Reading): void {
   ).run(JSON.stringify(out), named(subject, 'cp:'));
 }
 
+function writeCompanyLookUp({ primaryId, out }: Reading): void {
+  defer('[sync] company look-up', () => adoptCompanyInference(primaryId, out));
+}
+
 function writeCompanyPaperFacts({ ctx, subject, out }: Reading): void {
   sql(
     `UPDATE company_documents SET facts_json = ?, updated_at = CURRENT_TIMESTAMP
@@ -150,7 +155,7 @@ const FEATURE_WRITERS: Partial<Record<OnceTask, (reading: Reading) => void>> = {
   'check.chain': writeLinkCheck,
   'cat.merchant': writeMerchantCategory,
   'intel.counterparty': writeCounterpartyProfile,
-  // TODO(company): for 'intel.company', deferred: fill the profile's missing facts from `out`, then stamp `enriched_at` unless set (applyCompanyInference)
+  'intel.company': writeCompanyLookUp,
   'read.company_doc': writeCompanyPaperFacts,
 };
 

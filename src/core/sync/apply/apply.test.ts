@@ -30,6 +30,13 @@ test('the latest revision of a note wins, stays on its transaction, and is not s
   expect(outboxRows()).toEqual([]);
 });
 
+test('an immutable entry is not rewritten, not even by a later revision', async () => {
+  const { receive } = await startWithLog();
+  receive('stmt', 'qz:stmt:i', { total: 1 });
+  const rewritten = receive('stmt', 'qz:stmt:i', { total: 2 }, { rev: 2 });
+  expect(rewritten.result).toMatchObject({ applied: 'skipped', note: 'immutable: a different body for the same id' });
+});
+
 test('an entry that does not verify changes nothing and is not held', async () => {
   const { ctx, entry, apply } = await startWithLog();
   const genuine = entry('rec.note', NOTE, note('hello'));

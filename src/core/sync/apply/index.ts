@@ -7,6 +7,7 @@ import { entryIdValid, entrySigValid, type LogEntry } from '#core/network/entry'
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject, noteReadObject } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { TAKEN_BACK } from '#core/sharing/outbox/receipts';
 import { transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import { type SyncType, syncType } from '#shared/log-types';
@@ -35,8 +36,8 @@ type Judgement = Pick<ApplyResult, 'applied' | 'note'>;
 const CHECKS_PER_STEP = 100;
 const UNKNOWN_TYPE = 'unknown type (2180)';
 
-/** A delete has no body, so these appliers need the earlier one to know what it removes. */
-const TYPES_READ_AGAIN = new Set(['account', 'card', 'rec.category']);
+/** These appliers need the earlier body to know what an entry removes, or to take back a change that was refused. */
+const TYPES_READ_AGAIN = new Set(['account', 'card', 'rec.category', 'doc', ...TAKEN_BACK]);
 
 /** What the check of an entry found, and with which key: an earlier entry of its page may bring another. */
 const checked = new WeakMap<LogEntry, { publicKey: string | null; flaw: string | null }>();
@@ -118,7 +119,8 @@ function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, ho
     // A refused step must not become the state that the next one is judged against.
     const refusedStep = !own && rules.conflict === 'state-machine';
     // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
-    const advances = (own && rules.conflict !== 'lww') || !current || entry.rev >= current.rev;
+    const latestWins = rules.conflict === 'lww' || entry.type === 'doc';
+    const advances = (own && !latestWins) || !current || entry.rev >= current.rev;
     if (advances) noteReadObject(ctx.companyUid, entry, isPassedOver || (keepBody && !refusedStep));
     return { applied: 'skipped', note: verdict.note };
   }

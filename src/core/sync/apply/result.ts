@@ -1,7 +1,7 @@
 /** What comes of applying one entry, and the words by which the consumers tell the cases apart. */
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
-import { isRecord, type JsonRecord } from '#shared/values';
+import { isRecord, type JsonRecord, parseJson } from '#shared/values';
 
 /** `skipped`: read and recorded, but its applier did not run. `failed`: it does not verify, or its applier threw. */
 export type Outcome = 'applied' | 'skipped' | 'failed';
@@ -42,15 +42,7 @@ export function wasSkippedAs(result: ApplyResult, noteStart: string): boolean {
 
 export function stateOf({ body }: Pick<LogEntry, 'body'>): EntryState {
   if (typeof body !== 'string') return null;
-  try {
-    const value: unknown = JSON.parse(body);
-    return isRecord(value) ? value : { value };
-  } catch {
-    return null;
-  }
-}
-
-/** The id of the record or payment that an object stands for. */
-export function recordIdOf(object: string): string {
-  return object.replace(/^qz:(rec|pay):/, '');
+  const value = parseJson(body);
+  if (value === null && body.trim() !== 'null') return null;
+  return isRecord(value) ? value : { value };
 }

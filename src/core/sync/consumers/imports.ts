@@ -10,12 +10,13 @@ import type { LogEntry } from '#core/network/entry';
 import { refreshSummary } from '#core/payments/bills/client/summary';
 import { billsChanged, payreqsChanged } from '#core/payments/change-notices';
 import type { CompanyContext } from '#core/sharing/context';
+import { recordIdOf } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { contentOf } from '../appliers/records';
-import { type AppliedEntry, keptAsState, recordIdOf, stateOf } from '../apply/result';
+import { type AppliedEntry, keptAsState, stateOf } from '../apply/result';
 import { activeCompanies, CompanyJobs, guarded, isActive, warnFailed } from './steps';
 
 const IMPORTS_DEBOUNCE_MS = 1500;

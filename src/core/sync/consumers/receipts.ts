@@ -5,6 +5,7 @@ import { log } from '#core/base/log';
 import { canAct } from '#core/identity/access';
 import { onFeaturesChanged } from '#core/identity/features';
 import type { LogEntry } from '#core/network/entry';
+import { receiptQueueError } from '#core/reconcile/events/list';
 import { type ReceiptEvent, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
 import { primaryOf } from '#core/store/companies';
@@ -16,12 +17,7 @@ import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { type AppliedEntry, stateOf } from '../apply/result';
 import { broadcastReceipts, processExternalReceipts, rematchSoon } from '../phone-receipts';
-import {
-  companiesWithReceiptWork,
-  enqueueReceiptsVisibly,
-  receiptQueueError,
-  requeueReceiptsFromLog,
-} from '../phone-receipts/queue';
+import { companiesWithReceiptWork, enqueueReceiptsVisibly, requeueReceiptsFromLog } from '../phone-receipts/queue';
 import { backfillServerReceipts, filedOnServer, storedExpenses } from './filed-receipts';
 import { isReceiptDoc, isReceiptLink, serverFilesReceipts } from './filed-receipts/bodies';
 import { returnToImporter } from './filed-receipts/rows';

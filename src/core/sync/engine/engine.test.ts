@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { setUpdateGate } from '#core/network/registry';
-import { cursorOf } from '#core/sharing/cursors';
+import { cursorOf, pulledOnce, pulledOnceNow } from '#core/sharing/cursors';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
-import { AURELIA, queueLayout, writeVessels } from '#testing/sync-log';
-import { HEADS_EVERY_MS, pulledOnce, pulledOnceNow, startSyncLog } from '.';
+import { AURELIA, EMPTY_LOGS, queueLayout, writeVessels } from '#testing/sync-log';
+import { HEADS_EVERY_MS, startSyncLog } from '.';
 import { setEngineDeps } from './deps';
 import { checkHeads } from './heads';
 
 async function startEngine(env?: Record<string, string>) {
-  const core = await startSignedIn({ companies: ['aurelia'], env });
+  const core = await startSignedIn({ ...EMPTY_LOGS, companies: ['aurelia'], env });
   setEngineDeps({ focused: () => true });
   startSyncLog();
   async function pass(ms: number): Promise<void> {

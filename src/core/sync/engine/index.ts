@@ -6,10 +6,10 @@ import { host } from '#core/base/host';
 import { onStop, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { onUpdateGate, syncLogEnabled, whenSyncLogEnabled } from '#core/network/registry';
-import { cursorOf, isSound, pausedCompanies, saveCursor } from '#core/sharing/cursors';
+import { cursorOf, pausedCompanies, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { companiesWithQueued, onQueued, pruneOutbox } from '#core/sharing/outbox';
-import { now, sleep } from '#shared/clock';
+import { now } from '#shared/clock';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { REGISTRY_VERSION } from '#shared/log-types';
 import { installBankHooks } from '../bank-entries';
@@ -32,8 +32,6 @@ export const HEADS_UNFOCUSED_EVERY = 4;
 const LAUNCH_DELAY_MS = 1500;
 const FOCUS_GAP_MS = 5 * SECOND_MS;
 const PRUNE_EVERY_MS = 6 * HOUR_MS;
-const FIRST_READ_WAIT_MS = 20 * SECOND_MS;
-const FIRST_READ_LOOK_MS = 250;
 
 const schedule = perRun(() => ({ idleTicks: 0, focusedAt: Number.NEGATIVE_INFINITY }));
 
@@ -133,22 +131,4 @@ export async function resumeAfterStepUp(): Promise<number> {
   resetBackoff();
   await pullThenPush('step-up renewed');
   return paused.map(cursorOf).filter((cursor) => cursor.paused === null && cursor.last_error === null).length;
-}
-
-/** Whether the company's log was read since the launch, or there is no use in waiting for that. */
-export function pulledOnceNow(uid: string): boolean {
-  const { started, needsSignIn, pulledSession } = memory();
-  if (!started || !syncLogEnabled() || needsSignIn) return true;
-  const companyUid = uid.toLowerCase();
-  return pulledSession.has(companyUid) || !isSound(cursorOf(companyUid));
-}
-
-/** Lets what other devices have done arrive before this one does it again. False when the wait ran out. */
-export async function pulledOnce(uid: string, ms = FIRST_READ_WAIT_MS): Promise<boolean> {
-  const deadline = now() + ms;
-  while (!pulledOnceNow(uid)) {
-    if (now() >= deadline) return false;
-    await sleep(FIRST_READ_LOOK_MS);
-  }
-  return true;
 }

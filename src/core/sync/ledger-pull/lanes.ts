@@ -10,7 +10,7 @@ import { getOrCreate, unique } from '#shared/collections';
 import { isConnectionUid } from '#shared/connection-uid';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, records, text, textOrNull } from '#shared/values';
-import { restoreMark } from '../restore';
+import { restoreMark } from '../restore/progress';
 
 export interface PullLane {
   txns: JsonRecord[];

@@ -1,10 +1,9 @@
 /** Reads the service's copy of a company's ledger, page by page. */
-import { type Answer, http, personCall } from '#core/network/client';
+import { type Answer, http, personCall, UPLOAD_TIMEOUT_MS } from '#core/network/client';
 import { companyUrl, getToken } from '#core/network/endpoint';
 import { deriveKey, deriveSigningKeyFromKey, type SigningKey } from '#core/network/keys';
 import { LABELS } from '#shared/labels';
 import { isRecord, type JsonRecord, numberOr, record, records, text } from '#shared/values';
-import { UPLOAD_TIMEOUT_MS } from '../ledger-push/post';
 
 const PULL_PER_PAGE = 1000;
 const MAX_PAGES = 201;

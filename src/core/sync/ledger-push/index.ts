@@ -16,16 +16,18 @@ import {
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { orElse } from '#core/base/or-else';
 import { denyReason, personModeFor } from '#core/identity/access';
 import { legacyKeysAllowed, SIGN_IN_TO_SHARE } from '#core/identity/one-sign-in';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored } from '#core/ledger/transactions';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { getToken, recordState, type SentCounts } from '#core/network/endpoint';
+import { employeesForSync } from '#core/payroll/employees';
 import { type DedupeReport, resolveDuplicateLinks } from '#core/reconcile/duplicate-links';
 import { adoptConnectionUid, connectionDescriptor } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
-import { recomputeClaimable } from '#core/vat/passes';
+import { recomputeClaimable } from '#core/vat/assess';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
@@ -135,8 +137,7 @@ async function upload(run: Run, snapshot: ReconcileSnapshot): Promise<number> {
       connection: connectionBlock(mcId),
       chunk: { index, total },
       ...rows,
-      // TODO(payroll): the first chunk carries the employee entries, none when they cannot be read (employeesForSync)
-      employees: [],
+      employees: index === 0 ? orElse([], () => employeesForSync(mcId)) : [],
       document_merges: index === 0 ? mergeEntries : [],
     };
     const answer = await postChunk(chunk, run.asPerson);

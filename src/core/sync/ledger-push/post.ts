@@ -1,13 +1,12 @@
 import { isPushStopCode } from '#core/bank/ownership/standing';
+import { jsonAnswer } from '#core/base/stray-page';
 import { innerCode, observePersonResponse, observeServerTime } from '#core/network/answers';
-import { JSON_HEADERS, personHeaders, resendingOnClockRefusal } from '#core/network/client';
+import { JSON_HEADERS, personHeaders, resendingOnClockRefusal, UPLOAD_TIMEOUT_MS } from '#core/network/client';
 import { companyUrl, getEndpoint, getToken } from '#core/network/endpoint';
 import { withAbortAfter } from '#shared/async';
-import { MINUTE_MS } from '#shared/days';
-import { type JsonRecord, parseJson, record, textOrNull } from '#shared/values';
+import { type JsonRecord, record, textOrNull } from '#shared/values';
 import type { SnapshotChunk } from './chunks';
 
-export const UPLOAD_TIMEOUT_MS = MINUTE_MS;
 const MAX_QUOTED_LENGTH = 300;
 
 /** The service does not take this bank's data, and will not until the bank's holder is settled. */
@@ -32,7 +31,7 @@ function send(uid: string, body: string, asPerson: boolean) {
     const response = await fetch(url, { method: 'POST', headers, body, signal });
     const { ok, status } = response;
     const text = await response.text();
-    const answer = record(parseJson(text));
+    const answer = record(jsonAnswer(status, text));
     if (asPerson) observeServerTime(response);
     if (asPerson && !ok) observePersonResponse(status, answer, url);
     return { ok, status, code: innerCode(answer), text, answer };

@@ -7,7 +7,7 @@ import { host } from '#core/base/host';
 import { onStop } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { syncLogEnabled, whenSyncLogEnabled } from '#core/network/registry';
-import { keysNow } from '#core/sharing/pass/companions/keys';
+import { keysNow, keysPool } from '#core/sharing/pass/companions/keys';
 import { memory, passState } from '#core/sharing/pass/state';
 import { lite, primaryOf } from '#core/store/companies';
 import { type Cancel, now } from '#shared/clock';
@@ -18,11 +18,11 @@ import { repairDuplicateBanks } from '../merge-banks';
 import { startDownloader } from '../vault/downloads';
 import { capabilities, takesPart, vaultEligible } from './capabilities';
 import { companionsAfterSignIn, startLogCompanions } from './companions';
-import { clearAreasRefusals } from './companions/areas';
-import { cancelScheduled, enqueue, schedule } from './dirty';
+import { areasPool, clearAreasRefusals } from './companions/areas';
+import { readersPool } from './companions/readers';
 import { personPullDue, vaultPullDue } from './due';
 import { markKeyringDirty } from './keyring';
-import { focusCompany, pools } from './pools';
+import { cancelScheduled, enqueue, passPool, schedule } from './run';
 import { BOOT_DELAY_MS, DAILY_MS, PERSON_PULL_TICK_MS, SAFETY_TICK_MS } from './timing';
 
 const FOCUS_GAP_MS = 5 * MINUTE_MS;
@@ -47,7 +47,7 @@ function pullTick(): void {
   if (syncLogEnabled()) return;
   for (const { id } of lite()) {
     const caps = capabilities(id);
-    if (!pools().passes.has(id) && (personPullDue(id, caps) || vaultPullDue(id, caps))) enqueue(id);
+    if (!passPool().has(id) && (personPullDue(id, caps) || vaultPullDue(id, caps))) enqueue(id);
   }
 }
 
@@ -100,16 +100,16 @@ export function startNetworkSync(): void {
 export function syncNow(mcId: number): Promise<void> {
   if (syncLogEnabled()) return checkLogNow(mcId);
   cancelScheduled(passState(mcId));
-  return pools().passes.push(mcId, { front: true, force: true });
+  return passPool().push(mcId, { front: true, force: true });
 }
 
-/** The person has opened the company. */
+/** The person has opened the company, so it goes first in every pool. */
 export function vaultLookFirst(mcId: number): void {
   const primaryId = primaryOf(mcId);
-  focusCompany(primaryId);
+  for (const pool of [passPool, readersPool, areasPool, keysPool]) pool().setOnScreen(primaryId);
   keysNow(primaryId);
   if (syncLogEnabled() || memory().vaultCheckedAt.has(primaryId) || !vaultEligible(primaryId)) return;
-  void pools().passes.push(primaryId, { front: true });
+  void passPool().push(primaryId, { front: true });
 }
 
 export function resumeAfterSignIn(): void {

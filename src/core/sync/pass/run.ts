@@ -1,18 +1,23 @@
 /** One company's pass, which does the whole of the syncing while the sync log is off. */
+
+import { backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signInExpiredFor } from '#core/identity/access';
 import { syncLogEnabled } from '#core/network/registry';
+import { POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { memory, type PassState, passState, persist, tellWindows } from '#core/sharing/pass/state';
 import { updateRequired } from '#core/updater';
 import { now } from '#shared/clock';
 import { capabilities, takesPart } from './capabilities';
-import { schedule } from './dirty';
 import { personPullDue, vaultPullDue, vaultPushWanted } from './due';
 import { markKeyringDirty } from './keyring';
 import { fingerprint, keptHere } from './local-data';
 import { backoffMs, type PassOutcome, passOutcome, problemWords } from './outcome';
 import { fullSteps, type Pass, quickSteps } from './steps';
-import { DAILY_MS, MIN_GAP_MS, wholeMinutes } from './timing';
+import { DAILY_MS, MIN_GAP_MS, SHORTEST_WAIT_MS, wholeMinutes } from './timing';
+
+export const passPool = perRun(() => new SyncQueue(runOne, { limit: POOL }));
 
 function markClean(state: PassState): void {
   state.dirty = false;
@@ -111,4 +116,29 @@ export async function runOne(mcId: number, force: boolean): Promise<void> {
   if (syncLogEnabled()) markClean(state);
   else await runDuePass(mcId, state, force);
   tellWindows(mcId);
+}
+
+export function cancelScheduled(state: PassState): void {
+  state.timer?.();
+  state.timer = null;
+  state.nextAt = null;
+}
+
+/** An earlier pass is never put off. */
+export function schedule(mcId: number, delayMs: number): void {
+  const state = passState(mcId);
+  const waitMs = Math.max(SHORTEST_WAIT_MS, delayMs);
+  if (state.nextAt !== null && state.nextAt <= now() + waitMs) return;
+  cancelScheduled(state);
+  state.nextAt = now() + waitMs;
+  state.timer = backgroundAfter(waitMs, '[networkSync] a scheduled pass', () => {
+    cancelScheduled(state);
+    tellWindows(mcId);
+    enqueue(mcId);
+  });
+  tellWindows(mcId);
+}
+
+export function enqueue(mcId: number): void {
+  void passPool().push(mcId);
 }

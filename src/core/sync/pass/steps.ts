@@ -1,13 +1,15 @@
 /** The work of a pass, step by step. */
 
+import { flushDocHost } from '#core/archive/hosting';
 import { publishLanternwickSnapshot } from '#core/archive/owner-view/publish';
 import { pollLanternwickUploads } from '#core/archive/owner-view/uploads';
 import { flushAccessEvents } from '#core/bank/access-events';
 import { log } from '#core/base/log';
+import { refreshCompanyProfile } from '#core/company/profile/refresh';
 import { verifyHostedDocuments } from '#core/documents/hosted-check';
-import { flushDocHost } from '#core/documents/hosting';
 import { canAct } from '#core/identity/access';
 import { refreshSetupKeys } from '#core/identity/provided-keys';
+import { syncCrew } from '#core/payroll/crew/pull';
 import { companyUidOf } from '#core/sharing/outbox';
 import { memory, noteVaultMore } from '#core/sharing/pass/state';
 import { syncLocalRecords } from '#core/sharing/records/local/sync';
@@ -161,10 +163,10 @@ export async function fullSteps(pass: Pass): Promise<string> {
   const carried = fingerprint(mcId);
 
   if (caps.push) await step(pass, `push to ${SERVICE_NAME}`, pushLedger);
-  // TODO(company): with `caps.push && primary`, the soft step 'company card' (refreshCompanyProfile)
+  if (caps.push && primary) await step(pass, 'company card', refreshCompanyProfile, SOFT);
   await step(pass, 'records', sendRecords);
   if (primary) await step(pass, 'account records', exchangeAccountRecords);
-  // TODO(payroll): for the primary, the step 'crew' (syncCrew)
+  if (primary) await step(pass, 'crew', syncCrew);
   await step(pass, 'access register', flushAccessEvents);
   if (caps.member) await memberSteps(pass);
   if (caps.publish && primary && passOutcome(pass.steps).ok) await step(pass, 'owner view', publishOwnerView);

@@ -1,8 +1,8 @@
 /** Works the receipt queue: stores each receipt as a document and links it to its payment, now or when that arrives. */
 import { emit } from '#bridge/events';
+import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { scheduleDocHostFlush } from '#core/documents/hosting';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
 import { type LinkRow, updateDocument } from '#core/documents/rows';

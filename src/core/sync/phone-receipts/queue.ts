@@ -1,5 +1,6 @@
 /** The queue of receipts that the crew sent from their phones. */
 import { log } from '#core/base/log';
+import { queueErrorSetting, receiptQueueError } from '#core/reconcile/events/list';
 import type { ReceiptLinkPlan } from '#core/reconcile/receipt-match';
 import {
   isVarnholtReceiptEvent,
@@ -7,7 +8,6 @@ import {
   type ReceiptEvent,
 } from '#core/reconcile/receipt-match/payload';
 import { databaseNow, sql, transaction } from '#core/store/db';
-import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';
 import { errorText } from '#shared/errors';
@@ -57,15 +57,6 @@ export type FinalState = Partial<ReceiptMatchColumns & Pick<ReceiptRow, 'invoice
   status: 'failed' | 'duplicate' | 'imported';
 };
 
-export interface ReceiptQueueError {
-  at: string;
-  error: string;
-  /** The events that could not be queued. */
-  seqs: number[];
-}
-
-const queueErrorSetting = (mcId: number) => jsonSetting<ReceiptQueueError>(`receipt_queue_error:${mcId}`);
-
 function enqueue(mcId: number, event: ReceiptEvent): number {
   const receipt = normalizeReceiptPayload(event.payload, { seq: event.seq, transferId: event.transfer_id });
   const at = databaseNow();
@@ -92,10 +83,6 @@ function enqueue(mcId: number, event: ReceiptEvent): number {
 export function enqueueExternalReceipts(mcId: number, events: readonly ReceiptEvent[]): number {
   const receipts = events.filter((event) => isVarnholtReceiptEvent(event) && !filedOnServer(record(event.payload)));
   return transaction(() => sumBy(receipts, (event) => enqueue(mcId, event)));
-}
-
-export function receiptQueueError(mcId: number): ReceiptQueueError | null {
-  return queueErrorSetting(mcId).get();
 }
 
 /** A failure is kept, with the events it concerns, instead of being thrown. */

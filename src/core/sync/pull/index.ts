@@ -3,6 +3,7 @@
 import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
+import { refreshAfterSync } from '#core/budget/network/rates';
 import { shortUid, shortUids } from '#core/sharing/context';
 import { cursorOf, isBroken, isSound } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
@@ -106,7 +107,7 @@ async function pullInner(reason: string): Promise<void> {
     settleBringing();
   }
   background('[sync] fetching documents', () => fetchPendingBlobs(memory().prefer));
-  // TODO(budget): in the background, refresh the exchange-rate tables when due (refreshAfterSync)
+  background('[budget] FX rates', refreshAfterSync);
 }
 
 /** One pull at a time. A call during a pull gets the running one, and one more follows it. */

@@ -1,6 +1,7 @@
 /** A company that is new to the log here gets its history from its vault before its log is read. */
 import { inThisRun, perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { shortUid } from '#core/sharing/context';
 import { cursorOf } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
@@ -10,7 +11,6 @@ import { deps } from '../engine/deps';
 import { forgetAbsent } from '../launch/absent';
 import { HistoryQueue } from '../launch/history-queue';
 import { broadcastSyncLog } from '../status';
-import { pullInBackground } from '.';
 
 const historyQueue = perRun(
   () =>
@@ -30,7 +30,7 @@ function historyIn(uid: string): void {
   waiters().delete(uid);
   const { size } = historyQueue();
   log.info(`[sync] ${shortUid(uid)}: history in — its log is read now${size > 0 ? ` (${size} still coming)` : ''}`);
-  pullInBackground(`history in (${shortUid(uid)})`);
+  signals().historyArrived(uid);
 }
 
 /** Waits until the history of at least one of the new companies is in. Each later one starts a pull of its own. */

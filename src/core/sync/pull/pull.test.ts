@@ -2,17 +2,18 @@ import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { cursorOf } from '#core/sharing/cursors';
 import * as managed from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
-import { AURELIA, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
+import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
 import { setEngineDeps } from '../engine/deps';
 import { checkHeads } from '../engine/heads';
 import { absentSkip } from '../launch/absent';
 import { rewindDone } from '../reread';
 import { pull } from '.';
 
-const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });
+const start = () => startSignedIn({ ...EMPTY_LOGS, companies: ['aurelia', 'holding'], as: 'owner' });
 const recorded = (uid: string) => column(`SELECT seq FROM sync_entries WHERE company_uid = '${uid}' ORDER BY seq`);
 
 describe('a log that does not verify', () => {
@@ -93,7 +94,7 @@ test('a failed pull is taken up again by a heads check that finds nothing change
 });
 
 test('entries that the role may not see are stepped over, up to the head', async () => {
-  const { bridge, sandbox } = await startSignedIn({ companies: ['aurelia'], as: 'crew' });
+  const { bridge, sandbox } = await startSignedIn({ ...EMPTY_LOGS, companies: ['aurelia'], as: 'crew' });
   const hidden = { ...FROM_COLLEAGUE, type: 'rec.payroll_run', object: 'qz:rec:june', state: { month: 6 } };
   sandbox.network.log.write(AURELIA, hidden);
   writeVessels(sandbox, AURELIA, 1);
@@ -122,7 +123,7 @@ test('a company that leaves this Mac is skipped, and read from its first entry w
   const { bridge, sandbox, mcId } = await start();
   writeVessels(sandbox, AURELIA, 2);
   await bridge.syncLogNow(null);
-  managed.remove(mcId);
+  remove(mcId);
   writeVessels(sandbox, AURELIA, 1);
   await bridge.syncLogNow(null);
   expect([recorded(AURELIA), absentSkip(AURELIA)]).toEqual([[], 3]);
@@ -137,7 +138,7 @@ test('a company added while its skip position is on the way does not lose its fi
   const { bridge, sandbox, mcId, clock } = await start();
   writeVessels(sandbox, AURELIA, 2);
   await bridge.syncLogNow(null);
-  managed.remove(mcId);
+  remove(mcId);
   writeVessels(sandbox, AURELIA, 1);
   sandbox.delay('GET /changes', 1000);
   const pulling = pull('tick');

@@ -1,15 +1,18 @@
 /** What follows from a batch that the service answered entry by entry. */
 import { log } from '#core/base/log';
+import { followLog } from '#core/budget/store/appliers';
 import { registryBehind, rememberRegistry } from '#core/network/registry';
+import { followAnswers } from '#core/provisioning/store/answered';
 import { ctxOf, shortUid } from '#core/sharing/context';
 import { cursorOf, saveCursor } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import type { OutboxRow } from '#core/sharing/outbox';
-import { applyReceipts, type ReceiptSummary } from '#core/sharing/outbox/receipts';
+import { ASK_AGAIN, applyReceipts, type ReceiptSummary } from '#core/sharing/outbox/receipts';
 import { sql } from '#core/store/db';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { now } from '#shared/clock';
 import { REGISTRY_SHA256, REGISTRY_VERSION } from '#shared/log-types';
+import { isOneOf } from '#shared/values';
 import { adoptCurrent } from '../apply';
 import { docAfterStale } from '../consumers/documents';
 import { applyHooks, deps } from '../engine/deps';
@@ -56,6 +59,15 @@ function adoptNewer(uid: string, stale: ReceiptSummary['stale']): void {
   notifyApplied(uid, changedHere(adopted));
 }
 
+function settleOwnRows(uid: string, rows: readonly OutboxRow[]): void {
+  const { primaryId } = ctxOf(uid);
+  if (primaryId === null) return;
+  followAnswers(primaryId, rows);
+  for (const { type, object } of rows) {
+    if (isOneOf(type, ASK_AGAIN)) followLog(primaryId, uid, type, object);
+  }
+}
+
 function logAnswer(uid: string, sent: number, summary: ReceiptSummary, reason: string): void {
   const refused = summary.refused.filter((each) => !needsStepUp(each));
   const paused = summary.refused.length - refused.length;
@@ -86,6 +98,7 @@ export function takeAnswer(uid: string, rows: readonly OutboxRow[], reply: Entri
     run.hold.add(paused);
   }
   adoptNewer(uid, summary.stale);
+  settleOwnRows(uid, rows);
   const here = deps().companies();
   for (const [company, head] of Object.entries(reply.heads)) {
     if (!here.includes(company)) continue;

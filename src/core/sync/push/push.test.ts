@@ -8,11 +8,11 @@ import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
-import { AURELIA, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
+import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
 import { resumeAfterStepUp } from '../engine';
 import { push } from '.';
 
-const start = () => startSignedIn({ companies: ['aurelia', 'holding'], as: 'owner' });
+const start = () => startSignedIn({ ...EMPTY_LOGS, companies: ['aurelia', 'holding'], as: 'owner' });
 const statuses = () => column('SELECT status FROM entries_outbox ORDER BY id');
 
 test('a long queue goes up in batches of one company, and comes back as this Mac’s own', async () => {

@@ -11,14 +11,13 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { textSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { isoUtc, parseStamp } from '#shared/stamps';
 import { record, text } from '#shared/values';
 import { pullFromNetwork } from '../ledger-pull';
-import { broadcastRestore } from './progress';
+import { broadcastRestore, restoreMark } from './progress';
 
 /** Covers the time that a pull takes, and clocks that differ. */
 const DELTA_OVERLAP_MS = 10 * MINUTE_MS;
@@ -34,11 +33,6 @@ interface NotRun {
 
 export type RestoreResult = NotRun | { ran: true; added: number; documents: number; links: number };
 type DeltaResult = NotRun | { ran: true; added: number };
-
-/** Present once the first restore is done on this device. Each mode has its own. */
-export function restoreMark(mcId: number, asPerson: boolean) {
-  return textSetting(asPerson ? `machine_restore_person:${mcId}` : `machine_restore:${mcId}`);
-}
 
 export function restoredAsPerson(mcId: number): boolean {
   return restoreMark(mcId, true).get() !== null;

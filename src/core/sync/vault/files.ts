@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { writeFileAtomic } from '#core/base/files';
-import { isSha } from '#core/sharing/outbox/hooks/documents';
+import { isSha } from '#core/base/hash';
 import { type FileHash, hashFile } from '#core/store/file-hash';
 import { inferMime } from '#shared/mime';
 import { numberOr, record, text } from '#shared/values';

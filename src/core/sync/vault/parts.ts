@@ -4,6 +4,7 @@ import { gunzipSync } from 'node:zlib';
 import { sha256Hex } from '#core/base/hash';
 import { atOnce, type Steps } from '#core/base/steps';
 import type { ManifestPart } from '#core/network/vault/manifest';
+import { errorCode } from '#shared/errors';
 import { isRecord, type JsonRecord, parseJson, record, recordOrNull, text, textOrNull } from '#shared/values';
 import { compress, sha256OfPieces } from './packing';
 import type { TableSpec } from './tables/specs';
@@ -11,6 +12,9 @@ import type { TableSpec } from './tables/specs';
 const PART_SCHEMA = 'tolvik-vault-part/v1';
 const PART_NAME = /^([a-z]+)\/([a-z0-9_]+)\/([^/]+)\/.+$/;
 const WHOLE_COMPANY = 'company';
+
+/** Unzipped. A small part could otherwise grow a thousandfold. */
+const LARGEST_PART = 128 * 1024 * 1024;
 
 /** A row under its key, or a tombstone. */
 export interface RowEntry {
@@ -103,8 +107,16 @@ function readEntry(stored: unknown): RowEntry {
   return del === true ? { k, del } : { k, v: recordOrNull(v) ?? undefined };
 }
 
+function unzip(bytes: Uint8Array): string {
+  try {
+    return gunzipSync(bytes, { maxOutputLength: LARGEST_PART }).toString();
+  } catch (cause) {
+    throw errorCode(cause) === 'ERR_BUFFER_TOO_LARGE' ? new Error('the vault part is too large', { cause }) : cause;
+  }
+}
+
 export function decodePart(bytes: Uint8Array): PartBody {
-  const { schema, area, table, bank, rows } = record(parseJson(gunzipSync(bytes).toString()));
+  const { schema, area, table, bank, rows } = record(parseJson(unzip(bytes)));
   if (schema !== PART_SCHEMA || !Array.isArray(rows)) throw new Error('not a vault part');
   return { area: text(area), table: text(table), bank: textOrNull(bank), rows: rows.map(readEntry) };
 }

@@ -1,7 +1,8 @@
 /** With the log on, documents come through it and only their readings through the vault. Either may arrive first. */
+
+import { isSha } from '#core/base/hash';
 import { atOnce } from '#core/base/steps';
 import type { VaultContext } from '#core/network/vault/state';
-import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { transaction } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
 import { betterReading, readingScore } from './apply/conflicts';

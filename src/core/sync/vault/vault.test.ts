@@ -10,6 +10,7 @@ import { canonicalUid } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
@@ -240,12 +241,12 @@ describe('nothing is dropped from the vault', () => {
     addBeneficiary(mcId, 'Fuel');
     await push();
 
-    managed.remove(wise.id);
+    remove(wise.id);
     addBankConnection(mcId, 'wise', wise.connection_uid);
     await push();
     expect(column('SELECT status FROM outgoing_payments')).toEqual(['executed']);
 
-    for (const { id } of companyBanks(mcId)) managed.remove(id);
+    for (const { id } of companyBanks(mcId)) remove(id);
     await core.bridge.companiesRefresh();
     await core.clock.run(pushVault(managed.list().find((client) => client.tolvik_uid === uid)?.id ?? 0));
     expect(beneficiaries()).toEqual(['Fuel']);

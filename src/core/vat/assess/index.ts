@@ -1,5 +1,5 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
-import { atOnce, type Steps } from '#core/base/steps';
+import { atOnce, inTurns, type Steps } from '#core/base/steps';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { sql, transaction, writeInSteps } from '#core/store/db';
@@ -138,4 +138,8 @@ export function determinationOf(invoiceId: number): DeterminationWithHistory | n
     WHERE invoice_id = ? ORDER BY id DESC LIMIT ?
   `).all(invoiceId, HISTORY_SHOWN);
   return { ...answer, computedAt: row.computed_at, history };
+}
+
+export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {
+  return { updated: (await inTurns(assessInSteps(managedClientId))).changed };
 }

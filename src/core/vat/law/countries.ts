@@ -1,7 +1,7 @@
 export const VAT_KB_VERSION = 'tolvik-eu-vat-kb/v1';
 
 /** The month up to which the rates below are kept. When one changes, its old value moves to the history in `rates`. */
-export const VAT_KB_AS_OF = '2026-06';
+export const VAT_KB_AS_OF = '2026-08';
 
 /** A country's VAT as it stands today. Rates are percents. */
 export interface VatCountry {
@@ -40,6 +40,7 @@ const MEMBER_STATES: Record<string, CountryFacts> = {
     currency: 'EUR',
     standard: 20,
     reduced: [10, 13],
+    superReduced: 4.9,
     parking: 13,
     regional: [19],
     number: /^U\d{8}$/,
@@ -122,6 +123,7 @@ const MEMBER_STATES: Record<string, CountryFacts> = {
 };
 
 const OTHER_COUNTRIES: Record<string, CountryFacts> = {
+  AL: { name: 'Albania', currency: 'ALL', standard: 20, reduced: [6, 10], number: /^[A-Z]\d{8}[A-Z]$/ },
   CH: { name: 'Switzerland', currency: 'CHF', standard: 8.1, reduced: [2.6, 3.8], number: /^\d{9}$/, prefix: 'CHE' },
   GB: {
     name: 'United Kingdom',
@@ -132,6 +134,8 @@ const OTHER_COUNTRIES: Record<string, CountryFacts> = {
   },
   IS: { name: 'Iceland', currency: 'ISK', standard: 24, reduced: [11], number: /^\d{5,6}$/ },
   LI: { name: 'Liechtenstein', currency: 'CHF', standard: 8.1, reduced: [2.6, 3.8], number: /^\d{9}$/, prefix: 'CHE' },
+  // Invoices show the tax number (PIB) of 8 or 13 digits, or the VAT registration, such as 30/31-12345-6.
+  ME: { name: 'Montenegro', currency: 'EUR', standard: 21, reduced: [7, 15], number: /^(\d{8}|\d{10}|\d{13})$/ },
   NO: { name: 'Norway', currency: 'NOK', standard: 25, reduced: [12, 15], number: /^\d{9}MVA$/ },
   RU: { name: 'Russia', currency: 'RUB', standard: 22, reduced: [10], number: /^(\d{10}|\d{12})$/ },
   TR: { name: 'Türkiye', currency: 'TRY', standard: 20, reduced: [1, 10], number: /^\d{10,11}$/ },

@@ -8,9 +8,19 @@ import { refundRoute } from './refund-routes';
 import { receiptAboveLimit, simplifiedInvoiceLimit } from './simplified-invoices';
 import { isEuVatArea, vatTerritoryOf } from './territories';
 
-test('the knowledge base holds the member states and seven neighbours, each with a zero rate', () => {
+test('the knowledge base holds the member states and nine neighbours, each with a zero rate', () => {
   expect(EU.size).toBe(27);
-  expect(Object.keys(VAT_KB).filter((code) => !EU.has(code))).toEqual(['CH', 'GB', 'IS', 'LI', 'NO', 'RU', 'TR']);
+  expect(Object.keys(VAT_KB).filter((code) => !EU.has(code))).toEqual([
+    'AL',
+    'CH',
+    'GB',
+    'IS',
+    'LI',
+    'ME',
+    'NO',
+    'RU',
+    'TR',
+  ]);
   for (const code of Object.keys(VAT_KB)) expect(isRecognizedVatRate(code, 0)).toBe(true);
   expect(standardRates()).toMatchObject({ rates: { MT: 18, HR: 25 }, names: { GR: 'Greece' } });
 });
@@ -52,7 +62,7 @@ describe('rates', () => {
     ['DE', '2021-01-01', 19, 'kb'],
     ['DE', '2017-05-01', 19, 'kb-assumed'],
     ['DE', '15.08.2020', 19, 'kb'],
-    ['AT', '2019-06-01', 20, 'kb-assumed'],
+    ['GB', '2019-06-01', 20, 'kb-assumed'],
     ['FI', '2024-08-31', 24, 'history'],
     ['FI', '2024-09-01', 25.5, 'history'],
     ['LI', '2023-12-31', 7.7, 'history'],
@@ -168,4 +178,15 @@ test.each([
   ['alcohol', ALCOHOL, ['Gin', 'Vin rouge'], ['ginger', 'vinegar']],
 ])('the marker for %s', (_name, marker, found, missed) => {
   expect([...found, ...missed].filter((text) => marker.test(text))).toEqual(found);
+});
+
+test.each([
+  ['AT', 4.9, '2026-07-01', true],
+  ['AT', 4.9, '2026-06-30', false],
+  ['AT', 4.9, '2019-06-30', false],
+  ['ME', 15, '2026-05-01', true],
+  ['ME', 15, '2024-12-31', false],
+  ['AL', 6, '2026-05-01', true],
+])('%s has a rate of %d on %s: %s', (country, rate, day, isValid) => {
+  expect(isRateValidOn(country, rate, day)).toBe(isValid);
 });

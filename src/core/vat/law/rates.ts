@@ -26,6 +26,7 @@ const HISTORY: Readonly<Record<string, readonly RatePeriod[]>> = {
     },
   ],
   AT: [
+    { from: '2018-01-01', to: '2020-06-30', standard: 20, reduced: [10, 13], parking: 13 },
     {
       from: '2020-07-01',
       to: '2021-12-31',
@@ -35,6 +36,7 @@ const HISTORY: Readonly<Record<string, readonly RatePeriod[]>> = {
       temporary: [5],
       note: 'Temporary 5% for hospitality, culture and publications.',
     },
+    { from: '2022-01-01', to: '2026-06-30', standard: 20, reduced: [10, 13], parking: 13 },
   ],
   IE: [
     { from: '2018-01-01', to: '2020-08-31', standard: 23, reduced: [9, 13.5], superReduced: 4.8, parking: 13.5 },
@@ -108,6 +110,7 @@ const HISTORY: Readonly<Record<string, readonly RatePeriod[]>> = {
       note: 'Temporary 6% for transport, accommodation and culture.',
     },
   ],
+  ME: [{ from: '2018-01-01', to: '2024-12-31', standard: 21, reduced: [7] }],
   TR: [{ from: '2018-01-01', to: '2023-07-09', standard: 18, reduced: [1, 8] }],
   RU: [{ from: '2019-01-01', to: '2025-12-31', standard: 20, reduced: [10] }],
 };

@@ -4,13 +4,12 @@ import { emit } from '#bridge/events';
 import { announceFirstPass } from '#core/ai-jobs/recheck/first-pass';
 import { attempt } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
-import { inTurns } from '#core/base/steps';
 import { parseAttachments } from '#core/documents/bank-attachments/read';
 import { runDocCheck } from '#core/reconcile/document-check';
 import { sql } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
-import { assessInSteps } from '../assess';
+import { recomputeClaimable } from '../assess';
 import { ensureFiscalCheck } from '../fiscal-validity/pass';
 import { runViesPass } from '../vies';
 
@@ -36,10 +35,6 @@ const running = perRun(() => ({
 }));
 
 const attachmentsParsed = (mcId: number) => jsonSetting<boolean>(`attachments_parsed:${mcId}`);
-
-export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {
-  return { updated: (await inTurns(assessInSteps(managedClientId))).changed };
-}
 
 /** The fiscal check outside a batch. It reports progress, which the status line shows until it hears of the end. */
 export function runFiscalCheck(managedClientId: number): Promise<void> {

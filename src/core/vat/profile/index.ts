@@ -2,7 +2,7 @@
 import { markDirtyLazy } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { parseJson, recordOrNull } from '#shared/values';
+import { type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { profileConfirmed } from '../law/activities';
 import { clean, cleanRules } from './clean';
 import { deriveVatProfile } from './derive';
@@ -40,6 +40,15 @@ export function saveVatProfile(mcId: number, input: VatProfileInput, by: string 
     ...body
   } = clean({ ...input, supplierRules }, mcId);
   return store(mcId, body, by);
+}
+
+/** Changes the stored profile, if there is one, in the name of whoever saved it. `revise` answers null to leave it. */
+export function reviseVatProfile(mcId: number, revise: (body: JsonRecord | null) => JsonRecord | null): void {
+  const row = sql<{ body: string; updated_by: string | null }>(
+    'SELECT body, updated_by FROM vat_profiles WHERE managed_client_id = ?',
+  ).get(primaryOf(mcId));
+  const body = row && revise(recordOrNull(parseJson(row.body)));
+  if (body) store(mcId, body, row.updated_by);
 }
 
 /** Storing rules does not confirm a derived profile. */

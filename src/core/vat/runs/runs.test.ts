@@ -59,6 +59,12 @@ test('a run holds the return, the refund claim and what is still open', async ()
   });
 });
 
+test('a run takes the documents of its own days only, the first and the last included', async () => {
+  for (const issueDate of ['2025-12-31', ...YEAR, '2027-01-01']) addReadInvoice(mcId, { ...LEGAL_FEES, issueDate });
+  await prepareVatRun(mcId, '2025-01-01', '2027-12-31');
+  expect(await summaryOfYear()).toMatchObject({ documents: 2, returns: [{ lines: [{ vat: 360 }, { vat: 360 }] }] });
+});
+
 test('a claim is due by the earliest deadline of its documents', async () => {
   const british = {
     vendor: { name: 'Solent Quay', countryCode: 'GB', vatId: 'GB980780684' },

@@ -1,7 +1,7 @@
 /** Sums the VAT of documents. A document's side comes from the direction of its payment, never from its own words. */
 import type { DocumentParty, VatLine } from '#core/ai/reading/record';
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import { getOrCreate } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
@@ -86,16 +86,26 @@ function bucketOf(group: VatGroup, rate: number, currency: string): VatBucket {
   return bucket;
 }
 
-/** Suppliers print credit notes with or without a minus, so the type alone gives the sign. */
+/**
+ * Suppliers print credit notes with or without a minus, so the type alone gives the sign. Only where the tiers' signs
+ * differ do they mean something: one is a discount on the others.
+ */
+function signedLines(doc: StoredDocument): VatLine[] {
+  const lines = vatLinesOf(doc);
+  const isCredit = doc.documentType === 'credit_note';
+  const signs = lines.map(({ taxable, tax }) => Math.sign(taxable || tax));
+  const isMixed = signs.includes(1) && signs.includes(-1);
+  const turns = isCredit && (!isMixed || sumBy(lines, ({ taxable, tax }) => taxable + tax) > 0);
+  const signed = (amount: number) => (turns ? -1 : 1) * (isMixed ? amount : Math.abs(amount));
+  return lines.map(({ rate, taxable, tax }) => ({ rate, taxable: signed(taxable), tax: signed(tax) }));
+}
+
 export function accumulate(target: VatGroup, doc: StoredDocument): void {
   target.invoiceCount++;
-  const sign = doc.documentType === 'credit_note' ? -1 : 1;
-  for (const line of vatLinesOf(doc)) {
-    const taxable = sign * Math.abs(line.taxable);
-    const tax = sign * Math.abs(line.tax);
+  for (const { rate, taxable, tax } of signedLines(doc)) {
     target.totalTaxable += taxable;
     target.totalTax += tax;
-    const bucket = bucketOf(target, line.rate, doc.currency || DEFAULT_CURRENCY);
+    const bucket = bucketOf(target, rate, doc.currency || DEFAULT_CURRENCY);
     bucket.taxable += taxable;
     bucket.tax += tax;
     bucket.count++;

@@ -114,3 +114,13 @@ test.each([
 ])('the supplier %j charges VAT in %s', (vendor, country) => {
   expect(supplierVatCountry(vendor)).toBe(country);
 });
+
+test.each([
+  ['invoice', [180, -7], 173],
+  ['invoice', [-180, -7], 187],
+  ['credit_note', [180, -7], -173],
+  ['credit_note', [-180, 7], -173],
+])('an %s with tiers of %j counts %d', (documentType, taxes, total) => {
+  addDocument({ documentType, vatLines: taxes.map((tax, rate) => ({ rate, taxable: tax * 10, tax })) });
+  expect(vatSummary(mcId, FROM, TO).summary.unlinked).toMatchObject({ totalTax: total, totalTaxable: total * 10 });
+});

@@ -17,7 +17,11 @@ export interface DialogAnswer {
   paths: string[];
 }
 
-export async function ask({ message, detail = '', buttons, path, files }: DialogForm): Promise<DialogAnswer> {
+/** `look` holds CSS declarations for the page's root. */
+export async function ask(
+  { message, detail = '', buttons, path, files }: DialogForm,
+  look: string,
+): Promise<DialogAnswer> {
   if (document.readyState === 'loading') await new Promise((resolve) => addEventListener('DOMContentLoaded', resolve));
   const field = element('input', {
     ariaLabel: message,
@@ -32,6 +36,7 @@ export async function ask({ message, detail = '', buttons, path, files }: Dialog
     hasField ? field : element('p', {}, detail),
     element('footer', {}, ...keys),
   );
+  document.documentElement.style.cssText = look;
   document.body = element('body', {}, element('style', {}, styles), form);
   (hasField ? field : keys[0])?.focus();
 

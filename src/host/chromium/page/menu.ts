@@ -61,7 +61,7 @@ export function installMenu({ menu, isMac }: PageBoot, run: (id: number) => void
   class MenuButton extends HTMLElement {
     constructor() {
       super();
-      const list = element('div', { role: 'menu', ariaLabel: 'Application menu', popover: 'auto' });
+      const list = element('div', { role: 'menu', ariaLabel: 'Application menu', popover: 'auto', tabIndex: -1 });
       const opener = element('button', {
         className: 'opener',
         title: 'Application menu',
@@ -74,7 +74,8 @@ export function installMenu({ menu, isMac }: PageBoot, run: (id: number) => void
         focusedBefore = document.activeElement;
         list.replaceChildren(...sections.map((section) => drawSection(section, list)));
       });
-      list.addEventListener('toggle', ({ newState }) => newState === 'open' && list.querySelector('button')?.focus());
+      // No item starts out chosen: the first may be Quit.
+      list.addEventListener('toggle', ({ newState }) => newState === 'open' && list.focus());
       list.addEventListener('keydown', (event) => moveFocus(list, event));
       this.attachShadow({ mode: 'open' }).append(element('style', {}, styles), opener, list);
     }
@@ -95,5 +96,6 @@ function moveFocus(list: HTMLElement, event: KeyboardEvent): void {
   if (!step) return;
   event.preventDefault();
   const items = [...list.querySelectorAll('button')];
-  items.at((items.findIndex((item) => item.matches(':focus')) + step) % items.length)?.focus();
+  const place = items.findIndex((item) => item.matches(':focus'));
+  items.at(place < 0 && step < 0 ? -1 : (place + step) % items.length)?.focus();
 }

@@ -1,7 +1,7 @@
 /** The page's copy of what the core knows about personal accounts. */
 import { bridge } from '#pages/kit/bridge';
 import { listeners } from '#pages/kit/listeners';
-import type { PersonalState } from '#shared/personal-account';
+import type { PersonalState, PersonalSummary } from '#shared/personal-account';
 
 let state: PersonalState = { on: false, mine: null, accounts: {}, summaries: {}, byMc: {} };
 const personalListeners = listeners();
@@ -38,10 +38,16 @@ export function myPersonalCompany(): number | null {
   return mcId ? Number(mcId) : null;
 }
 
+/** Null until the account has been read. */
+export function personalSummaryOf(company: number | null): PersonalSummary | null {
+  const uid = company === null ? undefined : state.byMc[company];
+  if (!uid) return null;
+  return state.summaries[uid] ?? (state.mine?.uid === uid ? state.mine : null);
+}
+
 /** The tabs that the network service gives a personal account; null when it named none. */
 export function personalTabsOf(company: number | null): string[] | null {
   const uid = company === null ? undefined : state.byMc[company];
   if (!uid) return null;
-  const summary = state.summaries[uid] ?? (state.mine?.uid === uid ? state.mine : null);
-  return [summary?.tabs, state.accounts[uid]?.tabs].find((tabs) => tabs?.length) ?? null;
+  return [personalSummaryOf(company)?.tabs, state.accounts[uid]?.tabs].find((tabs) => tabs?.length) ?? null;
 }

@@ -48,8 +48,7 @@ export function openPayments(): Promise<void> {
 }
 
 export function openAssistant(): Promise<void> {
-  // TODO(ask): in place of the module, the assistant's sheet for currentManagedId (openCopilot)
-  return openModule('ask');
+  return openModule('ask', async (_company, bank) => (await import('#pages/ask/screen')).openCopilot(bank));
 }
 
 async function taxCompany(company: number) {
@@ -70,13 +69,16 @@ export function openTaxes(): Promise<void> {
 }
 
 export function openPayroll(): Promise<void> {
-  // TODO(payroll): as a sheet, the company's panel (openPayrollPanel)
-  return openModule('payroll');
+  return openModule('payroll', async (company) => (await import('#pages/payroll/panel')).openPayrollPanel(company));
 }
 
 export function openBudget(): Promise<void> {
-  // TODO(budget): as a sheet, the panel with the company's label (openBudgetPanel)
-  return openModule('budget');
+  return openModule('budget', async (company) =>
+    (await import('#pages/budget/panel')).openBudgetPanel({
+      managedClientId: company,
+      clientLabel: companyLabelOf(company),
+    }),
+  );
 }
 
 export async function openSync(): Promise<void> {

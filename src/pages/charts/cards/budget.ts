@@ -113,10 +113,7 @@ export function paidLines(facts: BudgetV2YearFacts): YearLines {
   return { xs, today, series };
 }
 
-/**
- * Draws what was paid through the year against the phased budget and answers the chart's summary.
- * @public For the budget.
- */
+/** Draws what was paid through the year against the phased budget and answers the chart's summary. */
 export function budgetV2YearChart(
   host: HTMLElement,
   facts: BudgetV2YearFacts,

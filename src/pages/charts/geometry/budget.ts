@@ -20,10 +20,7 @@ export type StackedPart = {
   y1: number;
 };
 
-/**
- * The stacked bar of bucket `i`: all that is paid lies below all that is committed, and that below the forecast.
- * @public For the budget.
- */
+/** The stacked bar of bucket `i`: all that is paid lies below all that is committed, and that below the forecast. */
 export function stackParts(series: readonly StackSeries[], i: number, { total = false } = {}): StackedPart[] {
   const parts: StackedPart[] = [];
   for (const kind of STACK_KINDS) {
@@ -38,7 +35,7 @@ export function stackParts(series: readonly StackSeries[], i: number, { total = 
   return parts;
 }
 
-/** How much of a bucket lies on or before today, from 0 to 1. @public For the budget. */
+/** How much of a bucket lies on or before today, from 0 to 1. */
 export function nowFraction(bucket: { from: string; to: string; days: number }, today: string): number {
   if (today < bucket.from) return 0;
   if (today > bucket.to) return 1;
@@ -51,7 +48,6 @@ export type HeatLevel = { level: 'fut' | 'none' | number; pct: number | null };
 /** The highest percentage of the plan that is still level 1, 2 and 3. */
 const HEAT_LIMITS = [105, 150, 300];
 
-/** @public For the budget. */
 export function heatLevel(paid: number | null | undefined, plan: number | null | undefined): HeatLevel {
   if (paid === null || paid === undefined) return { level: 'fut', pct: null };
   if (!plan || plan < 0) return { level: paid > 0 ? 4 : 'none', pct: null };
@@ -81,7 +77,7 @@ export type PlacedBand = Required<Band> & {
   clipped: boolean;
 };
 
-/** Places the bands that touch a window of days, lane by lane. @public For the budget. */
+/** Places the bands that touch a window of days, lane by lane. */
 export function ribbonPlace(bands: readonly Band[], from: string, to: string): PlacedBand[] {
   const length = daysBetween(from, to) + 1;
   return bands

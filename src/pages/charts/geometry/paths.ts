@@ -80,7 +80,6 @@ export type DonutArc = {
   mid: Point;
 };
 
-/** @public For the budget. */
 export function donutArcs(values: readonly number[], ring: Ring): DonutArc[] {
   const live = values.filter((value) => value > 0);
   const total = live.reduce((sum, value) => sum + value, 0);

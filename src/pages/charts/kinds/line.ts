@@ -123,7 +123,8 @@ function drawMarker(plot: LinePlot, { marker }: LineOptions): void {
   if (!marker || marker.i >= plot.count - 1) return;
   const x = plot.x(marker.i);
   s('line', { class: 'qzc-base', x1: x.toFixed(1), x2: x.toFixed(1), y1: plot.top, y2: plot.bottom }, plot.svg);
-  svgText(plot.svg, x, plot.top - 4, marker.text, 'qzc-ax qzc-strong', 'middle');
+  const fits = x + (marker.text.length * LETTER_WIDTH) / 2 <= plot.right;
+  svgText(plot.svg, x, plot.top - 4, marker.text, 'qzc-ax qzc-strong', fits ? 'middle' : 'end');
 }
 
 function drawBand(plot: LinePlot, { band }: LineOptions): void {

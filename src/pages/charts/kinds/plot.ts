@@ -19,7 +19,7 @@ type PlotOptions = {
   width: number;
   height: number;
   scale: MoneyScale;
-  margin: { top: number; right: number };
+  margin: { top: number; right: number; bottom?: number };
   /** The accessible name, which also says which keys read the chart. */
   name: string;
   pickable: boolean;
@@ -43,7 +43,12 @@ export function drawPlot(host: HTMLElement, { width, height, scale, margin, name
   host.replaceChildren(svg);
 
   const card = cardOf(host);
-  const edges = { left: scale.pad, right: width - margin.right, top: margin.top, bottom: height - X_AXIS_HEIGHT };
+  const edges = {
+    left: scale.pad,
+    right: width - margin.right,
+    top: margin.top,
+    bottom: height - (margin.bottom ?? X_AXIS_HEIGHT),
+  };
   const y = linear(scale.lo, scale.hi, edges.bottom, edges.top);
   for (const [place, tick] of scale.ticks.entries()) {
     const level = y(tick).toFixed(1);

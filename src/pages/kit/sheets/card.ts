@@ -1,7 +1,12 @@
-import { type Content, el } from '../el';
+import { type Child, type Content, el } from '../el';
+import { eyebrow } from '../text';
 
 export interface SheetCardOptions {
-  title: string;
+  title: Content;
+  /** A small line above the title. */
+  eyebrow?: Content;
+  /** Stands at the end of the title's line, such as a button that closes. */
+  headActions?: Content;
   /** The explanatory line under the title. */
   note?: Content;
   body?: Content;
@@ -11,19 +16,26 @@ export interface SheetCardOptions {
 }
 
 /** The usual card for `openSheet`. Its body scrolls; its footer stays in view. */
-export function sheetCard({ title, note, body, footer, width = 480 }: SheetCardOptions): HTMLElement {
+export function sheetCard(options: SheetCardOptions): HTMLElement {
+  const { footer, width = 480 } = options;
   return el(
     'div',
     { class: 'modal sheet', style: `width: ${width}px` },
-    el(
-      'div',
-      { class: 'sheet-body' },
-      el('div', { class: 'sheet-head' }, el('h3', {}, title)),
-      note && sheetNote(note),
-      body,
-    ),
+    el('div', { class: 'sheet-body' }, sheetContent(options)),
     footer && el('div', { class: 'sheet-footer' }, footer),
   );
+}
+
+/** What the body of such a card holds. */
+export function sheetContent(options: SheetCardOptions): Child[] {
+  const { title, headActions, note, body } = options;
+  const actions = headActions && el('div', { class: 'sheet-head-actions' }, headActions);
+  return [
+    options.eyebrow && eyebrow(options.eyebrow),
+    el('div', { class: 'sheet-head' }, el('h3', {}, title), actions),
+    note && sheetNote(note),
+    body,
+  ].flat();
 }
 
 export function sheetNote(...content: Content[]): HTMLElement {

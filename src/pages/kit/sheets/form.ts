@@ -5,8 +5,11 @@ import { ipcErrorText } from '../format';
 import { errorLine, type SheetCardOptions, sheetCard } from './card';
 import { openSheet, type SheetHandle } from './index';
 
+/** Keeps a form open without a word, as when the person has called off a confirmation. */
+export const STAY_OPEN = Symbol('stay open');
+
 /** Why a form stays open: a sentence, and perhaps the field it is about. Nothing means done. */
-type Objection = string | { error: string; field: HTMLElement } | null | undefined;
+type Objection = string | { error: string; field: HTMLElement } | typeof STAY_OPEN | null | undefined;
 
 interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
   confirmLabel?: string;
@@ -17,6 +20,8 @@ interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
   focus?: HTMLElement | 'cancel';
   /** Stands at the start of the footer, such as a button that deletes. */
   aside?: Content;
+  /** Why the form cannot be confirmed yet, or null. It is asked after every edit, and shown beside the buttons. */
+  why?: () => string | null | undefined;
   /** Checks and saves. A failure counts as its sentence. */
   onSubmit: () => Objection | Promise<Objection> | Promise<void>;
 }
@@ -24,6 +29,8 @@ interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
 interface FormSheet extends SheetHandle {
   confirm: HTMLButtonElement;
   submit(): Promise<void>;
+  /** Asks `why` again, after a change that was no edit. */
+  check(): void;
   showError(sentence: string | null): void;
   /** True once the form was submitted without objection, false when it was left. */
   done: Promise<boolean>;
@@ -39,11 +46,20 @@ export function formSheet(options: FormOptions): FormSheet {
   const error = errorLine();
   const cancel = button(cancelLabel, { onClick: () => sheet.close() });
   const confirm = button(confirmLabel, { kind: danger ? 'danger' : 'primary', onClick: () => void submit() });
-  const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, cancel, confirm];
+  const reason = options.why && el('span', { class: 'sheet-why k-muted', 'aria-live': 'polite' });
+  const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, reason, cancel, confirm];
   const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
   const focus = options.focus === 'cancel' ? cancel : options.focus;
   const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
   sheet.signal.addEventListener('abort', () => resolve(false));
+
+  function check(): void {
+    if (!reason || sheet.isBusy()) return;
+    const words = options.why?.() ?? '';
+    // A live region speaks whatever is written into it, changed or not.
+    if (reason.textContent !== words) reason.textContent = words;
+    confirm.disabled = words !== '';
+  }
 
   async function ask() {
     let release: (() => void) | undefined;
@@ -55,18 +71,20 @@ export function formSheet(options: FormOptions): FormSheet {
       return ipcErrorText(failure);
     } finally {
       release?.();
+      check();
     }
   }
 
   async function submit(): Promise<void> {
+    check();
     if (sheet.isBusy() || sheet.signal.aborted || confirm.disabled) return;
     error.show(null);
     const objection = await ask();
     if (!objection) {
       resolve(true);
       sheet.close();
-    } else if (typeof objection === 'string') {
-      error.show(objection);
+    } else if (typeof objection !== 'object') {
+      error.show(objection === STAY_OPEN ? null : objection);
       if (!card.contains(document.activeElement)) confirm.focus();
     } else {
       error.show(objection.error);
@@ -80,7 +98,9 @@ export function formSheet(options: FormOptions): FormSheet {
     event.preventDefault();
     void submit();
   });
-  return { ...sheet, confirm, submit, showError: error.show, done };
+  for (const type of ['input', 'change']) card.addEventListener(type, check);
+  check();
+  return { ...sheet, confirm, submit, check, showError: error.show, done };
 }
 
 /** Freezes the form while it submits and answers the action that frees it. */

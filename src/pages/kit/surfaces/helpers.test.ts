@@ -1,29 +1,7 @@
 import { expect, test } from 'vitest';
 import { dotLabel } from './dot-label';
-import { moneyParts, typedMinor } from './money';
+import { moneyParts } from './money';
 import { type DatePreset, ledgerPresets, taxPresets } from './presets';
-
-test.each([
-  ['1,234.5', 'EUR', 123_450],
-  ['12,5', 'EUR', 1250],
-  ['0,50', 'EUR', 50],
-  ['1,234', 'EUR', 123_400],
-  ['1’000 000', 'EUR', 100_000_000],
-  ['0.125', 'KWD', 125],
-  ['0,500', 'KWD', 500],
-  ['150', 'JPY', 150],
-  ['100000000000', 'EUR', 10 ** 13],
-  ['100000000000.01', 'EUR', null],
-  ['0,500', 'EUR', null],
-  ['0.125', 'EUR', null],
-  ['1.234,56', 'EUR', null],
-  ['1.5', 'JPY', null],
-  ['-5', 'EUR', null],
-  ['0', 'EUR', null],
-  ['1e3', 'EUR', null],
-])('"%s" typed in %s is %s minor units', (text, currency, minor) => {
-  expect(typedMinor(text, currency)).toBe(minor);
-});
 
 test('money parts follow the decimals of the currency', () => {
   expect(moneyParts(-123_406, 'EUR')).toEqual({ sign: '−', whole: '€1,234', cents: '.06' });

@@ -43,8 +43,10 @@ interface SheetOptions {
 /** A screen as a large sheet over whatever is shown. It is not on the stack of `openSheet`. */
 export function sheetSurface({ title, chip, subtitle, width, height, className }: SheetOptions): Surface {
   const life = surfaceLife(() => [...document.querySelectorAll('[id="modal-back"]')].at(-1) === back);
+  const opener = document.activeElement;
   const close = () => {
     back.remove();
+    if (document.activeElement === document.body && opener instanceof HTMLElement) opener.focus();
     life.end();
   };
   const head = el('div', { class: 'sheet-head' });
@@ -55,7 +57,7 @@ export function sheetSurface({ title, chip, subtitle, width, height, className }
   const footer = el('div', { class: 'sheet-footer split' });
   const card = el(
     'div',
-    { class: classes('modal sheet', className), role: 'dialog' },
+    { class: classes('modal sheet', className), role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
     head,
     subtitleLine,
     root,
@@ -75,6 +77,7 @@ export function sheetSurface({ title, chip, subtitle, width, height, className }
   const back = backdrop(card, close);
   life.members.onEscape(close);
   document.body.append(back);
+  card.focus();
   return { kind: 'sheet', root, actions, footer, setTitle, close, ...life.members };
 }
 

@@ -159,8 +159,14 @@ async function runStep(flow: Flow, key: keyof typeof STEP_RUNS, failureLength?: 
   mark(flow, key, await STEP_RUNS[key](flow).catch((error: unknown) => failure(error, failureLength)));
 }
 
-/** Never fails: whatever goes wrong is shown on its step. */
-export async function runEnrichmentFlow(open: OpenDrawer): Promise<void> {
+async function hostAgain(flow: Flow): Promise<void> {
+  if (flow.steps.some(({ key, state }) => key === 'hosted' && state === 'active')) return;
+  mark(flow, 'hosted', { state: 'pending' });
+  await runStep(flow, 'hosted', HOSTING_FAILURE_LENGTH);
+}
+
+/** Never fails: whatever goes wrong is shown on its step. Answers what to run when the payment's documents change. */
+export async function runEnrichmentFlow(open: OpenDrawer): Promise<() => Promise<void>> {
   const [counterparty, reading] = await Promise.all([
     bridge.counterpartyFor(open.managedId, open.transferId).catch(() => null),
     bridge.claudeStatus().catch(() => null),
@@ -176,4 +182,5 @@ export async function runEnrichmentFlow(open: OpenDrawer): Promise<void> {
   await runStep(flow, 'docs');
   await runStep(flow, 'pair');
   await runStep(flow, 'hosted', HOSTING_FAILURE_LENGTH);
+  return () => hostAgain(flow);
 }

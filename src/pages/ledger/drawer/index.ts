@@ -6,6 +6,7 @@ import { classes, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { failedState } from '#pages/kit/states';
 import { renderNotesCard } from '#pages/sync/notes-card';
+import { appendWhereSheWas } from '#pages/vessel/where/pane';
 import type { BankDocument, StoredTransaction } from '#shared/bank-records';
 import { joinPresent, plural } from '#shared/text';
 import { isUuid } from '#shared/values';
@@ -84,7 +85,13 @@ async function readChain({ managedId, transferId }: Payment) {
 }
 
 /** Draws the documents into a slot and keeps them current. A new chain is drawn in full before it replaces the old. */
-async function paintChain(slot: HTMLElement, holder: HTMLElement, payment: Payment, loaded: Loaded): Promise<void> {
+async function paintChain(
+  slot: HTMLElement,
+  holder: HTMLElement,
+  payment: Payment,
+  loaded: Loaded,
+  onChanged: () => void,
+): Promise<void> {
   let chainKey: string | undefined;
   async function draw(localLinks: TransactionLink[], key: string | undefined): Promise<boolean> {
     chainKey = key;
@@ -96,7 +103,9 @@ async function paintChain(slot: HTMLElement, holder: HTMLElement, payment: Payme
   }
   drawerDocsRefresh.set(holder, async () => {
     const chain = slot.isConnected && (await readChain(payment));
-    return chain && chain.key !== chainKey && slot.isConnected ? draw(chain.localLinks, chain.key) : false;
+    if (!chain || chain.key === chainKey || !slot.isConnected) return false;
+    onChanged();
+    return draw(chain.localLinks, chain.key);
   });
   const first = await readChain(payment);
   await draw(first?.localLinks ?? loaded.localLinks, first?.key);
@@ -119,10 +128,10 @@ async function paintDetails(holder: HTMLElement, payment: Payment, loaded: Loade
   const side = el('div', { class: 'drawer-side' }, chain, notesSlot(holder, payment));
   const grid = el('div', { class: classes('drawer-grid', !info && 'solo') }, info && facts, side);
   fill(holder, grid);
-  void runEnrichmentFlow({ facts, grid, txn, managedId, transferId, drawer: holder });
-  // TODO(vessel): without waiting, add the pane "Where she was" (factsPane of ../facts/lines) to facts (appendWhereSheWas)
+  const enriched = runEnrichmentFlow({ facts, grid, txn, managedId, transferId, drawer: holder });
+  void appendWhereSheWas(facts, managedId, transferId);
   void appendThisYear(facts, payment);
-  await paintChain(chain, holder, payment, loaded);
+  await paintChain(chain, holder, payment, loaded, () => void enriched.then((followDocuments) => followDocuments()));
 }
 
 /** Loads a payment's drawer and paints it. Called again, it paints it anew. */

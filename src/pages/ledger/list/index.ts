@@ -16,6 +16,7 @@ import {
   showsAllBanks,
   watchCompany,
 } from '#pages/bank/state';
+import { primeCashLines } from '#pages/cash/book/bank-rows';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Child, el, fill } from '#pages/kit/el';
@@ -148,7 +149,7 @@ function listContent(): Child[] {
 export function paintTxns(): void {
   const list = document.getElementById('txn-list');
   if (!list) return;
-  // TODO(cash): without waiting, have the company's cash book facts load once, and repaintDocsChips when they changed (primeCashLines)
+  void primeCashLines();
   sentinelObserver?.disconnect();
   list.classList.toggle('scoped', hasSelection());
   list.classList.toggle('with-banks', hasSeveralBanks() && litBank() === null);

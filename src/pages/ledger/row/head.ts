@@ -1,6 +1,7 @@
 /** The cells of a line that change while it is on screen. */
 import { MessageSquare, Paperclip } from 'lucide';
 import { bankState, complianceMap, noteCountMap, primaryDocMap, rowKey, rowMc, vatAnswerMap } from '#pages/bank/state';
+import { type BookedLine, bookedLineOf, cashLineChip } from '#pages/cash/book/bank-rows';
 import { amount } from '#pages/kit/amount';
 import { chip } from '#pages/kit/chip';
 import { copyAndTell } from '#pages/kit/copy-button';
@@ -32,6 +33,7 @@ export interface HeadFacts {
   feeKnown: boolean;
   docs: DocsMark | null;
   notes: Hinted | null;
+  cash: BookedLine | null;
   vat: Hinted & { dot?: boolean };
 }
 
@@ -53,6 +55,7 @@ export function headFactsOf(txn: StoredTransaction, feeKnown: boolean): HeadFact
     feeKnown,
     docs: docsMark(complianceMap.get(key), bankState.linkedInvoiceCounts.get(key) ?? 0, primaryDocMap.get(key)),
     notes: notes ? notesMark(notes) : null,
+    cash: bookedLineOf(txn),
     vat: answer ? vatAnswerMark(answer) : lineVatMark(resolveLineVat(txn), vatCountryNames()),
   };
 }
@@ -107,14 +110,14 @@ function descriptionCell({ txn, notes }: HeadFacts, actions: HeadActions): HTMLE
   );
 }
 
-function categoryCell(txn: StoredTransaction, actions: HeadActions): HTMLElement {
+function categoryCell({ txn, cash }: HeadFacts, actions: HeadActions): HTMLElement {
   const { category, categorySource } = txn;
   const title = `${joinPresent(['Category', categorySource])} — click to change`;
   const categoryChip = chip(category || 'Categorize…', 'neutral', { title, onClick: actions.changeCategory });
   return cell(
     'txn-category',
     marked(categoryChip, classes('cat-chip', !category && 'cat-empty', categorySource === 'manual' && 'cat-manual')),
-    // TODO(cash): the chip of a line that is booked into the company's cash book (cashLineChip)
+    cash && cashLineChip(cash),
     categoryNotes(txn).map(smallLine),
   );
 }
@@ -146,7 +149,7 @@ export function headCells(facts: HeadFacts, actions: HeadActions): HTMLElement[]
       txn.bankMc !== undefined && bankBadge(txn),
       el('span', { class: 'txn-wallet txn-small' }, walletCellContent(txn)),
     ),
-    categoryCell(txn, actions),
+    categoryCell(facts, actions),
     // The dot and the type's icon say this to the eye.
     el('div', { class: 'txn-cell sr-only' }, joinPresent([txn.state, typeLabelOf(txn)])),
     documentsCell(facts, actions),

@@ -28,7 +28,8 @@ const DOCUMENTATION = {
   exempt_fee: { ...EXEMPT, label: 'Fee' },
 } as const;
 
-const ANSWER_TONES: Record<VatLineAnswer['tone'], Tone> = { ok: 'ok', warn: 'warn', rose: 'accent', line: 'neutral' };
+/** A refund is good news that is still under way; in the accent it would read as an error. */
+const ANSWER_TONES: Record<VatLineAnswer['tone'], Tone> = { ok: 'ok', warn: 'warn', rose: 'busy', line: 'neutral' };
 
 export function docsMark(status: string | undefined, linked: number, primaryWords?: string): DocsMark | null {
   if (status === 'not_required') {

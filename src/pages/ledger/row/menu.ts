@@ -1,6 +1,7 @@
+import { cashRowAction } from '#pages/cash/book/bank-rows';
 import { copyAndTell } from '#pages/kit/copy-button';
 import type { MenuEntry } from '#pages/kit/menu';
-import type { BankTransaction } from '#shared/bank-records';
+import type { StoredTransaction } from '#shared/bank-records';
 import type { HeadActions } from './head';
 import { transferIdOf } from './words';
 
@@ -9,7 +10,7 @@ interface RowHandlers extends HeadActions {
   toggleDetails(): Promise<void>;
 }
 
-export function rowMenuEntries(txn: BankTransaction, handlers: RowHandlers): MenuEntry[] {
+export function rowMenuEntries(txn: StoredTransaction, handlers: RowHandlers): MenuEntry[] {
   const copyable = {
     'bank reference': txn.bankReference,
     'transaction id': transferIdOf(txn),
@@ -22,7 +23,7 @@ export function rowMenuEntries(txn: BankTransaction, handlers: RowHandlers): Men
     { label: handlers.detailsOpen ? 'Hide details' : 'Show details', onSelect: handlers.toggleDetails },
     { label: 'Documents…', onSelect: handlers.showDocuments },
     { label: 'Change category…', onSelect: handlers.changeCategory },
-    // TODO(cash): the entry that books the line into the cash book, after which the row's head is repainted (cashRowAction)
+    cashRowAction(txn),
     copies.length > 0 && 'separator',
     ...copies,
   ];

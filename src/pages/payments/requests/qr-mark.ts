@@ -1,5 +1,5 @@
-import { COMB, CUP } from '#pages/kit/brand';
 import { roundTo } from '#shared/money';
+import { COMB, CUP } from '#shared/thistle';
 
 const SMALLEST_CODE = 21;
 /** The plate hides about 5% of the modules; level H can restore 30%. */

@@ -10,7 +10,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
-import { askOwnerInPanel, confirmInPanel, otpInPanel, preparedInPanel, sentInPanel } from './confirm';
+import { askOwnerInPanel, channelName, confirmInPanel, otpInPanel, preparedInPanel, sentInPanel } from './confirm';
 import { factsOf } from './confirm/facts';
 import { paysToIban, type SheetDraft } from './form/model';
 import type { Opening } from './form/opening';
@@ -52,6 +52,8 @@ export class Sending {
     this.#view = view;
     this.#resumeKey = form.opening.options.resumeKey ?? null;
     this.#mustConfirm = form.opening.options.locked === true;
+    // What was wrong was said of the form as it stood.
+    form.element.addEventListener('input', () => this.holdsKey || this.#showProblem(''));
   }
 
   get holdsKey(): boolean {
@@ -62,6 +64,7 @@ export class Sending {
     if (this.isBusy) return;
     const { card, send } = this.#view;
     const draft = this.#form.collect();
+    if (!draft.amount) return this.#askForAmount();
     if (!this.holdsKey || this.#mustConfirm) {
       if (!(await confirmInPanel(card, factsOf(draft, this.#opening)))) return;
       this.#mustConfirm = false;
@@ -83,6 +86,7 @@ export class Sending {
     if (this.isBusy || this.holdsKey) return;
     const { payMc } = this.#opening;
     const draft = this.#form.collect();
+    if (!draft.amount) return this.#askForAmount();
     const note = await askOwnerInPanel(this.#view.card, factsOf(draft, this.#opening));
     if (note === null) return;
     this.#setBusy(true);
@@ -97,6 +101,11 @@ export class Sending {
     } finally {
       this.#setBusy(false);
     }
+  }
+
+  #askForAmount(): void {
+    this.#showProblem('Type the amount in figures, for example 1,250.50.');
+    this.#form.controls.texts.amount.focus();
   }
 
   async #handle(outcome: PaymentOutcome, draft: SheetDraft): Promise<void> {
@@ -151,7 +160,7 @@ export class Sending {
     if (outcome.documentAttached !== null) this.#documentWarning = documentWarningOf(outcome);
     const resend = (channel: string) =>
       bridge.paymentResendOtp(payMc, challenge.action, channel).then(
-        () => toast(`New code sent via ${channel}`),
+        () => toast(`New code sent via ${channelName(channel)}`),
         (error) => toast(`Re-send failed: ${ipcErrorText(error)}`, { tone: 'error' }),
       );
     const facts = factsOf(draft, this.#opening);
@@ -197,14 +206,15 @@ export class Sending {
   }
 
   #setBusy(busy: boolean): void {
-    const { cancel, ask, send } = this.#view;
+    const { problems, cancel, ask, send } = this.#view;
     this.isBusy = busy;
     for (const control of [cancel, ask, send]) control.disabled = busy;
     // Asking records a new payment, beside the one that the bank may already have.
     ask.hidden = this.holdsKey;
     this.#form.element.inert = busy;
     if (busy) this.#showProblem('');
-    else if (document.activeElement === document.body) cancel.focus();
+    // Not a button: one more Enter would send again, or throw the form away.
+    else if (document.activeElement === document.body) (problems.textContent ? problems : this.#view.card).focus();
   }
 
   #showProblem(sentence: string): void {

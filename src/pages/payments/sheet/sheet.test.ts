@@ -4,7 +4,7 @@ import { fmtMoney } from '#pages/kit/format';
 import { destinationOf } from '../approval-cards/words';
 import { factsOf } from './confirm/facts';
 import { parseTypedAmount, typedAmountHint, typedAmountMatches } from './confirm/typed-amount';
-import { draftOf, type FormValues, findAcct, pickPayBank, seedOf } from './form/model';
+import { draftOf, type FormValues, findAcct, pickPayBank, seedOf, textsOfDraft } from './form/model';
 import { directoryReading } from './lookups/words';
 
 const EUR = { id: '1', number: 'MT01 0001', name: 'Operating', currency: 'EUR', amount: 900 };
@@ -107,11 +107,23 @@ const FORM: FormValues = {
 };
 
 test.each([
-  ['1.005', 'EUR', 1],
-  ['12.346', 'EUR', 12.35],
+  ['12,50', 'EUR', 12.5],
+  ['1.250,5', 'EUR', 1250.5],
+  ['1.005', 'EUR', 1005],
+  ['1.005', 'KWD', 1.005],
+  ['0.500', 'EUR', 0],
+  ['12.3456', 'EUR', 0],
   ['100.5', 'JPY', 101],
 ])('%s %s is reviewed and sent as one and the same amount', (amount, currency, sent) => {
   expect(draftOf({ ...FORM, amount, currency }).amount).toBe(sent);
+});
+
+test.each([
+  [12.346, 'EUR', 12.35],
+  [1.5, 'KWD', 1.5],
+  [1500, 'JPY', 1500],
+])('%s %s from an invoice is not read back as thousands', (amount, currency, sent) => {
+  expect(draftOf({ ...FORM, ...textsOfDraft({ ...DRAFT, amount, currency }) }).amount).toBe(sent);
 });
 
 test('a payee left in the hidden fields is neither recorded nor shown to the owner', () => {

@@ -1,6 +1,7 @@
 /** The sheets that add a company, or act on one of its bank connections. */
 
 import { openSignIn } from '#pages/account/identity/opener';
+import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { field, fieldGrid, onEnterKey, select, textInput } from '#pages/kit/field';
@@ -24,12 +25,14 @@ interface ActionSheet extends Omit<SheetCardOptions, 'footer'> {
   onConfirm: (close: () => void) => unknown;
 }
 
-function actionSheet({ cancelLabel = 'Cancel', confirmLabel, onConfirm, ...content }: ActionSheet): void {
+/** Answers the action that closes it. */
+function actionSheet({ cancelLabel = 'Cancel', confirmLabel, onConfirm, ...content }: ActionSheet): () => void {
   const close = () => sheet.close();
   const confirm = button(confirmLabel, { kind: 'primary', onClick: () => onConfirm(close) });
   const card = sheetCard({ ...content, footer: [button(cancelLabel, { onClick: close }), confirm] });
   for (const input of card.querySelectorAll('input')) onEnterKey(input, () => confirm.click());
   const sheet = openSheet({ card, onDismiss: close });
+  return close;
 }
 
 function bankKindPicker(initial: string): HTMLSelectElement {
@@ -40,7 +43,11 @@ export function openEditManagedClient(client: ManagedClient): void {
   const kindBefore = client.bank_kind || 'tolvik';
   const name = textInput({ value: client.label, placeholder: 'M/Y Everdeen' });
   const bank = bankKindPicker(kindBefore);
-  actionSheet({
+  const openCard = () => {
+    closeSheet();
+    openCompanyCard(client.id);
+  };
+  const closeSheet = actionSheet({
     title: 'Edit bank account',
     note: 'How this account is named in the lists, and its bank.',
     body: [
@@ -48,7 +55,7 @@ export function openEditManagedClient(client: ManagedClient): void {
       sheetNote(
         'The company’s legal name, registration and VAT numbers, addresses and documents are on its company card — edited there and synced with the network service.',
       ),
-      // TODO(company): the button "Open the company card", which closes this sheet and opens the card (openCompanyCard)
+      button('Open the company card', { onClick: openCard }),
     ],
     confirmLabel: 'Save',
     async onConfirm(close) {

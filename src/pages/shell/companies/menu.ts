@@ -1,3 +1,4 @@
+import { openCompanyCard } from '#pages/company/card/open';
 import { openMenu } from '#pages/kit/menu';
 import type { ManagedClient } from '#shared/managed-client';
 import { openSyncModal } from './index';
@@ -15,7 +16,7 @@ function showClientMenu(x: number, y: number, client: ManagedClient, company?: r
   openMenu(
     { x, y },
     [
-      // TODO(company): first the item "Edit company…", which opens the client's card (openCompanyCard)
+      { label: 'Edit company…', onSelect: () => openCompanyCard(client.id) },
       { label: 'Sync to the network service…', onSelect: () => openSyncModal(client) },
       'separator',
       {

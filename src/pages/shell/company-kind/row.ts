@@ -25,7 +25,7 @@ interface KindActions {
   save(kind: CompanyKind): Promise<void>;
 }
 
-/** The "Kind" line of a company card. @public For the company card. */
+/** The "Kind" line of a company card. */
 export function kindRow(id: number, { onChanged }: { onChanged?: () => void } = {}): KindRow {
   const core: KindBridge = bridge;
   const value = row({ wrap: true, class: 'ct-kind' });

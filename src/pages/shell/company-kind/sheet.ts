@@ -1,4 +1,5 @@
 import { personalOn, reloadPersonalState } from '#pages/account/identity/personal-state';
+import { announce } from '#pages/company/changed';
 import { avatar } from '#pages/kit/avatar';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
@@ -160,7 +161,7 @@ async function readAccess(core: KindBridge, id: number): Promise<Access> {
 
 function afterSaving(id: number, kind: CompanyKind, access: Access | null, { onSaved }: KindSheetOptions): void {
   toast(kindSavedWords(kind, Array.isArray(access) ? access.length : null));
-  // TODO(company): tell the company card that this company changed (announce)
+  announce(id);
   onSaved?.(kind);
   void reloadPersonalState();
   const { mcId, module } = getRoute();

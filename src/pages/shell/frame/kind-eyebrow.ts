@@ -1,4 +1,7 @@
 /** The company's kind, beside the crumb of whichever panel is in use. */
+
+import { openCompanyCard } from '#pages/company/card/open';
+import { onCompanyChanged } from '#pages/company/changed';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { canSetKind, readProfile } from '../company-kind/profile';
@@ -23,7 +26,7 @@ export function setHeaderKind(company: number | null, { bank }: { bank: boolean 
 function makeEyebrow(): HTMLElement {
   const element = el('span', { id: 'tc-kind', class: 'tc-kind-eb', hidden: '' });
   const repaint = () => void paintKind(element);
-  // TODO(company): repaint when the company card announces a change (COMPANY_CHANGED)
+  onCompanyChanged(element, repaint);
   bridge.onRecordsChanged((_company, kind) => {
     if (kind === 'account_profile' || kind === '*') repaint();
   });
@@ -58,8 +61,8 @@ function kindLink(company: number, word: string, unset: boolean, title: string):
   return link;
 }
 
-function openKindPlace(_company: number): void {
-  // TODO(company): open the company's card (openCompanyCard)
+function openKindPlace(company: number): void {
+  openCompanyCard(company);
   revealKindLine(LOOKS);
 }
 

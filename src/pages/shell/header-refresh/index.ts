@@ -5,6 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
+import { onHeadRefreshNote } from '#pages/kit/refresh-note';
 import { isModalOpen } from '#pages/kit/sheets';
 import { region } from '#pages/navigation/frame';
 import { getRoute, navigate } from '#pages/navigation/routes';
@@ -38,6 +39,10 @@ export function initHeadRefresh(): void {
     event.preventDefault();
     void press();
   });
+  onHeadRefreshNote((words) => {
+    note = words;
+    paint();
+  });
   bridge.onCompanyRefreshChanged(readStatus);
   bridge.onNetworkSyncChanged(() => {
     if (!status?.running) void readStatus();
@@ -54,15 +59,6 @@ export function setHeadRefresh(company: number | null, { hidden }: { hidden: boo
   mcId = company;
   paint();
   void readStatus();
-}
-
-/**
- * A screen's own words, shown while no time of a refresh is known.
- * @public For the budget, cash, sales invoices and provisioning.
- */
-export function setHeadRefreshNote(words: string | null): void {
-  note = words;
-  paint();
 }
 
 function isOffered(): boolean {

@@ -37,8 +37,7 @@ async function loadBadges(company: number): Promise<Badges> {
   const run = needs?.vatRun;
   const isVatReady = run && !run.kept && run.ended;
   const toPayCount = served ? toPay?.on !== false && served.to_pay : toPay?.on && toPay.counts?.open;
-  // TODO(provisioning): without served counts, take the orders that wait for a decision (provWaiting)
-  const orders = pageEdition() !== 'lanternwick' && served?.provisioning;
+  const orders = pageEdition() !== 'lanternwick' && (served ? served.provisioning : await readOrders(company));
   return {
     payments: counted(needs?.paymentsWaiting, 'rose'),
     documents: counted(needs?.documentsToCheck, 'grey'),
@@ -50,6 +49,10 @@ async function loadBadges(company: number): Promise<Badges> {
 
 function counted(count: number | false | null | undefined, tone: Badge['tone']): Badge | undefined {
   return count && count > 0 ? { text: String(count), tone } : undefined;
+}
+
+async function readOrders(company: number): Promise<number | undefined> {
+  return (await bridge.provWaiting(company).catch(() => null))?.decide;
 }
 
 async function readToPay(company: number) {

@@ -6,11 +6,12 @@ import { listeners } from '#pages/kit/listeners';
 import { pageEdition } from '#pages/navigation/edition';
 import type { ModuleDefinition } from '#pages/navigation/modules';
 import { primaryOfRoster } from '#pages/navigation/routes/roster';
+import type { LinkRecord } from '#shared/company/relations';
 import { groupByCompany } from '#shared/company-groups';
 import { type AccountProfile, type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
 import type { RosterEntry } from '#shared/managed-client';
 import { modulesFor } from '../tabs';
-import type { Relation, TreeCompany } from './tree';
+import type { TreeCompany } from './tree';
 
 export interface CompanyRow extends TreeCompany {
   kind: CompanyKind | null;
@@ -20,7 +21,7 @@ export interface CompanyRow extends TreeCompany {
 
 let clients: RosterEntry[] = [];
 let profiles: AccountProfile[] = [];
-let relations: Relation[] = [];
+let relations: LinkRecord[] = [];
 const companyListeners = listeners();
 
 export const onCompanies = companyListeners.add;
@@ -51,7 +52,7 @@ export function companyRows(): CompanyRow[] {
   }));
 }
 
-export function ownershipRelations(): readonly Relation[] {
+export function ownershipRelations(): readonly LinkRecord[] {
   return relations;
 }
 

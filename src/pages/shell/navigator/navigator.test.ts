@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { LinkRecord } from '#shared/company/relations';
 import { TAB_UNIVERSE } from '../tabs/tables';
 import { arrangeTabs, loadOrder, loadTabOrder, moveInOrder, saveTabOrder } from './order';
-import { companyTree, ordered, type Relation } from './tree';
+import { companyTree, ordered } from './tree';
 
 const MINE = { view: 'mine', levels: {}, recent: {} } as const;
 const COMPANIES = [
@@ -11,7 +12,7 @@ const COMPANIES = [
   { id: 4, uid: 'd', label: 'Dana', kind: 'personal' },
 ];
 
-function owns(owner: number, body: Relation['body']): Relation {
+function owns(owner: number, body: LinkRecord['body']): LinkRecord {
   return { managedClientId: owner, body: { kind: 'owns', ...body } };
 }
 
@@ -25,9 +26,18 @@ function useStorage(items: Record<string, string> = {}): void {
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test.each<[string, Relation[], string[]]>([
+test.each<[string, LinkRecord[], string[]]>([
   ['by uid in any case', [owns(3, { toUid: 'A', shareBp: 6000 })], ['Aster', 'Brine', '-Cora 6000']],
   ['once, under the first owner', [owns(3, { toMc: 1 }), owns(2, { toMc: 1 })], ['Aster', '-Cora', 'Brine']],
+  [
+    'not by an id that an unknown uid overrules, or that another Mac wrote for another name',
+    [
+      owns(2, { toUid: 'elsewhere', toMc: 1 }),
+      { ...owns(2, { toMc: 1, toLabel: 'Dove' }), receivedAt: '2026-06-15' },
+      { ...owns(2, { toMc: 3, toLabel: 'Brine' }), receivedAt: '2026-06-15' },
+    ],
+    ['Aster', '-Brine', 'Cora'],
+  ],
   ['a loop', [owns(2, { toMc: 3 }), owns(3, { toMc: 2 })], ['Cora', 'Aster', '-Brine']],
   [
     'not under a person, itself or a manager',

@@ -1,6 +1,5 @@
 /** The order of the companies in the sidebar, owned ones under their owner. */
-import { normalizeCompanyUid } from '#shared/managed-client';
-import { type JsonRecord, numberOrNull, textOrNull } from '#shared/values';
+import { type LinkRecord, relOf, resolve } from '#shared/company/relations';
 import type { OrderRecord } from './order';
 
 export interface TreeCompany {
@@ -8,11 +7,6 @@ export interface TreeCompany {
   uid: string | null;
   label: string;
   kind: string | null;
-}
-
-export interface Relation {
-  managedClientId: number;
-  body: JsonRecord;
 }
 
 export interface TreeLine<Company> {
@@ -43,16 +37,16 @@ export function ordered<Company extends TreeCompany>(list: readonly Company[], l
 }
 
 /** For each owner, the share it holds of each company that it owns. */
-function ownership(companies: readonly TreeCompany[], relations: readonly Relation[]) {
+function ownership(companies: readonly TreeCompany[], relations: readonly LinkRecord[]) {
   const owned = new Map<number, Map<number, number | null>>();
-  for (const { managedClientId, body } of relations) {
-    const owner = companies.find(({ id }) => id === managedClientId);
-    if (body.kind !== 'owns' || !owner || owner.kind === 'personal') continue;
-    const toUid = normalizeCompanyUid(textOrNull(body.toUid));
-    const child = companies.find(({ uid }) => uid && uid === toUid) ?? companies.find(({ id }) => id === body.toMc);
+  for (const relation of relations) {
+    const owner = companies.find(({ id }) => id === relation.managedClientId);
+    const link = relOf(relation.body);
+    if (link?.kind !== 'owns' || !owner || owner.kind === 'personal') continue;
+    const child = resolve(relation, companies);
     if (!child || child === owner) continue;
     const shares = owned.get(owner.id) ?? new Map<number, number | null>();
-    if (!shares.has(child.id)) owned.set(owner.id, shares.set(child.id, numberOrNull(body.shareBp)));
+    if (!shares.has(child.id)) owned.set(owner.id, shares.set(child.id, link.shareBp));
   }
   return owned;
 }
@@ -60,7 +54,7 @@ function ownership(companies: readonly TreeCompany[], relations: readonly Relati
 /** Every company once: personal accounts apart, the person's own first, then the others. */
 export function companyTree<Company extends TreeCompany>(
   companies: readonly Company[],
-  relations: readonly Relation[],
+  relations: readonly LinkRecord[],
   order: Order,
   ownPersonalUid: string | null = null,
 ): { personal: TreeLine<Company>[]; others: TreeLine<Company>[] } {

@@ -4,7 +4,7 @@ import { Landmark } from 'lucide';
 import { personalTabsOf } from '#pages/account/identity/personal-state';
 import { pageEdition } from '#pages/navigation/edition';
 import { getKindModule, getModule, type ModuleDefinition } from '#pages/navigation/modules';
-import { isPartOn, type SeatDepartment, seatDepartmentOf } from '#pages/navigation/tab-switches';
+import { budgetDeptOf, isPartOn, type SeatDepartment, seatDepartmentOf } from '#pages/navigation/tab-switches';
 import { unique } from '#shared/collections';
 import { asKind } from '#shared/company-kind';
 import type { AppFlavor } from '#shared/edition';
@@ -114,9 +114,10 @@ export function gateFor(gate: AccessGate | null, company: number | null): Access
   return gate && gate.dept === undefined ? { ...gate, ...seatDepartmentOf(company) } : gate;
 }
 
-/** No gate means no restriction. A department narrows what a tab shows, never whether it is shown. */
+/** No gate means no restriction. A head of department has the budget's tab for that department's lines. */
 export function seatAllows(tab: TabId, gate: AccessGate | null, offWhenFrozen: readonly TabId[]): boolean {
   if (!gate) return true;
   if (gate.frozen && offWhenFrozen.includes(tab)) return false;
+  if (tab === 'budget' && budgetDeptOf(gate.abilities, gate)) return true;
   return SEAT_NEEDS[tab]?.some((ability) => gate.abilities.includes(ability)) ?? true;
 }

@@ -9,7 +9,7 @@ import {
 import { roleDefaults } from '#shared/abilities';
 import type { AppFlavor } from '#shared/edition';
 import { topLevelSeats } from '../seats';
-import { type AccessGate, modulesFor, personalBaseTabs, withParts } from './index';
+import { type AccessGate, modulesFor, personalBaseTabs, seatAllows, withParts } from './index';
 import { createListCache } from './list-cache';
 import type { TabId } from './tables';
 
@@ -53,6 +53,16 @@ test('a company shows the built modules that its kind and the person’s seat al
   expect(titles('personal')).toBe('my money, Bank, payments');
   expect(titles('vessel', { abilities: roleDefaults('crew'), frozen: false })).toBe('dashboard');
   expect(titles('shore', { abilities: roleDefaults('manager'), frozen: true })).toBe('dashboard, Bank, company');
+});
+
+test.each([
+  [{}, true],
+  [{ lead: false }, false],
+  [{ budgetV2: false }, false],
+  [{ abilities: roleDefaults('crew') }, false],
+])('a head of department who provisions has the budget’s tab, but with %j: %s', (change, isShown) => {
+  const gate = { abilities: ['prov.request'], frozen: false, dept: 'interior', lead: true, budgetV2: true };
+  expect(seatAllows('budget', { ...gate, ...change }, [])).toBe(isShown);
 });
 
 test('only a live seat opens a top-level screen', () => {

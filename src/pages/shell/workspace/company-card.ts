@@ -1,3 +1,4 @@
+import { companyCardScreen } from '#pages/company/card/screen';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { page } from '#pages/kit/layout';
@@ -6,13 +7,7 @@ import { muted } from '#pages/kit/text';
 import type { Dispose } from '#pages/navigation/modules';
 import { readCompanyCard } from '#pages/navigation/stored';
 import { companyQrCard } from '#pages/payments/requests/company-qr';
-import { type CrewRenewal, renewalTable } from './renewals';
-
-/** Where the core does not serve it, there are no crew certificates. */
-interface CrewOperations {
-  capabilities: unknown;
-  crewRenewals?(id: number): Promise<CrewRenewal[]>;
-}
+import { renewalTable } from './renewals';
 
 const REPAINT_AFTER_MS = 300;
 
@@ -22,15 +17,18 @@ export function renderCompanyCardInto(host: HTMLElement, mcId: number, alive: ()
   const renewals = el('div', {}, muted('Reading the company documents…'));
 
   async function paintRenewals(): Promise<void> {
-    const core: CrewOperations = bridge;
-    const [card, crew] = await Promise.all([readCompanyCard(mcId), core.crewRenewals?.(mcId).catch(() => [])]);
+    const [card, crew] = await Promise.all([readCompanyCard(mcId), bridge.crewRenewals(mcId).catch(() => [])]);
     if (!alive()) return;
-    fill(renewals, card ? renewalTable(card.documents, crew ?? []) : muted('This build has no company card.'));
+    fill(renewals, card ? renewalTable(card.documents, crew) : muted('The company documents could not be read.'));
   }
 
-  // TODO(company): first the card, with the context "company" and alive, disposed of with life (companyCardScreen)
-  fill(host, page({}, companyQrCard(mcId, alive), renewals));
-  until(life.signal, bridge.onCompanyCardChanged(debounced(life.signal, REPAINT_AFTER_MS, paintRenewals)));
+  const screen = companyCardScreen(mcId, { context: 'company', alive });
+  fill(host, page({}, screen.el, companyQrCard(mcId, alive), renewals));
+  until(
+    life.signal,
+    screen.dispose,
+    bridge.onCompanyCardChanged(debounced(life.signal, REPAINT_AFTER_MS, paintRenewals)),
+  );
   void paintRenewals();
   return () => life.abort();
 }

@@ -1,5 +1,5 @@
 /** The workspace's own modules. Each loads its screen on first use. */
-import { Files, LayoutGrid, Percent, Send } from 'lucide';
+import { ChartPie, Files, LayoutGrid, Percent, Send, Wallet } from 'lucide';
 import { type ModuleDefinition, onFirstUse } from '#pages/navigation/modules';
 
 export function workspaceModules(): ModuleDefinition[] {
@@ -11,7 +11,14 @@ export function workspaceModules(): ModuleDefinition[] {
       icon: Send,
       mount: onFirstUse(async () => (await import('#pages/payments/panel')).mountPayments),
     },
-    // TODO(budget): the module "Budget" (Money, beta): the panel on the guarded surface with budgetOpening of the context (renderBudgetPanel, budgetDeptOf)
+    {
+      id: 'budget',
+      title: 'Budget',
+      group: 'Money',
+      beta: true,
+      icon: ChartPie,
+      mount: onFirstUse(async () => (await import('#pages/budget/panel')).mountBudget),
+    },
     {
       id: 'tax',
       title: 'VAT & tax',
@@ -19,7 +26,14 @@ export function workspaceModules(): ModuleDefinition[] {
       icon: Percent,
       mount: onFirstUse(async () => (await import('./tax')).mountTax),
     },
-    // TODO(payroll): the module "Payroll" (People, beta): the panel on the guarded surface with the route's person and bankOnScreen (renderPayrollPanel)
+    {
+      id: 'payroll',
+      title: 'Payroll',
+      group: 'People',
+      beta: true,
+      icon: Wallet,
+      mount: onFirstUse(async () => (await import('#pages/payroll/panel')).mountPayroll),
+    },
     {
       id: 'documents',
       title: 'Documents',

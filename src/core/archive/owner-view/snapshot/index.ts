@@ -11,6 +11,7 @@ import { reportedKind } from '#core/store/companies/connections';
 import { fromSnapshot } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
+import { vesselField } from '#core/vessel/owner-view';
 import { bankName } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
@@ -92,7 +93,7 @@ export async function buildLanternwickSnapshot(
     networkEvents: listEvents(mcId, { limit: MAX_EVENTS }),
     counterparties: listCounterparties(mcId),
     txnCounterparty,
-    // TODO(vessel): the member `vessel`, left out altogether when the view is null or throws (vesselView)
+    ...(await vesselField(primaryOf(mcId))),
     counts: {
       transactions: ledger.transactions.length,
       receipts: invoices.filter(({ linkedTransferId }) => linkedTransferId).length,

@@ -1,7 +1,8 @@
 /** Uploads that come as network records, each naming a blob of the company's vault. */
+
+import { isSha } from '#core/base/hash';
 import { signedCall } from '#core/network/company-calls';
 import { networkTransport, type VaultTransport } from '#core/network/vault/transport';
-import { isSha } from '#core/sharing/outbox/hooks/documents';
 import { nowIso } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';

@@ -3,9 +3,9 @@ import { log } from '#core/base/log';
 import type { BankTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { DAY_MS, dayStart } from '#shared/days';
-import { isKeyOf, records, text } from '#shared/values';
+import { isKeyOf, text } from '#shared/values';
 import { isFresh } from '../../api-connector/freshness';
-import { WebbankError } from '../../errors';
+import { listed, WebbankError } from '../../errors';
 import type { FundingInstruction } from '../../records';
 import { relayIpv4, relayOn } from '../../relay';
 import type { RevolutApi } from '../api';
@@ -55,7 +55,7 @@ export class RevolutLedger {
   }
 
   async #list(mcId: number, path: string) {
-    return records(await this.#api.get(mcId, path));
+    return listed(await this.#api.get(mcId, path), 'Revolut');
   }
 
   /** With `strict`, bank details that cannot be read fail the call in place of leaving a pocket without its number. */

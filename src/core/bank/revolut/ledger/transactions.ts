@@ -1,10 +1,12 @@
 /** Reads Revolut's transactions, and turns each leg on one of the company's pockets into a row of the ledger. */
+
 import type { BankTransaction } from '#shared/bank-records';
 import { uniqueBy } from '#shared/collections';
 import { round2, round6 } from '#shared/money';
 import { titleCase } from '#shared/text';
-import { isKeyOf, records } from '#shared/values';
+import { isKeyOf } from '#shared/values';
 import { blankTxn, ibanCountry } from '../../api-connector/rows';
+import { listed } from '../../errors';
 import type { RevolutApi } from '../api';
 import { type Counterparty, type CounterpartyAccount, type Leg, parseTransaction, type Transaction } from './answers';
 import { iso3to2 } from './countries';
@@ -35,7 +37,7 @@ export async function readTransactions(
   let end = to;
   for (let pages = 0; pages < MOST_PAGES; pages++) {
     const query = new URLSearchParams({ from, ...(end && { to: end }), count: String(count) });
-    const page = records(await api.get(mcId, `/transactions?${query}`)).map(parseTransaction);
+    const page = listed(await api.get(mcId, `/transactions?${query}`), 'Revolut').map(parseTransaction);
     found.push(...page);
     const oldest = page.at(-1)?.createdAt;
     if (page.length < count || !oldest || oldest === end) break;

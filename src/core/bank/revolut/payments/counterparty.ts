@@ -57,7 +57,8 @@ function newCounterparty({ name, iban, bic }: Beneficiary, draft: PaymentDraft):
     iban,
     bic,
     ...(nameKind(name) === 'company' ? { company_name: name } : { individual_name: splitName(name) }),
-    ...(Object.values(place).some(Boolean) && { address: { ...place, country } }),
+    // Revolut refuses an address without its postcode.
+    ...(place.postcode && { address: { ...place, country } }),
   };
 }
 

@@ -5,9 +5,9 @@
 import { DAY_MS } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { type JsonRecord, record, records, text, trimmedOrNull } from '#shared/values';
+import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
 import { sent } from '../../api-connector/payments';
-import { WebbankError } from '../../errors';
+import { listed, WebbankError } from '../../errors';
 import type { PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
 import type { RevolutApi } from '../api';
 import type { Transaction } from '../ledger/answers';
@@ -28,6 +28,8 @@ export interface Intent {
 
 const draftPath = (ref: string) => `/payment-drafts/${encodeURIComponent(ref)}`;
 
+const titleOf = ({ idempotencyKey }: Intent) => `Tolvik ${idempotencyKey.slice(0, TITLE_KEY_CHARS)}`;
+
 const referenceOf = (draft: PaymentDraft, title: string) => draft.reference?.slice(0, LONGEST_REFERENCE) || title;
 
 async function createDraft(api: RevolutApi, { mcId, draft }: Intent, accountId: string, title: string) {
@@ -42,18 +44,24 @@ async function createDraft(api: RevolutApi, { mcId, draft }: Intent, accountId: 
 }
 
 /** A draft whose answer was lost may have been sent in Revolut since, and is then no longer among the open ones. */
-async function sentMeanwhile(api: RevolutApi, { mcId, draft, inDoubtSince }: Intent, title: string) {
+export async function sentMeanwhile(api: RevolutApi, intent: Intent) {
+  const { mcId, draft, inDoubtSince } = intent;
   if (!inDoubtSince) return undefined;
   const { amount, currency } = draft;
-  return findPayment(api, mcId, { amount, currency, reference: referenceOf(draft, title), createdAt: inDoubtSince }, 0);
+  return findPayment(
+    api,
+    mcId,
+    { amount, currency, reference: referenceOf(draft, titleOf(intent)), createdAt: inDoubtSince },
+    0,
+  );
 }
 
 /** Revolut keeps no idempotency key for a draft, so its title carries ours. */
 export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
-  const title = `Tolvik ${intent.idempotencyKey.slice(0, TITLE_KEY_CHARS)}`;
-  const open = records(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders);
+  const title = titleOf(intent);
+  const open = listed(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
   const known = open.find((order) => order.title === title);
-  const paid = !known && (await sentMeanwhile(api, intent, title));
+  const paid = !known && (await sentMeanwhile(api, intent));
   if (paid) return sent(paid.id);
   const { id } = known ?? (await createDraft(api, intent, accountId, title));
   if (!id) throw new WebbankError('Revolut did not say whether it took the draft.', 502);
@@ -62,7 +70,7 @@ export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: s
 }
 
 /** A time without a zone is the database's, in UTC. */
-function momentOf(written: string): number {
+export function momentOf(written: string): number {
   const iso = written.replace(' ', 'T');
   return Date.parse(/(Z|[+-]\d\d:?\d\d)$/.test(iso) ? iso : `${iso}Z`);
 }
@@ -85,7 +93,7 @@ async function findPayment(api: RevolutApi, mcId: number, hints: WaitingPaymentH
 /** The draft's first payment; null when the draft is gone. */
 async function readDraft(api: RevolutApi, mcId: number, ref: string): Promise<JsonRecord | null> {
   try {
-    return records(record(await api.get(mcId, draftPath(ref))).payments)[0] ?? {};
+    return listed(record(await api.get(mcId, draftPath(ref))).payments, 'Revolut')[0] ?? {};
   } catch (error) {
     if (error instanceof WebbankError && error.status === 404) return null;
     throw error;

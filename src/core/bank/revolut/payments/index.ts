@@ -1,26 +1,47 @@
-/** The paying side of Revolut. A retry sends the same `request_id`, which Revolut takes as the same request. */
+/**
+ * The paying side of Revolut. It refuses a `request_id` that it knows, without saying what became of it, and after two
+ * weeks it would pay that request again. So a retry first looks for its own transaction.
+ */
+import { now } from '#shared/clock';
+import { DAY_MS } from '#shared/days';
 import { round2 } from '#shared/money';
 import type { PaymentType } from '#shared/payment-draft';
 import { record } from '#shared/values';
 import { refusal, sent } from '../../api-connector/payments';
-import { WebbankError } from '../../errors';
-import type { PaymentSubmitResult } from '../../records';
+import { hasBankCode, WebbankError } from '../../errors';
+import type { PaymentSubmitResult, PaymentTrace } from '../../records';
 import type { RevolutApi } from '../api';
 import type { RevolutLedger } from '../ledger';
-import { type Account, parseTransaction } from '../ledger/answers';
+import { type Account, parseTransaction, type Transaction } from '../ledger/answers';
 import { type AccountIndex, pocket } from '../ledger/pockets';
-import { voidWordOf } from '../ledger/transactions';
+import { readTransactions, voidWordOf } from '../ledger/transactions';
 import { paymentsMode } from '../secrets';
 import { ensureCounterparty } from './counterparty';
-import { type Intent, prepareDraft } from './drafts';
+import { type Intent, momentOf, prepareDraft, sentMeanwhile } from './drafts';
 
 export const PAY_TYPES: readonly PaymentType[] = ['sepa', 'swift', 'internal'];
 
 const LONGEST_REQUEST_ID = 40;
 const LONGEST_REFERENCE = 140;
+const KNOWN_REQUEST_ID = '3020';
+const REQUEST_ID_MEMORY_MS = 14 * DAY_MS;
+const SEARCH_PAGE = 1000;
 
-function executed(answer: unknown): PaymentSubmitResult {
-  const payment = parseTransaction(record(answer));
+const requestIdOf = ({ idempotencyKey }: Intent) => idempotencyKey.slice(0, LONGEST_REQUEST_ID);
+
+async function readTransaction(api: RevolutApi, mcId: number, id: string): Promise<Transaction> {
+  return parseTransaction(record(await api.get(mcId, `/transaction/${encodeURIComponent(id)}`)));
+}
+
+/** The search starts a day early, since Revolut's clock is not ours. */
+async function earlierAttempt(api: RevolutApi, intent: Intent): Promise<Transaction | undefined> {
+  const since = intent.inDoubtSince ? momentOf(intent.inDoubtSince) : now() - REQUEST_ID_MEMORY_MS;
+  const from = new Date(since - DAY_MS).toISOString();
+  const recent = await readTransactions(api, intent.mcId, { from, count: SEARCH_PAGE });
+  return recent.find(({ requestId }) => requestId === requestIdOf(intent));
+}
+
+function executed(payment: Transaction): PaymentSubmitResult {
   if (voidWordOf(payment)) {
     const why = payment.reasonCode ? ` (${payment.reasonCode})` : '';
     throw refusal(`Revolut ${payment.state} the payment${why}.`, 'PAYMENT_DECLINED');
@@ -50,9 +71,10 @@ function debitAccount(index: AccountIndex, { draft }: Intent): Account {
   );
 }
 
-function orderOf({ draft, idempotencyKey }: Intent) {
+function orderOf(intent: Intent) {
+  const { draft } = intent;
   return {
-    request_id: idempotencyKey.slice(0, LONGEST_REQUEST_ID),
+    request_id: requestIdOf(intent),
     amount: round2(draft.amount),
     currency: draft.currency,
     reference: draft.reference?.slice(0, LONGEST_REFERENCE) || undefined,
@@ -79,6 +101,18 @@ async function pay(api: RevolutApi, intent: Intent, source: Account): Promise<un
   });
 }
 
+/** A request that Revolut knows was sent before, perhaps by another device, so its refusal must not fail the payment. */
+async function transactionOf(api: RevolutApi, intent: Intent, answer: Promise<unknown>): Promise<Transaction> {
+  try {
+    return parseTransaction(record(await answer));
+  } catch (error) {
+    if (!hasBankCode(error, KNOWN_REQUEST_ID)) throw error;
+    const earlier = await earlierAttempt(api, intent).catch(() => undefined);
+    if (!earlier) throw new WebbankError('Revolut has this payment already, but did not show what became of it.', 409);
+    return earlier;
+  }
+}
+
 /** With `transferId` the payment has reached Revolut before, and is only looked up. */
 export async function submitPayment(
   api: RevolutApi,
@@ -90,13 +124,23 @@ export async function submitPayment(
   if (!PAY_TYPES.includes(draft.type)) {
     throw refusal(`This route (${draft.type}) is not available on Revolut Business.`, 'ROUTE_NOT_AVAILABLE');
   }
-  if (transferId) return executed(await api.get(mcId, `/transaction/${encodeURIComponent(transferId)}`));
+  if (transferId) return executed(await readTransaction(api, mcId, transferId));
+  const earlier = intent.inDoubtSince && (await earlierAttempt(api, intent));
+  if (earlier) return executed(earlier);
 
   const index = await indexFor(ledger, intent);
   const source = debitAccount(index, intent);
   const isInternal = draft.type === 'internal';
   if (!isInternal && paymentsMode(mcId) === 'bank_app') return prepareDraft(api, intent, source.id);
-  const result = executed(await (isInternal ? transfer(api, intent, source, index) : pay(api, intent, source)));
+  const answer = isInternal ? transfer(api, intent, source, index) : pay(api, intent, source);
+  const result = executed(await transactionOf(api, intent, answer));
   ledger.dropCaches(mcId);
   return result;
+}
+
+export async function tracePayment(api: RevolutApi, intent: Intent, transferId: string | null): Promise<PaymentTrace> {
+  let payment = await (transferId ? readTransaction(api, intent.mcId, transferId) : earlierAttempt(api, intent));
+  if (!payment && paymentsMode(intent.mcId) === 'bank_app') payment = await sentMeanwhile(api, intent);
+  if (!payment || voidWordOf(payment)) return { state: 'unpaid' };
+  return payment.state === 'completed' ? { state: 'paid', transferId: payment.id } : { state: 'on_its_way' };
 }

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { paymentRow } from '#core/payments/intents';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { range } from '#shared/collections';
+import { DAY_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
+import { sameName } from '../../api-connector/payments';
 import { submitPayment } from '../../router';
 import { nameKind } from './counterparty';
 
@@ -47,9 +49,8 @@ test('a payment whose answer was lost is paid once', async () => {
   const { core, business, euros, id, sendInDoubt } = await connected('api');
   const key = await sendInDoubt('POST /api/1.0/pay');
 
-  // Neither a failed read of the bank details nor a closed relay says that the first attempt paid nothing.
-  await core.bridge.bankConnectorConfigure(id, {});
-  core.sandbox.failNext('/bank-details', { status: 503, times: 3 });
+  // Neither a failed read nor a closed relay says that the first attempt paid nothing.
+  core.sandbox.failNext('GET /api/1.0/transactions');
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
   core.sandbox.network.features.add('revolut_relay');
   await core.bridge.companiesRefresh();
@@ -59,6 +60,30 @@ test('a payment whose answer was lost is paid once', async () => {
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
   expect(euros.balance).toBe(10_000 - PAYMENT.amount);
   expect(business.state.counterparties).toHaveLength(1);
+});
+
+test('a retry finds its payment, whether Revolut has forgotten the request or refuses it as known', async () => {
+  const { core, euros, id, sendInDoubt } = await connected('api');
+  const key = await sendInDoubt('POST /api/1.0/pay');
+  const retry = (inDoubtSince: string | null) =>
+    core.clock.run(submitPayment(id, PAYMENT, key, null, null, inDoubtSince));
+  // As on a device that does not know of the first attempt.
+  expect(await retry(null)).toMatchObject({ executed: true });
+  await core.clock.jump(15 * DAY_MS);
+  expect(await retry(paymentRow(1)?.created_at ?? null)).toMatchObject({ executed: true });
+  expect(euros.balance).toBe(10_000 - PAYMENT.amount);
+});
+
+test('a payee is found by all the letters of its name, and is given an address only with a postcode', async () => {
+  const { core, business, id } = await connected('api');
+  expect([sameName('Νίκος Παπάς', 'ΝΊΚΟΣ-ΠΑΠΆΣ'), sameName('Νίκος Παπάς', 'Иван Петров')]).toEqual([true, false]);
+  const place = { beneficiaryAddress: '1 Quai Papacino', beneficiaryCity: 'Nice' };
+  await pay(core, core, id, { ...PAYMENT, ...place });
+  await pay(core, core, id, { ...PAYMENT, ...place, beneficiaryIban: 'NL91ABNA0417164300', beneficiaryZip: '06300' });
+  expect(business.state.counterparties.map(({ accounts }) => accounts[0]?.address)).toEqual([
+    undefined,
+    { street_line1: '1 Quai Papacino', city: 'Nice', postcode: '06300', country: 'NL' },
+  ]);
 });
 
 test('what Revolut is sent, and what is refused', async () => {
@@ -121,8 +146,9 @@ test('a draft whose answer was lost, and that was sent in Revolut since, is not 
 test('a refusal fails a first attempt, but not a retry of one that may have paid', async () => {
   const { core, id, sendInDoubt } = await connected('api');
   const key = await sendInDoubt('POST /api/1.0/pay');
-  core.sandbox.failNext('POST /api/1.0/pay', { status: 422, times: 2 });
+  core.sandbox.failNext('GET /api/1.0/transactions', { status: 422 });
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'indeterminate' });
+  core.sandbox.failNext('POST /api/1.0/pay', { status: 422 });
   expect(await pay(core, core, id, PAYMENT)).toMatchObject({ status: 'failed' });
   expect(await pay(core, core, id, PAYMENT, key)).toMatchObject({ status: 'executed' });
 });

@@ -1,5 +1,5 @@
-import { type JsonRecord, record, records, text } from '#shared/values';
-import { bankStatusOf, WebbankError } from '../../errors';
+import { type JsonRecord, record, text } from '#shared/values';
+import { bankStatusOf, listed, WebbankError } from '../../errors';
 import { momentsOf, type Period, type WiseApi } from '../api';
 
 const ACTIVITY_PAGE_SIZE = 100;
@@ -31,7 +31,7 @@ export async function readActivities(api: WiseApi, mcId: number, profile: number
     while (read.pages < ACTIVITY_MAX_PAGES) {
       const path = `/v1/profiles/${profile}/activities?${query}`;
       const { status, body } = await api.getWithStatus(mcId, path, { headers: IN_ENGLISH, latch401: false });
-      const page = records(record(body).activities ?? body);
+      const page = listed(record(body).activities ?? body, 'Wise');
       read.list.push(...page);
       read.http = status;
       read.pages += 1;

@@ -2,13 +2,15 @@ import { log } from '#core/base/log';
 import type { BankTransaction, WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { plural } from '#shared/text';
-import { isKeyOf, type JsonRecord, record, records, text } from '#shared/values';
+import { isKeyOf, type JsonRecord, numberOr, record, text } from '#shared/values';
 import { isFresh } from '../../api-connector/freshness';
 import { normalizeExpiry } from '../../api-connector/rows';
-import { bankStatusOf, WebbankError } from '../../errors';
+import { bankStatusOf, listed, WebbankError } from '../../errors';
 import type { WiseApi } from '../api';
 import { profileId, wiseSecrets } from '../secrets';
 
+const PAGE_SIZE = 100;
+const MOST_PAGES = 20;
 const NOT_ALLOWED = 'this API token may not read them';
 /** Why there are no cards, by the status of the refusal. */
 const CARD_NOTES = { 401: NOT_ALLOWED, 403: NOT_ALLOWED, 404: 'none on this profile' } as const;
@@ -30,20 +32,20 @@ function cardTypeOf(scheme: string): number | null {
 }
 
 function mapWiseCard(card: JsonRecord, fallbackHolder?: string | null): WalletCard {
-  const status = text(card.status || card.state).toUpperCase();
+  const status = text(record(card.status).value || card.status || card.state).toUpperCase();
   const maskedDigits = text(card.maskedCardNumber).replace(/\D/g, '');
   const shortNumber = text(card.lastFourDigits || card.lastFour) || maskedDigits.slice(-4);
   return {
     id: text(card.token || card.id) || shortNumber,
     uuid: text(card.token) || null,
-    name: text(card.nameOnCard || card.cardholderName) || fallbackHolder || 'Wise card',
+    name: text(card.nameOnCard || card.cardHolderName || card.cardholderName) || fallbackHolder || 'Wise card',
     shortNumber,
     currency: text(card.currency).toUpperCase(),
     activated: status === 'ACTIVE',
     activationInProgress: ['PENDING', 'ORDERED', 'SHIPPED'].includes(status),
     temporaryBlocked: ['FROZEN', 'BLOCKED', 'LOCKED'].includes(status),
     provider: 'Wise',
-    cardTypeId: cardTypeOf(text(card.brand || card.scheme).toUpperCase()),
+    cardTypeId: cardTypeOf(text(card.brand || card.scheme || record(card.cardProgram).scheme).toUpperCase()),
     settlementType: 'debit',
     paymentCardType: 'debit',
     balance: null,
@@ -94,12 +96,23 @@ export class WiseCards {
     return cards.map((card) => mapWiseCard(card, holder));
   }
 
+  async #readPages(mcId: number, path: string): Promise<{ status: number; cards: JsonRecord[] }> {
+    const cards: JsonRecord[] = [];
+    for (let pageNumber = 1; ; pageNumber++) {
+      const query = `pageSize=${PAGE_SIZE}&pageNumber=${pageNumber}`;
+      const { status, body } = await this.#api.getWithStatus(mcId, `${path}?${query}`, { latch401: false });
+      const page = listed(record(body).cards ?? record(body).content ?? body, 'Wise');
+      cards.push(...page);
+      const hasMore = page.length > 0 && cards.length < numberOr(record(body).totalCount, 0);
+      if (!hasMore || pageNumber === MOST_PAGES) return { status, cards };
+    }
+  }
+
   async #read(mcId: number): Promise<JsonRecord[]> {
     const path = `/v3/spend/profiles/${profileId(mcId)}/cards`;
     const heading = `[wise] mc=${mcId} cards: HTTP`;
     try {
-      const { status, body } = await this.#api.getWithStatus(mcId, path, { latch401: false });
-      const cards = records(record(body).cards ?? record(body).content ?? body);
+      const { status, cards } = await this.#readPages(mcId, path);
       log.info(`${heading} ${status}, ${plural(cards.length, 'card')}`);
       this.#cardCache.set(mcId, { cards, at: now() });
       return cards;

@@ -1,7 +1,7 @@
 import type { WalletAccount } from '#shared/bank-records';
 import { now } from '#shared/clock';
-import { records } from '#shared/values';
 import { isFresh } from '../../api-connector/freshness';
+import { listed } from '../../errors';
 import type { FundingInstruction } from '../../records';
 import type { WiseApi } from '../api';
 import { profileId } from '../secrets';
@@ -32,12 +32,12 @@ export class WiseBalances {
     const profile = profileId(mcId);
     const cached = this.#balanceIndex.get(mcId);
     if (cached && isFresh(cached) && !force) return cached;
-    const listed = records(await this.#api.get(mcId, `/v4/profiles/${profile}/balances?types=STANDARD,SAVINGS`));
-    const { details, detailsFailure } = await this.#api.get(mcId, `/v1/profiles/${profile}/account-details`).then(
-      (answer) => ({ details: records(answer), detailsFailure: undefined }),
-      (failure: unknown) => ({ details: [], detailsFailure: failure }),
-    );
-    const balances = listed.filter(({ visible }) => visible !== false).map((raw) => parseBalance(raw, details));
+    const all = listed(await this.#api.get(mcId, `/v4/profiles/${profile}/balances?types=STANDARD,SAVINGS`), 'Wise');
+    const { details, detailsFailure } = await this.#api
+      .get(mcId, `/v1/profiles/${profile}/account-details`)
+      .then((answer) => ({ details: listed(answer, 'Wise'), detailsFailure: undefined }))
+      .catch((failure: unknown) => ({ details: [], detailsFailure: failure }));
+    const balances = all.filter(({ visible }) => visible !== false).map((raw) => parseBalance(raw, details));
     const index = { balances, detailsFailure, at: now() };
     // The profile may have been switched while Wise was answering.
     if (profileId(mcId) === profile) this.#balanceIndex.set(mcId, index);

@@ -2,14 +2,16 @@
  * One ledger from up to three sources, in order of trust: the statements, the activity feed where Wise refused those,
  * and the list of transfers for whatever is still missing.
  */
+
 import { log } from '#core/base/log';
+import { storedRecordOf } from '#core/ledger/transactions';
 import type { BankTransaction } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { addDays, MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
-import { type JsonRecord, record, records, text } from '#shared/values';
-import { bankStatusOf, hasBankCode, WebbankError } from '../../errors';
+import { type JsonRecord, record, text } from '#shared/values';
+import { bankStatusOf, hasBankCode, listed, WebbankError } from '../../errors';
 import { mapActivities } from '../activity';
 import { readActivities } from '../activity/feed';
 import { momentsOf, type Period, type WiseApi } from '../api';
@@ -59,6 +61,15 @@ function statementRefusal(mcId: number, error: unknown): Omit<StatementsReport, 
   throw error;
 }
 
+/** A refund may carry the reference of its payment, and would then take that row's id and its place in the ledger. */
+function withRefundsApart(mcId: number, rows: BankTransaction[]): BankTransaction[] {
+  const debits = new Set(rows.filter(({ direction }) => direction === 'out').map(({ id }) => id));
+  const isRefund = ({ id, direction }: BankTransaction) =>
+    direction === 'in' && (debits.has(id) || storedRecordOf(mcId, String(id))?.direction === 'out');
+  // One payment may be refunded in several parts.
+  return rows.map((row) => (isRefund(row) ? { ...row, id: `${row.id}:refund:${row.date}:${row.amount}` } : row));
+}
+
 export class WiseLedger {
   readonly #refreshReport = new Map<number, RefreshReport>();
   readonly #lastLogged = new Map<number, { line: string; at: number }>();
@@ -98,7 +109,7 @@ export class WiseLedger {
     const report = { ...period, statements, activities, transfers: { http, ok, count: transfers.length } };
     this.#refreshReport.set(mcId, report);
     this.#logRead(mcId, report);
-    return uniqueBy(reading.rows, ({ id }) => id);
+    return uniqueBy(withRefundsApart(mcId, reading.rows), ({ id }) => id);
   }
 
   async #addStatements(reading: Reading): Promise<StatementsReport> {
@@ -108,7 +119,7 @@ export class WiseLedger {
       for (const balance of balances) {
         for (const window of chunks(period)) {
           const { status, body } = await this.#api.getWithStatus(mcId, statementPath(profile, balance, window));
-          const lines = records(record(body).transactions);
+          const lines = listed(record(body).transactions, 'Wise');
           report.http = status;
           report.lines += lines.length;
           await this.#addLines(reading, balance, lines);

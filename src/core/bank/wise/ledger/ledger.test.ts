@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
-import { countStored } from '#core/ledger/transactions';
+import { clearStored, countStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { seedWise } from '#sandbox/demo/wise';
 import { range } from '#shared/collections';
 import { addWise } from '#testing/demo/wise';
+import { column } from '#testing/fixtures/store';
 import { registerScaKey, startWithWise } from '#testing/fixtures/wise';
 import { startSignedIn } from '#testing/sign-in';
-import { getAllTransactions, getCardTransactions } from '../../router';
+import { getAllTransactions, getCards, getCardTransactions } from '../../router';
 
 const IBAN = 'DE89370400440532013000';
 
@@ -71,6 +72,29 @@ test('a transfer on its way shows once, whichever balance paid it', async () => 
     { typeLabel: 'Transfer out (pending)', raw: { provisional: true } },
     { accountType: 'JAR', state: 'COMPLETED' },
   ]);
+});
+
+test('a refund under its payment’s reference is a row of its own, also when the payment is only stored', async () => {
+  const { core, profile, connect, euros } = await startWithWise();
+  const entry = { type: 'TRANSFER', partner: 'Riviera Bunkers' } as const;
+  const paid = profile.addEntry(euros, { ...entry, amount: -100, at: '2026-05-01T09:00:00.000Z' });
+  const id = await connect();
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  profile.addEntry(euros, { ...entry, amount: 100, id: paid.id });
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  const stored = column('SELECT transfer_id FROM bank_transactions ORDER BY amount');
+  expect(stored).toEqual([`${euros.id}:TRANSFER-${paid.id}`, expect.any(String)]);
+
+  clearStored(id);
+  expect((await core.clock.run(getAllTransactions(id))).map((row) => row.id).toReversed()).toEqual(stored);
+});
+
+test('every card is read, beyond the first page', async () => {
+  const { core, profile, connect } = await startWithWise();
+  for (const count of range(101)) profile.addCard(`Holder ${count}`, String(1000 + count));
+  const cards = await core.clock.run(getCards(await connect()));
+  expect(cards).toHaveLength(101);
+  expect(cards[100]).toMatchObject({ name: 'Holder 100', activated: true, cardTypeId: 2, expiry: '04/31' });
 });
 
 test('only a failed statement fails the read; the other sources say what they missed', async () => {

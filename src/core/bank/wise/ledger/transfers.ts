@@ -1,7 +1,7 @@
 /** Wise's transfers and the accounts they go to. */
 import { getOrCreate } from '#shared/collections';
-import { type JsonRecord, record, recordOrNull, records, text, trimmedOrNull } from '#shared/values';
-import { bankStatusOf } from '../../errors';
+import { type JsonRecord, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
+import { bankStatusOf, listed } from '../../errors';
 import { momentsOf, type Period, type WiseApi } from '../api';
 import { withoutBlanks } from '../balances/balance';
 
@@ -87,7 +87,7 @@ export class WiseTransfers {
         const query = new URLSearchParams({ ...filter, offset: String(offset) });
         if (statuses) query.set('status', statuses.join(','));
         const { status, body } = await this.#api.getWithStatus(mcId, `/v1/transfers?${query}`);
-        const page = records(body);
+        const page = listed(body, 'Wise');
         for (const transfer of page)
           this.#cacheOf(mcId).set(transferPath(text(transfer.id)), Promise.resolve(transfer));
         list.transfers.push(...page);

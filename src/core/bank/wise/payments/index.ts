@@ -5,7 +5,7 @@ import { round2 } from '#shared/money';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { type JsonRecord, numberOrNull, record, records, text } from '#shared/values';
 import { refusal, sent } from '../../api-connector/payments';
-import { isDefiniteRejection, WebbankError } from '../../errors';
+import { isDefiniteRejection, unreadable, WebbankError } from '../../errors';
 import type { PaymentSubmitResult } from '../../records';
 import type { WiseApi } from '../api';
 import type { WiseBalances } from '../balances';
@@ -100,6 +100,7 @@ async function fund(api: WiseApi, { mcId, profile, source }: Order, transferId: 
   let failure: WebbankError;
   try {
     const answer = record(await api.call(mcId, 'POST', path, { type: 'BALANCE', balanceId: source.raw.id }));
+    if (!text(answer.status)) throw unreadable('Wise');
     if (answer.status !== 'REJECTED') return sent(transferId);
     const code = text(answer.errorCode);
     const why = text(answer.errorMessage) || code || 'rejected';

@@ -8,6 +8,7 @@ import { MINUTE_MS } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { answerWithPage } from '#testing/fixtures/stray-page';
 import { startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { cancelWaitingPayment, getPaymentQuote, submitPayment } from '../../router';
 
@@ -119,4 +120,16 @@ test('a move between balances is made once, and what cannot be paid is refused',
     [{ beneficiaryName: ' ' }, 'Beneficiary name and IBAN are required.'],
   ];
   for (const [changes, words] of refusals) await expect(submit(changes)).rejects.toThrow(words);
+});
+
+test('only Wise’s own word says that a transfer was funded', async () => {
+  const { core, connect, euros } = await startWithWise();
+  const id = await connect();
+  const draft = { ...FUEL_PAYMENT, fromAccount: WISE_IBAN };
+  answerWithPage(core.sandbox, 'POST /payments');
+  const unanswered = await pay(core, core, id, draft);
+  if (unanswered.status !== 'indeterminate') throw new Error(`The payment is ${unanswered.status}.`);
+  core.sandbox.failNext('POST /payments', { status: 200, body: { maintenance: true } });
+  expect(await pay(core, core, id, draft, unanswered.idempotencyKey)).toMatchObject({ status: 'indeterminate' });
+  expect(euros.value).toBe(10_000);
 });

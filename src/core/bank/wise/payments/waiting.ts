@@ -1,6 +1,7 @@
 /** A transfer that was left in Wise for the owner to pay there. */
 import { isKeyOf, record, text } from '#shared/values';
-import type { PaymentSubmitResult, WaitingPaymentCheck } from '../../records';
+import { unreadable } from '../../errors';
+import type { PaymentSubmitResult, PaymentTrace, WaitingPaymentCheck } from '../../records';
 import type { WiseApi } from '../api';
 import { transferPath, UNFUNDED_STATUS } from '../ledger/transfers';
 
@@ -30,8 +31,17 @@ export function waiting(transferId: string): PaymentSubmitResult {
 
 export async function checkWaitingPayment(api: WiseApi, mcId: number, ref: string): Promise<WaitingPaymentCheck> {
   const bankState = text(record(await api.get(mcId, transferPath(ref))).status);
+  if (!bankState) throw unreadable('Wise');
   const standing = isKeyOf(bankState, STANDINGS) ? STANDINGS[bankState] : UNKNOWN;
   return { ...standing, bankState, transferId: standing.state === 'waiting' ? null : ref };
+}
+
+/** A transfer is funded only after its id is kept, so without one nothing was paid. */
+export async function tracePayment(api: WiseApi, mcId: number, transferId: string | null): Promise<PaymentTrace> {
+  if (!transferId) return { state: 'unpaid' };
+  const { state } = await checkWaitingPayment(api, mcId, transferId);
+  if (state === 'sent') return { state: 'paid', transferId };
+  return { state: state === 'on_its_way' ? state : 'unpaid' };
 }
 
 export async function cancelWaitingPayment(api: WiseApi, mcId: number, ref: string): Promise<void> {

@@ -5,7 +5,7 @@ import type { WaitReason } from '#core/ai/errors';
 import { companyKeyOf } from '#core/ai/results';
 import { counterpartySubject } from '#core/ai/results/jobs';
 import { type Origin, once } from '#core/ai/results/once';
-import { attempt, background, backgroundAfter } from '#core/base/background';
+import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { withCompany } from '#core/identity/company-context';
@@ -14,13 +14,11 @@ import { markDirtyLazy } from '#core/sharing/changed';
 import { sql, transaction } from '#core/store/db';
 import { isCategory } from '#shared/categories';
 import { chunk } from '#shared/collections';
-import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { numberOr, recordOrNull } from '#shared/values';
 import { categorizeStored } from '../../categorize';
 import { learnFromCounterparty } from '../../categorize/merchants';
 import type { Counterparty, CounterpartyPassResult, CounterpartyRow, StoredProfile } from '../records';
-import { kick } from '../resolve';
 import { postParties } from '../service';
 import { broadcast, byUid, listCounterparties, OF_CLIENT } from '../store';
 import { inferProfile, nameInLog } from './infer';
@@ -38,7 +36,6 @@ interface Enrichment {
 
 const MAX_ENRICH_PER_RUN = 25;
 const MAX_ENRICH_PER_PASS = 100;
-const ENRICH_BACKLOG_REKICK_MS = 45 * SECOND_MS;
 const ENRICH_CONCURRENCY = 3;
 const CONFIDENCE_TO_TEACH = 0.6;
 
@@ -141,21 +138,17 @@ async function workOffDue(mcId: number, result: CounterpartyPassResult, origin: 
   }
 }
 
-/** Makes a bounded number of the profiles that are due, counts them into `result`, and asks for a pass for the rest. */
-export async function enrichPending(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<void> {
+/** Makes some of the profiles that are due, counts them into `result`, and answers how many need another pass. */
+export async function enrichPending(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<number> {
   const busy = enriching();
-  if (busy.has(mcId)) return;
+  if (busy.has(mcId)) return 0;
   if (!canAskModel(mcId)) {
     log.warn('[counterparties] enrichment skipped — no Claude key in main');
-    return;
+    return 0;
   }
   busy.add(mcId);
   await workOffDue(mcId, result, origin).finally(() => busy.delete(mcId));
-  const left = result.waiting ? 0 : pendingEnrichCount(mcId);
-  if (left === 0) return;
-  const seconds = ENRICH_BACKLOG_REKICK_MS / SECOND_MS;
-  log.info(`[counterparties] ${left} profiles still pending for mc=${mcId} — continuing in ${seconds}s`);
-  backgroundAfter(ENRICH_BACKLOG_REKICK_MS, '[counterparties] backlog', () => kick(mcId));
+  return result.waiting ? 0 : pendingEnrichCount(mcId);
 }
 
 /** Null for a counterparty that none of the managed client's transactions points to. */

@@ -20,7 +20,7 @@ const WEB_SEARCH = { type: 'web_search_20250305', name: 'web_search', max_uses: 
 const limiter = perRun(() => ({ inflight: 0, waiters: [] as (() => void)[] }));
 
 /** A slot passes straight to the first in the queue, so that nobody who comes later can take it in between. */
-async function withSlot<Result>(priority: boolean, call: () => Promise<Result>): Promise<Result> {
+export async function withSlot<Result>(priority: boolean, call: () => Promise<Result>): Promise<Result> {
   if (priority) return call();
   const slots = limiter();
   if (slots.inflight < MAX_INFLIGHT) slots.inflight += 1;

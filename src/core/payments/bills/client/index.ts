@@ -60,6 +60,7 @@ function movedBy(mcId: number, sent: Sent): Result<{ moved: BillMoved }> {
 export async function listBills(mcId: number, query: BillsQuery = {}, timeoutMs?: number): Promise<Result<BillsPage>> {
   const sent = await send(mcId, { method: 'GET', path: listPath(query), timeoutMs });
   if (!sent.ok) return sent;
+  if (!Array.isArray(sent.data.bills)) return unreadable();
   const page = billsPageOf(sent.data);
   rememberOn(mcId, true);
   rememberCounts(mcId, page.counts);
@@ -101,7 +102,7 @@ export async function actOnBill(
   return movedBy(mcId, await sendToBill(mcId, bill, action, body));
 }
 
-/** Says that the bill is not from the order that the service proposed. @public For provisioning. */
+/** Says that the bill is not from the order that the service proposed. @public No screen offers it. */
 export async function dismissOrderMatch(
   mcId: number,
   bill: string,

@@ -1,9 +1,13 @@
 /** A document in the log: its file's hash names it, and its entries carry what was read and where it is linked. */
 
+import { isSha } from '#core/base/hash';
+import type { LinkRow } from '#core/documents/rows';
 import { bodySha, canonicalBody } from '#core/network/entry';
+import { entityMcIds } from '#core/store/companies';
 import { networkTransferId } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { placeholders, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { uniqueBy } from '#shared/collections';
 import { loggedObject } from '../../objects';
 import { fitsInEntry, nextRev, queuedRows, queueEntry, rewriteUnsigned, withdrawUnsigned } from '../index';
 import { sharingCompany } from './index';
@@ -43,10 +47,6 @@ export interface DocState extends DocColumns {
   links: DocLink[];
 }
 
-export function isSha(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-}
-
 /** A document is known by the hash of its content, else by that of its file. */
 export function docKeyOf(row: { content_sha256?: string | null; file_hash?: string | null }): string {
   return (row.content_sha256 || row.file_hash || '').toLowerCase();
@@ -63,13 +63,29 @@ export function docIsSql(alias = 'p'): string {
   return `(lower(${content}) = ? OR ((${content} IS NULL OR ${content} = '') AND lower(${alias}.file_hash) = ?))`;
 }
 
+/** Several banks of a company can each hold a copy of a document, and its one entry speaks for them all. */
+export function activeLinksOfCopies(documentId: number): LinkRow[] {
+  const document = sql<{ mcId: number; key: string }>(
+    `SELECT managed_client_id AS mcId, ${docKeySql()} AS key FROM parsed_invoices p WHERE id = ?`,
+  ).get(documentId);
+  if (!document) return [];
+  const mcIds = entityMcIds(document.mcId);
+  return sql<LinkRow>(
+    `SELECT link.* FROM parsed_invoices p CROSS JOIN document_links link ON link.invoice_id = p.id
+     WHERE ${docKeySql()} = ? AND +p.managed_client_id IN (${placeholders(mcIds)}) AND link.status = 'active'
+     ORDER BY link.id`,
+  ).all(document.key, mcIds);
+}
+
 function activeLinks(documentId: number): DocLink[] {
-  return sql<DocLink & { mcId: number }>(
-    `SELECT managed_client_id AS mcId, transfer_id, role, allocated_amount, allocated_currency, created_by AS "by"
-     FROM document_links WHERE invoice_id = ? AND status = 'active' ORDER BY id`,
-  )
-    .all(documentId)
-    .map(({ mcId, ...link }) => ({ ...link, transfer_id: networkTransferId(mcId, link.transfer_id) }));
+  const links = activeLinksOfCopies(documentId).map((link) => ({
+    transfer_id: networkTransferId(link.managed_client_id, link.transfer_id),
+    role: link.role,
+    allocated_amount: link.allocated_amount,
+    allocated_currency: link.allocated_currency,
+    by: link.created_by,
+  }));
+  return uniqueBy(links, (link) => link.transfer_id);
 }
 
 function readDocument(documentId: number): { mcId: number; state: DocState } | null {

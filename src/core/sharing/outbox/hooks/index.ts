@@ -98,7 +98,7 @@ export function budgetRecordId(companyUid: string, fiscalYear: number): string {
   return budgetQzid(companyUid, fiscalYear).slice('qz:rec:'.length);
 }
 
-/** Shares a year's plan of the first format. @public For the budget. */
+/** Shares a year's plan of the first format. */
 export function queueBudget(mcId: number, plan: BudgetPlanToShare, rev: number, offline: boolean): number | null {
   const companyUid = sharingCompany(mcId);
   if (!companyUid) return null;

@@ -4,12 +4,12 @@ import { log } from '#core/base/log';
 import { type KeyRefresh, refreshSetupKeys } from '#core/identity/provided-keys';
 import { primaryOf } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
-import { pools } from '#core/sync/pass/pools';
 import { now } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { plural } from '#shared/text';
 import { noteJob } from '../jobs';
+import { COMPANION_POOL, SyncQueue } from '../queue';
 import { memory, tellWindows } from '../state';
 import { primaryIds } from './companies';
 
@@ -24,6 +24,8 @@ const state = perRun(() => ({
   keysWatched: new Set<number>(),
   askedAll: false,
 }));
+
+export const keysPool = perRun(() => new SyncQueue(keysRun, COMPANION_POOL));
 
 function within(ms: number, at: number | undefined): boolean {
   return at !== undefined && now() - at < ms;
@@ -48,7 +50,7 @@ export function keysForAll({ force = false } = {}): void {
   const asks = state();
   const wanted = primaryIds().filter((id) => !(force && within(KEYS_JUST_ASKED_MS, asks.keysFetchedAt.get(id))));
   if (wanted.length === 0) return;
-  for (const primaryId of wanted) void pools().keys.push(primaryId, { force });
+  for (const primaryId of wanted) void keysPool().push(primaryId, { force });
   if (force || !asks.askedAll) {
     log.info(
       `[netsync] Tolvik's keys: ${plural(wanted.length, 'company', 'companies')} asked${force ? ' (forced)' : ''}`,
@@ -63,14 +65,14 @@ export function keysNow(mcId: number): boolean {
   const { keysAskedAt } = state();
   if (!managed.get(primaryId) || within(KEYS_FLOOR_MS, keysAskedAt.get(primaryId))) return false;
   keysAskedAt.set(primaryId, now());
-  void pools().keys.push(primaryId, { front: true, force: true });
+  void keysPool().push(primaryId, { front: true, force: true });
   return true;
 }
 
 /** Whether the company's keys are being fetched. When they are, the windows are told of their arrival. */
 export function keysPending(mcId: number): boolean {
   const primaryId = primaryOf(mcId);
-  if (!pools().keys.has(primaryId)) return false;
+  if (!keysPool().has(primaryId)) return false;
   state().keysWatched.add(primaryId);
   return true;
 }

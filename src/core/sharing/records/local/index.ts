@@ -27,6 +27,9 @@ const LAYOUT = 'dashboard_layout';
 /** One live record for each company; of layouts, one for each person in it. */
 const SINGLETONS: readonly LocalKind[] = ['account_profile', 'vessel_particulars', LAYOUT];
 
+/** Their screens say "waiting to sync" until they hear otherwise. */
+const SHOWN_AS_WAITING: readonly LocalKind[] = ['relation', 'asset'];
+
 const MAX_BODY_CHARS = 200_000;
 const RECORD_OBJECT = 'qz:rec:';
 
@@ -196,10 +199,13 @@ export function pendingLocalRecords(mcId: number): number {
 export function markRecordSent(object: string, rev: number): void {
   if (!object.startsWith(RECORD_OBJECT)) return;
   // The object names the id in lower case, while a row may hold it in capitals.
-  sql(
+  const sent = sql<Pick<RecordRow, 'managed_client_id' | 'kind'>>(
     `UPDATE records SET synced_rev = min(rev, @rev), synced_at = @at
-     WHERE record_id IN (@id, upper(@id)) AND synced_rev < min(rev, @rev)`,
-  ).run({ id: object.slice(RECORD_OBJECT.length), rev, at: nowIso() });
+     WHERE record_id IN (@id, upper(@id)) AND synced_rev < min(rev, @rev) RETURNING managed_client_id, kind`,
+  ).all({ id: object.slice(RECORD_OBJECT.length), rev, at: nowIso() });
+  for (const { managed_client_id, kind } of sent) {
+    if (isOneOf(kind, SHOWN_AS_WAITING)) emit('recordsChanged', managed_client_id, kind);
+  }
 }
 
 export function installLocalRecords(): void {

@@ -1,6 +1,8 @@
 /** Carries the account-local records over the records route, while the sync log is off. */
+
 import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
@@ -96,7 +98,7 @@ function noteResult(sent: RecordRow, result: JsonRecord | undefined): 'sent' | '
       `UPDATE records SET synced_rev = max(synced_rev, @rev), synced_at = @at, received_at = coalesce(received_at, @at)
        WHERE record_id = @id`,
     ).run({ id: sent.record_id, rev: sent.rev, at: nowIso() });
-    // TODO(vessel): after vessel particulars were "applied", refresh the track in the background (refreshSoon)
+    if (result?.status === 'applied') signals().recordApplied(sent.managed_client_id, sent.kind);
     return 'sent';
   }
   if (result?.status !== 'stale' || !isRecord(result.server)) return null;

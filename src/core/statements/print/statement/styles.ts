@@ -8,7 +8,7 @@ export const STATEMENT_CSS = `
 .funding { display: grid; grid-template-columns: repeat(2, minmax(0, 1fr)); gap: 10px; padding-right: 1px; }
 .funding-hint { color: var(--dim); font-size: 8px; white-space: pre-line; }
 
-.category-block { margin-top: 16px; }
+.category-block { margin-top: 16px; break-inside: avoid; }
 .category-block .note { margin: 6px 0 0; }
 .category-block .panel { margin: 10px 1px 0 0; }
 .category-head { margin-bottom: 6px; }

@@ -1,9 +1,8 @@
 import { sha256Hex } from '#core/base/hash';
 import { text } from '#shared/values';
-import { fingerprintOf } from '../../fingerprint';
 import type { StatementRequest } from '../../records';
 import type { TaxPackVatSide } from '../../tax-pack/records';
-import { sealedAmount } from '../../vocabulary';
+import { fingerprintOf, sealedAmount } from '../../vocabulary';
 
 function attestedSide({ taxable, tax, count }: TaxPackVatSide) {
   return { tx: sealedAmount(taxable), v: sealedAmount(tax), n: count };

@@ -179,3 +179,24 @@ test('a card comes with its balance and goes with its delete', async () => {
   receive('card', 'qz:card:71', null);
   expect(cardsWithBalances(mcId)).toEqual([]);
 });
+
+test('whatever an entry holds, only well-typed values reach the ledger and the pages', async () => {
+  const { core, mcId, receive } = await startWithLog();
+  const junk = JSON.parse(
+    '{"__proto__": {}, "fee": {"__proto__": {}}, "documents": [null], "name": {}, "amount": "x"}',
+  );
+  const numbers = { narrative: 1, partnerName: 2, currency: 3, partnerCountryCode: 4 };
+  receive('txn', 'qz:txn:1', txn({ data: { ...bankTransaction(), ...junk, ...numbers } }));
+  receive('account', 'qz:account:1', { ...BANK, account: { ...walletAccount(), ...junk } });
+  receive('card', 'qz:card:1', { ...BANK, card: { ...walletCard(), ...junk } });
+  receive('doc', `qz:doc:${'ab'.repeat(32)}`, {
+    parsed: { ...junk, vendor: { name: 5 }, vatLines: [null], total: 12 },
+  });
+
+  const { bridge } = core;
+  const emptied = { narrative: null, partnerName: null, currency: '', partnerCountryCode: null, amount: 0 };
+  expect((await bridge.bankStoredTransactions(mcId, {})).transfers).toMatchObject([emptied]);
+  expect(await bridge.bankStoredAccounts(mcId)).toMatchObject([{ name: '', amount: 0 }]);
+  expect(await bridge.bankStoredCards(mcId)).toMatchObject([{ name: '' }]);
+  expect(await bridge.invoiceList(mcId)).toMatchObject([{ vendor: { name: null }, vatLines: [], total: 12 }]);
+});

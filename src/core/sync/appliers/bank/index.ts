@@ -1,8 +1,9 @@
 /** Which managed client on this Mac is the bank that an entry names. */
 import { perRun } from '#core/base/lifecycle';
+import { bankQzidOf } from '#core/ledger/bank-ids';
 import { readsBankHere } from '#core/ledger/wallets';
 import type { CompanyContext } from '#core/sharing/context';
-import { type BankIdentityRow, bankQzidOf, entityQzid, qzid } from '#core/sharing/program-ids';
+import { type BankIdentityRow, entityQzid, qzid } from '#core/sharing/program-ids';
 import { aliasesOf, canonicalUid } from '#core/store/companies/aliases';
 import { placeholders, sql } from '#core/store/db';
 import { portalKindForUrl } from '#shared/bank-kinds';

@@ -9,7 +9,7 @@ import { type JsonRecord, numberOrNull, text, trimmedOrNull } from '#shared/valu
 import { KEPT } from '../../apply/result';
 
 /** A transaction of which nothing is known, its fields in the order in which the ledger stores them. */
-export const blankTransaction = perRun(() => normalizeTransaction({}));
+const blankTransaction = perRun(() => normalizeTransaction({}));
 
 /** What follows the prefix of a wallet id such as "acct:40012345"; null for an id of another kind. */
 function walletRef(walletId: string, prefix: 'acct:' | 'card:' | 'wallet:'): string | null {

@@ -14,7 +14,8 @@ import { splitNetworkId } from '#shared/connection-uid';
 import { isPresent, isRecord, type JsonRecord, text } from '#shared/values';
 import { type EntryState, KEPT, stateOf } from '../../apply/result';
 import { bankAccountFor, NO_BANK } from '.';
-import { blankTransaction, txnFromBridge } from './older-form';
+import { txnFromBridge } from './older-form';
+import { carriedTransaction } from './shapes';
 
 function networkIdOf(state: JsonRecord): string {
   return text(state.transfer_id) || text(state.external_ref);
@@ -24,7 +25,7 @@ function networkIdOf(state: JsonRecord): string {
 function carriedRow(state: JsonRecord): BankTransaction | null {
   const carried = state.data ?? state.row;
   if (!isRecord(carried)) return null;
-  const row: BankTransaction = { ...blankTransaction(), ...carried, raw: {} };
+  const row = carriedTransaction(carried);
   row.id ??= splitNetworkId(networkIdOf(state)).id || null;
   return row;
 }

@@ -1,4 +1,5 @@
 /** The accounts and cards of a bank that another Mac reads. */
+
 import { isNetworkWalletId, sameWallet, type WalletEntry, walletIdentity } from '#core/ledger/wallet-identity';
 import {
   loadWalletAccounts,
@@ -11,32 +12,14 @@ import {
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { keptStates, priorState } from '#core/sharing/objects';
-import type { WalletAccount, WalletCard, WalletKind } from '#shared/bank-records';
+import type { WalletAccount, WalletKind } from '#shared/bank-records';
 import { isRecord, type JsonRecord, numberOrNull, record, text } from '#shared/values';
 import { type EntryState, KEPT } from '../../apply/result';
 import { bankAccountFor, NO_BANK } from '.';
 import { accountFromBridge, hasBankFigure } from './older-form';
+import { carriedAccount, carriedCard } from './shapes';
 
 const NOT_HERE = `${KEPT}this Mac reads that bank itself — its own list is the truth here`;
-
-const BLANK_ACCOUNT: WalletAccount = { id: '', number: '', name: '', currency: '', amount: 0, master: false, raw: {} };
-
-const BLANK_CARD: WalletCard = {
-  id: '',
-  uuid: null,
-  name: '',
-  shortNumber: '',
-  currency: '',
-  activated: false,
-  activationInProgress: false,
-  temporaryBlocked: false,
-  provider: null,
-  cardTypeId: null,
-  settlementType: null,
-  paymentCardType: null,
-  balance: null,
-  raw: {},
-};
 
 /** The managed client whose lists the state may change, or the note that says why there is none. */
 function writableBank(ctx: CompanyContext, state: JsonRecord): number | string {
@@ -88,10 +71,10 @@ function walletGone(ctx: CompanyContext, kind: WalletKind, object: string): stri
   if (typeof mcId === 'string') return mcId;
   if (listedElsewhere(ctx, mcId, kind, object).has(id)) return 'still listed by the bank under another entry — kept';
   if (kind === 'card') {
-    const cards = without(loadWalletCards(mcId) ?? [], id, { ...BLANK_CARD, ...wallet });
+    const cards = without(loadWalletCards(mcId) ?? [], id, carriedCard(wallet));
     if (cards) saveWalletCards(mcId, cards);
   } else {
-    const accounts = without(loadWalletAccounts(mcId) ?? [], id, { ...BLANK_ACCOUNT, ...wallet });
+    const accounts = without(loadWalletAccounts(mcId) ?? [], id, carriedAccount(wallet));
     if (accounts) saveWalletAccounts(mcId, accounts);
   }
   return null;
@@ -130,7 +113,7 @@ function placeOlderAccount(mcId: number, account: WalletAccount): void {
 export function applyAccount(ctx: CompanyContext, entry: LogEntry, state: EntryState): string | null {
   if (entry.op === 'delete') return walletGone(ctx, 'account', entry.object);
   if (!state) return null;
-  const carried = isRecord(state.account) ? { ...BLANK_ACCOUNT, ...state.account, raw: {} } : null;
+  const carried = isRecord(state.account) ? carriedAccount(state.account) : null;
   const described = carried ?? accountFromBridge(state);
   if (typeof described === 'string') return described;
   const mcId = writableBank(ctx, state);
@@ -152,7 +135,7 @@ export function applyCard(ctx: CompanyContext, entry: LogEntry, state: EntryStat
   if (typeof mcId === 'string') return mcId;
 
   const listed = loadWalletCards(mcId) ?? [];
-  const card = isRecord(state.card) ? { ...BLANK_CARD, id: cardId, ...state.card, raw: {} } : null;
+  const card = isRecord(state.card) ? carriedCard({ id: cardId, ...state.card }) : null;
   const stored = findWallet(listed, cardId, card ?? { id: cardId });
   if (card) saveWalletCards(mcId, replacing(listed, stored, card));
   else if (!stored) return `${KEPT}no card in the entry and none here is the same`;

@@ -1,12 +1,15 @@
 /** Documents from other devices. The row arrives here; its file is fetched later, and its reading has its own entry. */
+
+import { validate } from '#core/ai/reading/validate';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { serveBase } from '#core/documents/hosting/config';
 import { type DocumentRow, updateDocument } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
+import { priorState } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
-import { isOneOf, type JsonRecord, numberOrNull, text } from '#shared/values';
+import { isOneOf, type JsonRecord, numberOrNull, record, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { receiptDocArrived } from '../../consumers/filed-receipts';
 import { isReceiptDoc, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
@@ -81,7 +84,7 @@ function insertPending(mcId: number, key: string, path: string, state: JsonRecor
     key,
     name: text(state.name) || null,
     mime: text(state.mime) || null,
-    parsed: JSON.stringify(state.parsed ?? {}),
+    parsed: JSON.stringify(Object.keys(record(state.parsed)).length > 0 ? validate(state.parsed) : {}),
     vendor: text(state.vendor) || null,
     number: text(state.invoice_number) || null,
     issueDate: text(state.issue_date) || null,
@@ -125,7 +128,7 @@ export function applyDoc(ctx: CompanyContext, entry: LogEntry, state: EntryState
   if (existing?.source === 'network') blobOnNetwork(ctx.companyUid, key, entry.object, null);
   const invoiceId = existing?.id ?? addDocument(ctx, bankOfDocument(ctx, state) ?? ctx.primaryId, key, entry, state);
   if (invoiceId === null) return null;
-  applyDocLinks(ctx, invoiceId, state);
+  applyDocLinks(ctx, invoiceId, state, existing && priorState(ctx.companyUid, entry.object));
   if (!existing) adoptEarlierReading(ctx, key, invoiceId);
   if (serverFilesReceipts()) receiptDocArrived(ctx, key, state);
   return null;

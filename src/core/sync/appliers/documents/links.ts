@@ -1,13 +1,17 @@
 /** The links to payments that a document's entry names. */
+
 import { syncAliasColumns } from '#core/documents/links';
 import { announceLinks, followUpNewLink } from '#core/documents/links/notices';
 import { documentRow, type LinkRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
-import { transferResolver } from '#core/store/companies/connections';
+import { loggedObject } from '#core/sharing/objects';
+import { activeLinksOfCopies } from '#core/sharing/outbox/hooks/documents';
+import { type LocalTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
+import { indexBy, unique } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
-import { numberOrNull, records, text } from '#shared/values';
+import { type JsonRecord, numberOrNull, records, text } from '#shared/values';
 import type { EntryState } from '../../apply/result';
 import { docKeyOfEntry, docRowOf } from './rows';
 
@@ -15,54 +19,81 @@ const TAKE_OVER = `UPDATE SET role = @role, allocated_amount = @amount, allocate
     status = 'active', superseded_by_invoice_id = NULL
   WHERE (role, allocated_amount, allocated_currency, status) IS NOT (@role, @amount, @currency, 'active')`;
 
-/** Answers the payments that the links name, by `txnKey`, and the links that were added or changed. */
-function writeDocLinks(primaryId: number, invoiceId: number, links: unknown, overwrite: boolean) {
+type NamedLink = LocalTransfer & { link: JsonRecord };
+
+/** By the `txnKey` of their payments. */
+function namedLinks(primaryId: number, state: EntryState): Map<string, NamedLink> {
   const resolve = transferResolver(primaryId);
-  const named = new Set<string>();
-  const written: LinkRow[] = [];
-  for (const link of records(links).filter(({ transfer_id }) => text(transfer_id))) {
-    const { mcId, transferId } = resolve(text(link.transfer_id));
-    named.add(txnKey(mcId, transferId));
-    const row = sql<LinkRow>(
-      `INSERT INTO document_links
-         (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, status, created_by)
-       VALUES (@mcId, @invoiceId, @transferId, @role, @amount, @currency, 'active', @by)
-       ON CONFLICT (invoice_id, managed_client_id, transfer_id) DO ${overwrite ? TAKE_OVER : 'NOTHING'}
-       RETURNING *`,
-    ).get({
+  const named = records(state?.links)
+    .filter((link) => text(link.transfer_id))
+    .map((link) => ({ ...resolve(text(link.transfer_id)), link }));
+  return indexBy(named, ({ mcId, transferId }) => txnKey(mcId, transferId));
+}
+
+function makerOf(link: JsonRecord): string {
+  return text(link.by) || 'network';
+}
+
+function paymentOf(link: LinkRow): string {
+  return txnKey(link.managed_client_id, link.transfer_id);
+}
+
+/** Answers the links that were added or changed. */
+function writeDocLinks(invoiceId: number, links: NamedLink[], overwrite: boolean): LinkRow[] {
+  const write = sql<LinkRow>(
+    `INSERT INTO document_links
+       (managed_client_id, invoice_id, transfer_id, role, allocated_amount, allocated_currency, status, created_by)
+     VALUES (@mcId, @invoiceId, @transferId, @role, @amount, @currency, 'active', @by)
+     ON CONFLICT (invoice_id, managed_client_id, transfer_id) DO ${overwrite ? TAKE_OVER : 'NOTHING'}
+     RETURNING *`,
+  );
+  return links.flatMap(({ mcId, transferId, link }) =>
+    write.all({
       mcId,
       invoiceId,
       transferId,
       role: text(link.role) || 'invoice',
       amount: numberOrNull(link.allocated_amount),
       currency: text(link.allocated_currency) || null,
-      by: text(link.by) || 'network',
-    });
-    if (row) written.push(row);
-  }
-  return { named, written };
+      by: makerOf(link),
+    }),
+  );
 }
 
 /** The document's short-cut, its fiscal verdict and its payments' statuses are derived on each device, so no entry brings them. */
-function linksChanged(invoiceId: number, links: LinkRow[]): void {
+function linksChanged(links: LinkRow[]): void {
   if (links.length === 0) return;
-  syncAliasColumns(invoiceId);
+  for (const invoiceId of unique(links.map((link) => link.invoice_id))) syncAliasColumns(invoiceId);
   announceLinks(links);
-  const document = documentRow(invoiceId);
-  if (document) for (const link of links) followUpNewLink(document.managed_client_id, link.managed_client_id);
+  for (const link of links) {
+    const document = documentRow(link.invoice_id);
+    if (document) followUpNewLink(document.managed_client_id, link.managed_client_id);
+  }
 }
 
-/** Makes the links follow the body. Of those that it no longer names, only the network's own go. */
-export function applyDocLinks({ primaryId }: CompanyContext, invoiceId: number, state: EntryState): void {
-  if (primaryId === null || !Array.isArray(state?.links)) return;
-  const { named, written } = writeDocLinks(primaryId, invoiceId, state.links, true);
-  const dropped = sql<LinkRow>(
-    "SELECT * FROM document_links WHERE invoice_id = ? AND status = 'active' AND created_by = 'network'",
-  )
-    .all(invoiceId)
-    .filter((link) => !named.has(txnKey(link.managed_client_id, link.transfer_id)));
+/**
+ * Makes the change from the log's `previous` body to this one here too. So a link that was made here and is not yet in
+ * the log stays, and one that was removed here does not come back.
+ */
+export function applyDocLinks(ctx: CompanyContext, invoiceId: number, state: EntryState, previous: EntryState): void {
+  if (ctx.primaryId === null || !Array.isArray(state?.links)) return;
+  const named = namedLinks(ctx.primaryId, state);
+  const namedBefore = namedLinks(ctx.primaryId, previous);
+  const active = activeLinksOfCopies(invoiceId);
+  const onCopies = new Set(active.filter((link) => link.invoice_id !== invoiceId).map(paymentOf));
+  const onThisRow = new Set(active.filter((link) => link.invoice_id === invoiceId).map(paymentOf));
+
+  const wanted = [...named].filter(([key]) => onThisRow.has(key) || !(namedBefore.has(key) || onCopies.has(key)));
+  const written = writeDocLinks(
+    invoiceId,
+    wanted.map(([, link]) => link),
+    true,
+  );
+  const dropped = active.filter(
+    (link) => !named.has(paymentOf(link)) && (namedBefore.has(paymentOf(link)) || link.created_by === 'network'),
+  );
   for (const { id } of dropped) sql('DELETE FROM document_links WHERE id = ?').run(id);
-  linksChanged(invoiceId, [...written, ...dropped]);
+  linksChanged([...written, ...dropped]);
 }
 
 /** Adds the links that the company's document lacks, leaves the others as they are, and answers how many it added. */
@@ -71,9 +102,14 @@ export function addDocLinksOnly(ctx: CompanyContext, entry: LogEntry, state: Ent
   const key = docKeyOfEntry(entry, state);
   const document = key && docRowOf(ctx, key);
   if (primaryId === null || !document) return 0;
+  // Whoever wrote the later revision knew the links that people had made, and may have removed them.
+  const isOvertaken = entry.rev < (loggedObject(ctx.companyUid, entry.object)?.rev ?? 0);
+  const links = [...namedLinks(primaryId, state).values()].filter(
+    ({ link }) => !isOvertaken || makerOf(link) === 'network',
+  );
   return transaction(() => {
-    const { written } = writeDocLinks(primaryId, document.id, state?.links, false);
-    linksChanged(document.id, written);
+    const written = writeDocLinks(document.id, links, false);
+    linksChanged(written);
     return written.length;
   });
 }

@@ -1,8 +1,10 @@
 /** A company's documents by their key in the log: the hash of the content. */
+
+import { isSha } from '#core/base/hash';
 import type { DocumentRow } from '#core/documents/rows';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
-import { docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { placeholders, sql } from '#core/store/db';
 import { text } from '#shared/values';
 import type { EntryState } from '../../apply/result';

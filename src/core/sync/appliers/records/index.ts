@@ -1,12 +1,14 @@
 /** Records, and the payments, receipts and links that are stored as records and then handed to their owners. */
+import { cashEntryArrived } from '#core/cash/book/background';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
+import { recordIdOf } from '#core/sharing/objects';
 import { moveOrderRow } from '#core/sharing/outbox/hooks/payments';
 import { collapseSingletons } from '#core/sharing/records/local/repairs';
 import { type RecordRow, storedRecord, writeRecord } from '#core/sharing/records/local/rows';
 import { databaseNow } from '#core/store/db';
 import { type JsonRecord, parseJson, record, recordOrNull, text } from '#shared/values';
-import { type Applier, type EntryState, KEPT, recordIdOf } from '../../apply/result';
+import { type Applier, type EntryState, KEPT } from '../../apply/result';
 import { fileServerReceipt } from '../../consumers/filed-receipts';
 import { filedDocSha, isReceiptLink, serverFilesReceipts } from '../../consumers/filed-receipts/bodies';
 import { applyReceiptLink, receiptLinkGone } from '../../consumers/filed-receipts/links';
@@ -101,7 +103,7 @@ export function applyLink(ctx: CompanyContext, entry: LogEntry, state: EntryStat
   });
 }
 
-export function applyCashEntry(): string {
-  // TODO(cash): with the applier's `ctx` and `entry`, tell the cash book that an entry of this type arrived (cashEntryArrived)
+export function applyCashEntry(ctx: CompanyContext, entry: LogEntry): string {
+  cashEntryArrived(ctx.companyUid, entry.type);
   return `${KEPT}the cash book reads the network service`;
 }

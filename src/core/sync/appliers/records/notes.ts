@@ -1,10 +1,11 @@
 /** Notes on transactions. A note never moves to another transaction, and keeps its author's kind and device. */
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
+import { recordIdOf } from '#core/sharing/objects';
 import { type LocalTransfer, localTransfer } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { type JsonRecord, text } from '#shared/values';
-import { type EntryState, recordIdOf } from '../../apply/result';
+import type { EntryState } from '../../apply/result';
 import { isOtherCompanys, OTHER_COMPANY } from '.';
 
 interface StoredNote {

@@ -4,13 +4,14 @@ import { serverDevice } from '#core/network/registry';
 import type { FeedEvent, FeedItem } from '#core/reconcile/events/record';
 import { logFeedSeq, receiptEventFromEntry } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
+import { recordIdOf } from '#core/sharing/objects';
 import { networkTransferId } from '#core/store/companies/connections';
 import { kindOfLogType } from '#shared/log-types';
 import { isKeyOf, type JsonRecord, numberOr, numberOrNull, oneOf, record, records, text } from '#shared/values';
 import { docKeyOfEntry, docRowsOf } from '../../appliers/documents/rows';
 import { recordBody } from '../../appliers/records';
 import { storedNote } from '../../appliers/records/notes';
-import { recordIdOf, stateOf } from '../../apply/result';
+import { stateOf } from '../../apply/result';
 
 /** What an entry's kind decides. The rest of the event is the same for all. */
 type Told = Pick<FeedEvent, 'kind' | 'entity_id' | 'payload'> & Partial<FeedEvent> & Pick<FeedItem, 'same'>;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { archiveRequeued } from '#core/documents/hosted-check';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -6,7 +7,6 @@ import { OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
 import { docAfterStale, docsAfterBatch } from '.';
-import { archiveRequeued } from './archive-check';
 import { migrateDocIdentity, tidyQueuedDocs } from './tidy';
 
 const SHA = 'ab'.repeat(32);

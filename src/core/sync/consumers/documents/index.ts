@@ -1,8 +1,8 @@
-/** A document's body is fixed in the log, yet its links grow on every device. These steps keep them flowing. */
+/** A document's body is fixed in the log, yet its links change on every device. These steps keep them flowing. */
 import { docsMayWait } from '#core/archive/file-uploads';
 import { bodySha, canonicalBody, type LogEntry } from '#core/network/entry';
 import { type CompanyContext, shortUid } from '#core/sharing/context';
-import type { OutboxRow } from '#core/sharing/outbox';
+import { type OutboxRow, queuedRows } from '#core/sharing/outbox';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { type DocState, docState, queueDocEntry } from '#core/sharing/outbox/hooks/documents';
 import { syncState } from '#core/sharing/state';
@@ -31,13 +31,17 @@ export function docsAfterBatch(
   return ofOthers.reduce((added, { entry, result }) => added + addRefusedLinks(ctx, entry, result), 0);
 }
 
-function namesEveryLink(current: LogEntry, local: DocState): boolean {
+function namesSameLinks(current: LogEntry, local: DocState): boolean {
   const links = stateOf(current)?.links;
   const named = new Set(records(links).map((link) => text(link.transfer_id)));
-  return Array.isArray(links) && local.links.every((link) => named.has(link.transfer_id));
+  return (
+    Array.isArray(links) &&
+    named.size === local.links.length &&
+    local.links.every((link) => named.has(link.transfer_id))
+  );
 }
 
-/** When the log's newer version lacks links that this Mac has, queues their union once and answers the outbox row. */
+/** When the merged links here differ from the log's newer version, queues them once and answers the outbox row. */
 export function docAfterStale(
   ctx: CompanyContext,
   row: Pick<OutboxRow, 'type' | 'object' | 'blob'>,
@@ -53,9 +57,12 @@ export function docAfterStale(
 
   const localSha = bodySha(canonicalBody(local));
   const lastMerged = syncState(`docmerge:${ctx.companyUid}:${row.object}`);
-  if (localSha === current.body_sha || namesEveryLink(current, local) || lastMerged.get() === localSha) return null;
+  const merge = `${current.rev}:${localSha}`;
+  // An entry that still waits was written before the merge, and must not go out as it is.
+  const isSettled = namesSameLinks(current, local) && queuedRows(ctx.companyUid, row.object).length === 0;
+  if (isSettled || lastMerged.get() === merge) return null;
   return transaction(() => {
-    lastMerged.set(localSha);
+    lastMerged.set(merge);
     return queueDocEntry(document.managed_client_id, ctx.companyUid, row.object, local, key);
   });
 }

@@ -1,7 +1,9 @@
 /** What earlier launches left behind of documents, in the outbox and among the upload records. */
+
+import { isSha } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { ctxOf } from '#core/sharing/context';
-import { docKeySql, isSha } from '#core/sharing/outbox/hooks/documents';
+import { docKeySql } from '#core/sharing/outbox/hooks/documents';
 import { syncState } from '#core/sharing/state';
 import { placeholders, sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';

@@ -12,12 +12,12 @@ import {
   receiptToParsed,
 } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
+import { recordIdOf } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { entityOf } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
 import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
-import { recordIdOf } from '../../apply/result';
 import type { ReceiptRow } from '../../phone-receipts/queue';
 import { filedDocSha, serverFilesReceipts } from './bodies';
 import { applyPendingLinks } from './links';

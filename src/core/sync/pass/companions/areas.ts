@@ -6,6 +6,7 @@ import { syncLogEnabled } from '#core/network/registry';
 import { companyUidOf } from '#core/sharing/outbox';
 import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
 import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
+import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { memory } from '#core/sharing/pass/state';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
 import { isPrimary, primaryOf } from '#core/store/companies';
@@ -21,7 +22,6 @@ import { pullVault } from '../../vault/pull';
 import { pushVault } from '../../vault/push';
 import { capabilities, takesPart, vaultEligible } from '../capabilities';
 import { classifyFailure } from '../outcome';
-import { pools } from '../pools';
 import { setupKeys } from '../steps';
 import {
   DEBOUNCE_MS,
@@ -54,6 +54,8 @@ interface Areas {
 
 const companies = perRun(() => new Map<number, Areas>());
 
+export const areasPool = perRun(() => new SyncQueue(areasRun, COMPANION_POOL));
+
 function areasOf(primaryId: number): Areas {
   return getOrCreate(companies(), primaryId, () => ({
     nextAt: null,
@@ -76,7 +78,7 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
   areas.nextAt = now() + waitMs;
   backgroundAfter(waitMs, "[netsync] the vault's own tables", () => {
     areas.nextAt = null;
-    return pools().areas.push(primaryId);
+    return areasPool().push(primaryId);
   });
 }
 

@@ -2,6 +2,7 @@
 import { attempt, backgroundAfter, backgroundEvery } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { linkCrewWhenDue } from '#core/payroll/crew/pull';
 import { companiesOnThisMac } from '#core/sharing/context';
 import { primaryIds, tagOf } from '#core/sharing/pass/companions/companies';
 import { keysForAll } from '#core/sharing/pass/companions/keys';
@@ -30,6 +31,11 @@ async function companionsAtLaunch(): Promise<void> {
   await attempt('[netsync] picking up the filed imports', () => importsAtLaunch(companiesOnThisMac()));
 }
 
+/** The log does not tell when someone who was invited has signed in. */
+async function linkCrews(): Promise<void> {
+  for (const primaryId of primaryIds()) await attempt('[crew] linking people', () => linkCrewWhenDue(primaryId));
+}
+
 async function firstRound(): Promise<void> {
   for (const primaryId of primaryIds()) {
     if (writesReaders(primaryId)) {
@@ -42,6 +48,7 @@ async function firstRound(): Promise<void> {
   }
   await companionsAtLaunch();
   askAllAreas(2 * SECOND_MS, false);
+  await linkCrews();
 }
 
 /** Now and then the tables are sent unasked, in case a change was never marked. */
@@ -68,6 +75,7 @@ export function startLogCompanions(): void {
   backgroundAfter(BOOT_DELAY_MS, '[vault] starting the downloader', startDownloader);
   backgroundAfter(BOOT_DELAY_MS, '[netsync] the first round', firstRound);
   backgroundEvery(AREAS_TICK_MS, '[netsync] the tables’ tick', areasTick);
+  backgroundEvery(AREAS_TICK_MS, '[crew] linking people', linkCrews);
   backgroundEvery(SAFETY_TICK_MS, '[netsync] the safety tick', safetyTick);
 }
 

@@ -6,6 +6,7 @@ import { orElse } from '#core/base/or-else';
 import { syncLogEnabled } from '#core/network/registry';
 import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
 import { jobFailed, jobOk } from '#core/sharing/pass/jobs';
+import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { noteVaultMore } from '#core/sharing/pass/state';
 import { primaryOf } from '#core/store/companies';
 import { updateRequired } from '#core/updater';
@@ -15,7 +16,6 @@ import { errorText } from '#shared/errors';
 import { publishesView } from '../../vault/owner-view';
 import { type PushResult, pushVault } from '../../vault/push';
 import { vaultEligible } from '../capabilities';
-import { pools } from '../pools';
 import { historyUnderWay } from './history';
 
 const READERS_QUIET_MS = 2 * MINUTE_MS;
@@ -24,6 +24,8 @@ const READERS_GAP_MS = 10 * MINUTE_MS;
 const HISTORY_WAIT_MS = 15 * SECOND_MS;
 
 const state = perRun(() => ({ waiting: new Set<number>(), lastAt: new Map<number, number>() }));
+
+export const readersPool = perRun(() => new SyncQueue(readersRun, COMPANION_POOL));
 
 export function writesReaders(primaryId: number): boolean {
   return orElse(false, () => vaultEligible(primaryId) && publishesView(primaryId));
@@ -42,7 +44,7 @@ export function readersSoon(mcId: number, delayMs = READERS_QUIET_MS): void {
   const waitMs = Math.max(delayMs, readersLastAt(primaryId) + READERS_GAP_MS - now());
   backgroundAfter(waitMs, '[netsync] the readers’ copy', () => {
     waiting.delete(primaryId);
-    return pools().readers.push(primaryId);
+    return readersPool().push(primaryId);
   });
 }
 

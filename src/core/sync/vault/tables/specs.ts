@@ -1,9 +1,7 @@
 /** Which tables the vault carries, and how. The vault knows a table only through its spec. */
+
+import type { Area } from '#core/network/vault/state';
 import { type JsonRecord, text } from '#shared/values';
-
-export const AREAS = ['company', 'ledger', 'documents', 'notes', 'budget', 'payments', 'payroll'] as const;
-
-export type Area = (typeof AREAS)[number];
 
 /** A column that holds a local id or path, and what travels in its place. */
 export type Reference =

@@ -1,6 +1,7 @@
 /** The Companies & people room: facts that other screens own, each with the way to its screen. */
 import type { BridgeOperations } from '#bridge/page-bridge';
 import type { CompanyRules } from '#core/ledger/company-rules';
+import { openCompanyCard } from '#pages/company/card/open';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { card } from '#pages/kit/card';
@@ -80,7 +81,7 @@ function moduleButton(ctx: RoomContext, label: string, mcId: number, module: str
 
 function detailsCard(ctx: RoomContext, mcId: number, profile: JsonRecord): HTMLElement {
   return card(
-    { title: 'Company details', actions: moduleButton(ctx, 'Open the company card', mcId, 'company') },
+    { title: 'Company details', actions: leaveButton(ctx, 'Open the company card', () => openCompanyCard(mcId)) },
     keyValues([
       ['Legal name', text(profile.legalName)],
       ['Registration no.', text(profile.registrationNumber)],

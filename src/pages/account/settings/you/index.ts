@@ -1,6 +1,7 @@
 /** The You room: the signed-in person as the network service knows them. */
 import { ExternalLink, QrCode } from 'lucide';
 import type { SignInStatus } from '#core/sign-in/session';
+import { myIdentityCard } from '#pages/company/checks/own-card';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton, setButtonLabel } from '#pages/kit/button';
@@ -37,7 +38,8 @@ export async function drawYou(ctx: RoomContext): Promise<void> {
   const [caps, offersMethods] = await Promise.all([passkeyCapsOrNull(), orNull(bridge.signinMethodsOffered())]);
   if (!ctx.alive()) return;
   add(ctx, caps?.manage && passkeysCard(caps, ctx.repaint), offersMethods && signinMethodsCard(ctx.signal));
-  // TODO(company): the identity-check card for the uids of the companies in which the person is an active member (myIdentityCard)
+  const memberships = allAccess().filter(({ via, state }) => via === 'member' && state === 'active');
+  add(ctx, myIdentityCard(memberships.map(({ companyUid }) => companyUid)));
   add(ctx, workCard(status), endingActs(ctx, person));
 }
 

@@ -1,3 +1,4 @@
+import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { chip } from '#pages/kit/chip';
 import { fill } from '#pages/kit/el';
@@ -41,7 +42,7 @@ export function renderStatementsFlow(surface: Surface, facts: StatementFacts): P
       desk.show(null, homeScreen(desk));
     },
     start: (kind, period) => startFlow(desk, kind, period),
-    openTab: (tab) => void openInShell(tab, companyId),
+    openTab: (tab) => (tab === 'company' ? openCompanyCard(companyId) : void openInShell(tab, companyId)),
   };
   return desk.home();
 }

@@ -2,7 +2,6 @@
 import { button, linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { eyebrow, muted, toned } from '#pages/kit/text';
-import { getModule } from '#pages/navigation/modules';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { checkRow, option, optionGroup } from '../parts';
@@ -133,12 +132,8 @@ function findingRow(flow: Flow, { state, title, sub, remedies }: Finding): HTMLE
     state,
     title,
     sub,
-    remedies?.filter(leadsSomewhere).map((remedy) => remedyButton(flow, remedy)),
+    remedies?.map((remedy) => remedyButton(flow, remedy)),
   );
-}
-
-function leadsSomewhere(remedy: Remedy): boolean {
-  return !('tab' in remedy && remedy.tab === 'company') || getModule('company') !== undefined;
 }
 
 function remedyButton(flow: Flow, remedy: Remedy): HTMLElement {

@@ -79,13 +79,17 @@ async function runBatches(run: NonNullable<typeof fetching>): Promise<string | u
   let goesOn = true;
   while (goesOn) {
     setButtonLabel(fetchDocs, `Asking the bank… ${run.asked} checked · ${run.linked} linked — click to stop`);
-    const { probed, withDocs, linked, remaining, sessionDead, error } = await bridge.bankSweepRun(run.bank, BATCH_SIZE);
+    const { probed, withDocs, linked, remaining, sessionDead, paused, error } = await bridge.bankSweepRun(
+      run.bank,
+      BATCH_SIZE,
+    );
     run.asked += probed;
     run.withFile += withDocs;
     run.linked += linked;
     showText(fetchDocsNote, sweepNote(run, remaining));
     await Promise.all([refreshComplianceMap(run.bank), refreshArchiveLine()]);
     if (sessionDead) return void toast('The bank session ended — reconnect and run it again', { tone: 'error' });
+    if (paused) return void toast(`Bank documents: ${run.asked} checked, ${run.linked} linked. ${error}.`);
     if (error) {
       toast(`The bank stopped answering: ${error}`, { tone: 'error' });
       return error;

@@ -4,18 +4,20 @@ import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
 import { orNull, orRefusal } from '#pages/account/answers';
 import { qrPicture } from '#pages/account/controls';
+import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
-import { row } from '#pages/kit/layout';
+import { row, stack } from '#pages/kit/layout';
 import { openSheet } from '#pages/kit/sheets';
 import { promptSecret } from '#pages/kit/sheets/ask';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { mono, muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { oneLine } from '#shared/text';
 import { panelHolderName } from '../../holder-name';
 import { bankState } from '../../state';
 import { resolvedRegVat } from '../statement-holder';
@@ -24,6 +26,7 @@ import { sheetBox } from './parts';
 export function openHolderSheet(): void {
   const { company } = bankState.scope;
   const uid = bankState.currentClientMeta?.tolvik_uid?.trim();
+  if (company !== null) offerHolderToProfile(company);
   const close = () => sheet.close();
   const done = button('Done', { kind: 'primary', onClick: close });
   const noUid =
@@ -33,13 +36,20 @@ export function openHolderSheet(): void {
     note: 'The registered owner of these accounts, as held by the bank.',
     body: [
       holderFacts(),
-      company !== null && companyCardPointer(),
+      company !== null && companyCardPointer(company, close),
       sheetBox('Tolvik UID', null, uid && company !== null ? uidRows(company, uid) : muted(noUid)),
     ],
     footer: done,
     width: 440,
   });
   const sheet = openSheet({ card, focus: done, onDismiss: close });
+}
+
+/** The bank's facts fill the profile's gaps. The sheet shows nothing of it, so the outcome does not matter here. */
+function offerHolderToProfile(company: number): void {
+  if (!bankState.holderIdentity) return;
+  const { companyName, address, registrationNumber, vatNumber } = bankState.holderIdentity;
+  void orNull(bridge.companyProfileSeedHolder(company, { companyName, address, registrationNumber, vatNumber }));
 }
 
 function holderFacts(): HTMLElement {
@@ -54,16 +64,20 @@ function holderFacts(): HTMLElement {
     'VAT no.': vatNumber,
     'Customer ID': identity?.customerId,
   };
-  return keyValues(
-    Object.entries(facts).map(([key, value]) => (value ? [key, value.replace(/\s*\n\s*/g, ', ')] : null)),
-  );
+  return keyValues(Object.entries(facts).map(([key, value]) => (value ? [key, oneLine(value)] : null)));
 }
 
-function companyCardPointer(): HTMLElement {
-  // TODO(company): with a holderIdentity, offer the primary's card {companyName, name, address, registrationNumber, vatNumber}, ignoring the outcome (companyProfileSeedHolder)
-  // TODO(company): under the note, the button "Open the company card", which closes this sheet and opens the card (openCompanyCard)
-  return muted(
-    `The company’s legal name, numbers, addresses, tax registrations, bank details and documents are on its company card — edited there, synced with ${SERVICE_NAME}.`,
+function companyCardPointer(company: number, close: () => void): HTMLElement {
+  const openCard = () => {
+    close();
+    openCompanyCard(company);
+  };
+  return stack(
+    { gap: 2 },
+    muted(
+      `The company’s legal name, numbers, addresses, tax registrations, bank details and documents are on its company card — edited there, synced with ${SERVICE_NAME}.`,
+    ),
+    button('Open the company card', { onClick: openCard }),
   );
 }
 

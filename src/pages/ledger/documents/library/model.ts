@@ -137,6 +137,7 @@ export async function matchAll(run: () => Promise<StrictResult>): Promise<{ ok: 
       `${sum.left} left for you`,
       answer.remaining > 0 && `${answer.remaining} could not be checked now — try again later`,
       sum.signedOut && 'sign in to the bank to bring its documents too',
+      !sum.signedOut && Boolean(answer.bankUnasked) && 'run it again later for more of the bank’s documents',
     ]);
     return { ok: true, words };
   }

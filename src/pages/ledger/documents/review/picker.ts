@@ -1,7 +1,7 @@
 /** One document's reading in full, with the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
 import { bridge } from '#pages/kit/bridge';
-import { button } from '#pages/kit/button';
+import { button, markBusy } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Child, type Content, el, fill } from '#pages/kit/el';
 import { fmtMoney } from '#pages/kit/format';
@@ -72,15 +72,16 @@ function readAgainButton(invoiceId: number, refresh: Refresh): HTMLElement {
   return button('Read again', {
     size: 'small',
     title: 'Tolvik’s AI reads this document once more (about 3 cents); the other devices see the new reading',
-    busyLabel: 'Reading…',
-    async onClick() {
+    async onClick(control) {
       const agreed = await confirmSheet({
         title: 'Read this document again?',
         message:
           'Tolvik’s AI reads the file once more — a few cents. The new reading replaces this one on every device.',
         confirmLabel: 'Read again',
       });
-      if (!agreed || !(await askAgain({ task: 'read.doc', invoiceId }, 'Could not read it again'))) return;
+      if (!agreed) return;
+      const rest = markBusy(control, 'Reading…');
+      if (!(await askAgain({ task: 'read.doc', invoiceId }, 'Could not read it again').finally(rest))) return;
       toast('Read again');
       await refresh();
     },

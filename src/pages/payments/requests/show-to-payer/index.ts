@@ -82,8 +82,7 @@ function openScreen(companyName: string) {
 function followRequest(mcId: number, first: Payreq, context: ShowContext, screen: Screen): void {
   const { signal } = screen;
   let request = first;
-  // TODO(cash): also when one of the company's cash calls names the request, read once and painted again (cashcalls)
-  const isFunding = first.purpose === 'funding';
+  let isFunding = first.purpose === 'funding';
 
   function show(next: Payreq | null): void {
     if (!next || signal.aborted) return;
@@ -110,6 +109,13 @@ function followRequest(mcId: number, first: Payreq, context: ShowContext, screen
     show(next);
   }
 
+  /** Not every service says what a request is for, but a funding request names the one that collects it. */
+  async function learnPurpose(): Promise<void> {
+    const read = await bridge.cashcalls(mcId, false).catch(() => null);
+    isFunding = read?.calls.some((call) => call.request === first.request) ?? false;
+    if (isFunding) show(request);
+  }
+
   const isVisible = () => document.visibilityState === 'visible';
   const poll = () => {
     if (isLive(request) && isVisible()) void refresh();
@@ -121,5 +127,6 @@ function followRequest(mcId: number, first: Payreq, context: ShowContext, screen
   document.addEventListener('visibilitychange', () => isVisible() && void refresh(), { signal });
   repeat(signal, POLL_MS, poll);
   show(first);
+  if (!isFunding) void learnPurpose();
   poll();
 }

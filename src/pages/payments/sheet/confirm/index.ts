@@ -127,6 +127,11 @@ export async function confirmInPanel(card: HTMLElement, facts: PaymentFacts): Pr
   return confirmed === true;
 }
 
+/** The bank's name for a channel is a word, except the one for its own app. */
+export function channelName(channel: string): string {
+  return channel.toLowerCase() === 'nativeapp' ? 'the Tolvik app' : channel;
+}
+
 export function otpInPanel(
   card: HTMLElement,
   facts: PaymentFacts,
@@ -148,9 +153,9 @@ export function otpInPanel(
     });
     const links =
       channels.length > 1
-        ? channels.map((each) => linkButton(`Send it again by ${each.toLowerCase()}`, () => resend(each)))
+        ? channels.map((each) => linkButton(`Send it again by ${channelName(each.toLowerCase())}`, () => resend(each)))
         : linkButton('Send it again', () => resend(channel));
-    const hint = `Sent by ${channel.toLowerCase()} — it authorises this payment only.`;
+    const hint = `Sent by ${channelName(channel.toLowerCase())} — it authorises this payment only.`;
     return {
       body: [stack({ gap: 2 }, field('The bank’s code', input, { hint }), error, row({ gap: 4, wrap: true }, links))],
       go: button('Authorise', { kind: 'primary', onClick: authorise }),

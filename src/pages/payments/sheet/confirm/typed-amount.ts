@@ -1,4 +1,4 @@
-/** Reading the amount that a person types back before a payment is sent. */
+/** Reading a payment's amount as a person types it: in the form, and again before it is sent. */
 import { toCents } from '#shared/money';
 
 function bareFigures(typed: string): string {
@@ -22,7 +22,7 @@ export function parseTypedAmount(typed: string | null | undefined): number | nul
   const figures = bareFigures(typed ?? '');
   const mark = decimalMark(figures);
   const [whole = '', cents = '0', ...more] = mark ? figures.split(mark) : [figures];
-  const isWellGrouped = /^(\d+|\d{1,3}([.,]\d{3})+)$/.test(whole);
+  const isWellGrouped = /^(\d+|[1-9]\d{0,2}([.,]\d{3})+)$/.test(whole);
   if (!isWellGrouped || !/^\d{1,2}$/.test(cents) || more.length > 0) return null;
   const amount = Number(`${whole.replace(/[.,]/g, '')}.${cents}`);
   return Number.isFinite(amount) ? amount : null;

@@ -38,7 +38,7 @@ function textInputs(): Record<keyof FormTexts, HTMLInputElement> {
     recipient: textInput({ placeholder: 'Recipient Tolvik account number', mono: true }),
     start: textInput({ type: 'date' }),
     end: textInput({ type: 'date' }),
-    amount: amountInput({ type: 'number', placeholder: 'Amount', attributes: { min: 0, step: 'any' } }),
+    amount: amountInput({ placeholder: 'Amount' }),
     currency: textInput({ placeholder: 'Currency' }),
     reference: textInput({ placeholder: 'Reference / narrative' }),
   };

@@ -58,7 +58,7 @@ function showSheet(opening: Opening): void {
   const { options } = opening;
   const words = sheetWords(opening);
   const form = new PaymentForm(opening);
-  const card = el('div', { class: 'modal sheet pay-sheet' });
+  const card = el('div', { class: 'modal sheet pay-sheet', tabindex: -1 });
   const sheet = openSheet({
     card,
     label: words.title,
@@ -77,7 +77,7 @@ function showSheet(opening: Opening): void {
   const view = {
     card,
     close: sheet.close,
-    problems: el('div', { class: 'pay-problems', role: 'alert' }),
+    problems: el('div', { class: 'pay-problems', role: 'alert', tabindex: -1 }),
     cancel: button('Cancel', { onClick: sheet.close }),
     ask: button('Ask the owner', { onClick: () => void sending.askOwner() }),
     send: button(words.send, { kind: 'primary', onClick: () => void sending.send() }),

@@ -4,7 +4,8 @@ import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { currencyDecimals, roundTo } from '#shared/money';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
-import { numberOr, text, trimmedOrNull } from '#shared/values';
+import { text, trimmedOrNull } from '#shared/values';
+import { parseTypedAmount } from '../confirm/typed-amount';
 
 export const TYPE_LABELS: Record<PaymentType, string> = {
   sepa: 'SEPA transfer',
@@ -137,11 +138,18 @@ export function seedOf(accounts: readonly PayAccount[], draft: SheetDraft | null
 
 type PayeeField = 'uid' | 'name' | 'iban' | 'bic' | 'bank' | 'address' | 'city' | 'zip' | 'recipient';
 
-/** With the currency's decimals, unless that would round it. */
+/** With the currency's decimals and no more: "12.346" would be read back as thousands. */
 function amountText({ amount, currency }: Partial<SheetDraft>): string {
-  if (!amount) return '';
-  const fixed = amount.toFixed(currencyDecimals(currency));
-  return Number(fixed) === amount ? fixed : String(amount);
+  const decimals = currencyDecimals(currency);
+  return amount ? roundTo(amount, decimals).toFixed(decimals) : '';
+}
+
+/** Zero when it cannot be read. In a currency with three decimals, "1.500" is one and a half. */
+function amountOf(typed: string, currency: string): number {
+  const decimals = currencyDecimals(currency);
+  const isThousandths = decimals === 3 && /^\s*\d+\.\d{3}\s*$/.test(typed);
+  // Left in, a fraction of the smallest coin is rounded one way for the review and the owner, and another for the bank.
+  return roundTo(isThousandths ? Number(typed) : (parseTypedAmount(typed) ?? 0), decimals);
 }
 
 export type FormTexts = Record<PayeeField | 'start' | 'end' | 'amount' | 'currency' | 'reference', string>;
@@ -219,8 +227,7 @@ export function draftOf(values: FormValues): SheetDraft {
   return {
     type,
     ...payingFrom(from),
-    // Left in, a fraction of a cent is rounded one way for the review and the owner, and another for the bank.
-    amount: roundTo(numberOr(values.amount, 0), currencyDecimals(currency)),
+    amount: amountOf(values.amount, currency),
     currency,
     reference: trimmedOrNull(values.reference),
     // The hidden fields of another type may still hold a payee, who must not stand on a payment that goes elsewhere.

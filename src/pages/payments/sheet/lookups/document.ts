@@ -9,6 +9,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { fileNameOf, ipcErrorText } from '#pages/kit/format';
 import { stack } from '#pages/kit/layout';
 import { until } from '#pages/kit/lifetime';
+import { pdfPage } from '#pages/kit/pdf-page';
 import { emptyState, loadingState } from '#pages/kit/states';
 import { muted, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -34,7 +35,7 @@ async function previewOf(path: string, signal: AbortSignal): Promise<Content> {
   }
   const address = dataUrlToBlobUrl(preview.dataUrl);
   until(signal, () => URL.revokeObjectURL(address));
-  return el('iframe', { title: 'invoice PDF', src: `${address}#navpanes=0&view=FitH` });
+  return pdfPage(address, 'invoice PDF');
 }
 
 export function documentPane(form: PaymentForm, card: HTMLElement, signal: AbortSignal): DocumentPane {

@@ -16,7 +16,9 @@ import { checkWords, dayWords, payreqBillChip, trustChip, VERDICT } from '../wor
 import { payeeWaitOfBill } from '../words/payee-waits';
 import { billActions } from './actions';
 import { paintMain } from './board';
+import { paintBudget } from './budget';
 import { approvalWords, billFacts, headWords, historyLines, requestNote, unreviewedWords } from './model';
+import { paintOrder } from './orders';
 import { answerOf, asideHead, chipOf, factList, ivyMoney } from './parts';
 import { freePreview, preview } from './preview';
 import { type OpenBill, type Screen, takeTurn } from './screen';
@@ -35,9 +37,10 @@ export function showInAside(screen: Screen, ...content: Content[]): void {
 
 /** A step's button goes once the step is taken; the keyboard then stays in the aside. */
 function refill({ slots }: Screen, host: HTMLElement, ...content: Content[]): void {
-  const hadFocus = host.contains(document.activeElement);
+  const focused = document.activeElement;
+  const hadFocus = focused instanceof HTMLElement && host.contains(focused);
   fill(host, ...content);
-  if (hadFocus) slots.aside.focus({ preventScroll: true });
+  if (hadFocus) (focused.isConnected ? focused : slots.aside).focus({ preventScroll: true });
 }
 
 export function hideAside(screen: Screen): void {
@@ -76,7 +79,9 @@ export async function rereadBill(screen: Screen, { bill }: BillDetail): Promise<
 
 /** The preview is placed once: a frame that is moved loads its document again. */
 function layOut(screen: Screen, id: string, bill: BillDetail): OpenBill {
-  const open = { id, head: el('div'), body: el('div', { class: 'tp-body' }), drawn: '' };
+  const block = () => el('div', { class: 'tp-budget' });
+  const blocks = { budget: block(), budgetDrawn: null, order: block(), orderDrawn: null };
+  const open = { id, head: el('div'), body: el('div', { class: 'tp-body' }), drawn: '', ...blocks };
   showInAside(screen, open.head, preview(screen, bill), open.body);
   screen.open = open;
   return open;
@@ -88,6 +93,8 @@ function paintBill(screen: Screen, open: OpenBill, bill: BillDetail): void {
     open.head,
     asideHead(headWords(bill, askedOfMe), () => closeAside(screen)),
   );
+  void paintBudget(screen, open, bill);
+  void paintOrder(screen, open, bill);
   const payableAt = bill.state === 'paying' ? null : payeeWaitOfBill(bill.bill);
   const drawn = JSON.stringify([bill, payableAt]);
   if (drawn === open.drawn) return;
@@ -98,8 +105,8 @@ function paintBill(screen: Screen, open: OpenBill, bill: BillDetail): void {
     summary(bill),
     bill.payreq && banner({ title: 'Tolvik payment request', text: requestNote(bill) }),
     review(bill),
-    // TODO(budget): the block "Budget" with the check and the choice of line, asked again after every read (budget2BillBudget, billCheckLabel)
-    // TODO(provisioning): the block "Provisioning" with the linked or proposed order (provBillOrder)
+    open.budget,
+    open.order,
     decisions(bill),
     billActions(screen, bill, payableAt),
     factList(billFacts(bill)),
@@ -126,7 +133,8 @@ function review(bill: BillDetail): Content {
   const { ai } = bill;
   if (ai && (ai.summary || ai.checks.length > 0)) {
     const checks = el('ul', { class: 'tp-checks' }, ai.checks.map(checkLine));
-    return stack({ gap: 2 }, ai.summary && el('p', {}, ai.summary), checks);
+    const isRepeated = ai.checks.some((check) => checkWords(check) === ai.summary);
+    return stack({ gap: 2 }, ai.summary && !isRepeated && el('p', {}, ai.summary), checks);
   }
   const text = unreviewedWords(bill);
   return text && banner({ text });

@@ -7,16 +7,22 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
+import { oneOf } from '#shared/values';
 import { lanesOf } from '../lanes';
 import { BILL_FILTERS, type BillFilter, plainMoney, rowSub, rowTitle, verdictChip } from '../words';
 import { billDropZone } from './add-files';
 import { hideAside, openBill } from './aside';
+import { flagOf } from './budget';
+import { expectedList, loadExpected } from './orders';
 import { answerOf, boardRow, listing } from './parts';
 import { loadRequests, requestList } from './requests';
 import { type Mode, type Screen, takeTurn } from './screen';
 
-export function reload(screen: Screen): Promise<void> {
-  return screen.mode === 'incoming' ? loadRequests(screen) : loadBills(screen);
+/** The orders are read in every mode: their pill counts them, and a step on a bill may have taken one away. */
+export async function reload(screen: Screen): Promise<void> {
+  void loadExpected(screen);
+  if (screen.mode === 'expected') paintMain(screen);
+  else await (screen.mode === 'incoming' ? loadRequests(screen) : loadBills(screen));
 }
 
 export function setMode(screen: Screen, mode: Mode): void {
@@ -29,7 +35,7 @@ export function paintMain(screen: Screen): void {
   const { slots, mode } = screen;
   repaint(slots.drop, mode === 'bills' && billDropZone(screen));
   repaint(slots.pills, pills(screen));
-  repaint(slots.list, mode === 'bills' ? billList(screen) : requestList(screen));
+  repaint(slots.list, { bills: billList, expected: expectedList, incoming: requestList }[mode](screen));
 }
 
 /** Reads the first page, or with `more` the next, and then the open bill. */
@@ -55,10 +61,13 @@ async function loadBills(screen: Screen, more = false): Promise<void> {
 }
 
 function pills(screen: Screen): HTMLElement {
-  const { counts, reqCounts, qrOn, mode, filter } = screen;
+  const { counts, reqCounts, qrOn, mode, filter, expected } = screen;
   const underWay = reqCounts ? reqCounts.open + reqCounts.claimed + reqCounts.paid : 0;
   const choices = [
     ...BILL_FILTERS.map(({ id, label, count }) => ({ value: id, label, count: counts[count] || undefined })),
+    ...(expected.length > 0 || mode === 'expected'
+      ? [{ value: 'expected', label: 'Expected', count: expected.length || undefined }]
+      : []),
     ...(qrOn ? [{ value: 'incoming', label: 'Incoming', count: underWay || undefined }] : []),
   ];
   return tabs(choices, {
@@ -67,7 +76,7 @@ function pills(screen: Screen): HTMLElement {
     onChange(value) {
       const chosen = BILL_FILTERS.find(({ id }) => id === value);
       if (chosen) chooseFilter(screen, chosen);
-      setMode(screen, chosen ? 'bills' : 'incoming');
+      setMode(screen, oneOf(value, ['expected', 'incoming']) ?? 'bills');
       void reload(screen);
     },
   });
@@ -99,8 +108,7 @@ function billRow(screen: Screen, row: BillRow): HTMLElement {
     title: rowTitle(row),
     subtitle: joinPresent([rowSub(row), row.order && 'From an order']),
     amount: plainMoney(row.amount, row.currency),
-    // TODO(budget): a bill in review that the AI found fine shows its budget flag instead (budget2BillBudget, billFlag)
-    chip: verdictChip(row),
+    chip: flagOf(screen, row, () => paintMain(screen)) ?? verdictChip(row),
     selected: row.bill === screen.bills.selected,
     onOpen: () => void openBill(screen, row.bill),
   });

@@ -28,7 +28,12 @@ export async function renderToPay(surface: Surface, options: ToPayOptions): Prom
 async function readOffers(mcId: number): Promise<Offers> {
   const switches = await orNull(bridge.featureFlags());
   const rights = switches?.qr_pay ? await orNull(bridge.payreqCan(mcId)) : null;
-  return { qrOn: rights?.on === true, canRequest: rights?.request === true, cashBook: switches?.cash_book === true };
+  return {
+    qrOn: rights?.on === true,
+    canRequest: rights?.request === true,
+    cashBook: switches?.cash_book === true,
+    budgetV2: switches?.budget_v2 === true,
+  };
 }
 
 function headButtons(screen: Screen): Content {
@@ -51,6 +56,7 @@ function listen(screen: Screen): void {
     if (company === mcId && screen.mode === mode) void reload(screen);
   };
   until(signal, bridge.onBillsChanged(reloadIn('bills')), bridge.onPayreqsChanged(reloadIn('incoming')));
+  until(signal, bridge.onBillsChanged(reloadIn('expected')));
   until(signal, () => freePreview(screen));
   window.addEventListener('focus', () => reload(screen), { signal });
 }

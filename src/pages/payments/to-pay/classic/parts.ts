@@ -43,8 +43,8 @@ export function answerOf<Data>(call: Promise<Result<Data>>): Promise<Result<Data
   return call.catch((error: unknown) => ({ ok: false, code: null, error: ipcErrorText(error) }));
 }
 
-export function chipOf({ text, tone, dot }: Chip): HTMLElement {
-  return chip(text, tone, { dot });
+export function chipOf({ text, tone, dot, hint }: Chip): HTMLElement {
+  return chip(text, tone, { dot, title: hint });
 }
 
 export function ivyMoney({ amount, currency }: BillMoney, size?: 'medium'): HTMLElement {

@@ -1,12 +1,12 @@
 /** What one visit to the classic To Pay screen knows. */
+import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { el } from '#pages/kit/el';
 import type { BillRow } from '#shared/bills/row';
 import { type BillCounts, NO_COUNTS } from '#shared/bills/vocabulary';
 import type { Payreq, PayreqCounts } from '#shared/payment-requests/records';
-import { BILL_FILTERS, type BillFilter } from '../words';
+import { BILL_FILTERS, type BillFilter, type Chip } from '../words';
 
-// TODO(provisioning): the mode "expected" with its pill and its lane of orders that wait for their bill (provExpected)
-export type Mode = 'bills' | 'incoming';
+export type Mode = 'bills' | 'expected' | 'incoming';
 
 export interface ToPayOptions {
   mcId: number;
@@ -25,6 +25,8 @@ export interface Offers {
   /** This person may do so. */
   canRequest: boolean;
   cashBook: boolean;
+  /** The person's switch. Whether the company has a budget, the core says. */
+  budgetV2: boolean;
 }
 
 /** A list that comes page by page. */
@@ -44,6 +46,11 @@ export interface OpenBill {
   body: HTMLElement;
   /** What was drawn last. The same again is not drawn, so a button that is busy stays so. */
   drawn: string;
+  budget: HTMLElement;
+  /** Null until the budget has answered. */
+  budgetDrawn: string | null;
+  order: HTMLElement;
+  orderDrawn: string | null;
 }
 
 export interface Screen extends ToPayOptions, Offers {
@@ -51,6 +58,8 @@ export interface Screen extends ToPayOptions, Offers {
   filter: BillFilter;
   bills: Paged<BillRow>;
   counts: BillCounts;
+  /** The approved orders that wait for their bill. */
+  expected: OrderListRow[];
   requests: Paged<Payreq>;
   reqCounts: PayreqCounts | null;
   mail: string | null;
@@ -59,7 +68,9 @@ export interface Screen extends ToPayOptions, Offers {
   drawnRequest: string | null;
   previewUrl: string | null;
   /** The numbers of the newest reads. An answer to an older one is dropped. */
-  turns: { list: number; bill: number };
+  turns: { list: number; bill: number; budget: number; order: number; expected: number };
+  /** By a row's bill, revision and state. Null while it is being asked for, and where there is none. */
+  budgetFlags: Map<string, Chip | null>;
   slots: Record<'drop' | 'pills' | 'list' | 'aside', HTMLElement>;
 }
 
@@ -75,13 +86,15 @@ export function newScreen(options: ToPayOptions, offers: Offers): Screen {
     filter: BILL_FILTERS[0],
     bills: unread(options.bill),
     counts: NO_COUNTS,
+    expected: [],
     requests: unread(null),
     reqCounts: null,
     mail: null,
     open: null,
     drawnRequest: null,
     previewUrl: null,
-    turns: { list: 0, bill: 0 },
+    turns: { list: 0, bill: 0, budget: 0, order: 0, expected: 0 },
+    budgetFlags: new Map(),
     slots: {
       drop: el('div'),
       pills: el('div'),

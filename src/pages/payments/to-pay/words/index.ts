@@ -16,6 +16,7 @@ export interface Chip {
   text: string;
   tone: Tone;
   dot?: boolean;
+  hint?: string;
 }
 
 export const STATE_WORDS: Record<BillState, string> = {

@@ -11,7 +11,7 @@ import { grid, stack } from '#pages/kit/layout';
 import { emptyState } from '#pages/kit/states';
 import { eyebrow, muted, strong, truncated } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
-import { clip, pluralWord } from '#shared/text';
+import { clip, plural, pluralWord } from '#shared/text';
 import { vatSchemeLabel } from '#shared/vat-scheme';
 import { noted, scrollTable, subhead, titledTable } from '../../parts';
 import { DASH, money } from '../../words';
@@ -100,8 +100,11 @@ function renderCountryBreakdown(byCountry: CountryVatGroup[]): HTMLElement {
   );
 }
 
-function renderBucketBlock(title: string, { buckets }: VatGroup): Child {
-  if (buckets.length === 0) return stack({ gap: 1 }, subhead(title), muted('No invoices.'));
+function renderBucketBlock(title: string, { buckets, invoiceCount }: VatGroup): Child {
+  if (buckets.length === 0) {
+    const words = invoiceCount > 0 ? `${plural(invoiceCount, 'document')} without a VAT rate.` : 'No invoices.';
+    return stack({ gap: 1 }, subhead(title), muted(words));
+  }
   return titledTable(title, byRate(buckets), [
     { title: 'Rate', cell: ({ rate }) => `${rate}%` },
     { title: 'Currency', cell: ({ currency }) => currency },

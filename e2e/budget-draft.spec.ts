@@ -1,0 +1,153 @@
+import { expect, type Page } from '@playwright/test';
+
+import { money0 } from '#pages/budget/words/money';
+import { dayParts, localDay } from '#shared/days';
+import { AURELIA } from '#testing/sync-log';
+import { test } from '#testing/window';
+import { openBudget } from '#testing/window/budget';
+
+const yearAhead = (years: number) => dayParts(localDay()).year + years;
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
+const lineRow = (page: Page, head: string) => page.locator('.b2 tr[tabindex]').getByText(head, { exact: true });
+
+test('the captain starts a year, works on its draft, and answers the owner’s request for less', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { page, bridge } = app;
+  const fy = yearAhead(2);
+  const aside = page.locator('.b2-aside');
+  const total = async () => (await bridge.budget2Report(mcId, fy))?.totals.budget_minor ?? null;
+  await openBudget(app, { params: { fy: String(fy) } });
+
+  await test.step('four steps, and nothing stored before the last button', async () => {
+    await button(page, /^From the market/).click();
+    await aside.getByLabel('Length').fill('x');
+    await expect(aside.getByText('Type her length to see the market')).toBeVisible();
+    await aside.getByLabel('Length').fill('35,5');
+    await expect(aside.getByText('30–40 m')).toBeVisible();
+    await aside.getByLabel('Market only').check();
+    await button(page, 'Next: the use').click();
+    await aside.getByLabel('Owner days').fill('30');
+    await aside.getByLabel('Owner guests').fill('8');
+    await expect(aside.getByLabel('Owner guest-days')).toHaveValue('240');
+    await button(page, 'Next: the lines').click();
+    const smaller = await aside.locator('.b2-lead').innerText();
+    await aside.getByRole('button', { name: 'Yacht' }).click();
+    await aside.getByLabel('Length').fill('45');
+    await aside.getByRole('button', { name: 'Lines' }).click();
+    await expect(page.getByText(`the ${fy} draft as it will be made`)).toBeVisible();
+    const shown = await aside.locator('.b2-lead').innerText();
+    expect(shown).not.toBe(smaller);
+    expect(await total()).toBeNull();
+    await button(page, 'Make the draft').click();
+    await expect(aside.getByText('Step 4 · propose')).toBeVisible();
+    expect(money0((await total()) ?? 0, 'EUR')).toBe(shown);
+    expect((await bridge.budget2Plan(mcId, fy))?.plan.body.use).toMatchObject({ owner_guest_days: 240 });
+  });
+
+  await test.step('a line is set, added and removed; the use and the curve change', async () => {
+    await page.locator('.b2').getByRole('tab', { name: 'Operational' }).click();
+    await lineRow(page, 'O07').click();
+    await page.getByLabel(/^Yearly budget of/).fill('40,000');
+    await button(page, 'Set the budget').click();
+    await expect(toast(page, /set to €40,000$/)).toBeVisible();
+    await lineRow(page, 'O10').click();
+    await button(page, 'Remove this line').click();
+    await expect(lineRow(page, 'O10')).toBeHidden();
+    await button(page, /Add line$/).click();
+    await page.getByRole('menuitem', { name: /^O07/ }).click();
+    await expect(lineRow(page, 'O07')).toHaveCount(2);
+    await button(page, /^Nights in marinas: /).click();
+    await page.keyboard.type('55');
+    await page.keyboard.press('Enter');
+    await expect(toast(page, /^Nights in marinas: 55/)).toBeVisible();
+    await page.locator('.b2').getByRole('tab', { name: 'Planned' }).click();
+    await button(page, 'Change the curve').click();
+    const january = page.getByLabel('Phasing').getByRole('textbox').first();
+    await january.fill((Number(await january.inputValue()) - 1).toFixed(1));
+    await expect(page.getByText('adds up to 99.0% — it must be 100%')).toBeVisible();
+    await button(page, 'Save the curve').click();
+    await expect(toast(page, /100/)).toBeVisible();
+    await button(page, 'Copy CSV').click();
+    await expect(toast(page, 'The lines copied as CSV')).toBeVisible();
+  });
+
+  const target = Math.floor(((await total()) ?? 0) / 100_000) * 100_000 - 1_000_000;
+  await aside.getByRole('button', { name: /^Propose to/ }).click();
+  await expect(toast(page, /^Proposed — /)).toBeVisible();
+  app.sandbox.network.budget.ownersPhone(AURELIA, fy).askChanges({ comment: 'Less', target_total_minor: target });
+  await bridge.syncLogNow(null);
+  await expect(page.getByText(/asked for changes at \d\d:\d\d · “Less”/)).toBeVisible();
+
+  await test.step('a pinned month is a what-if until it is saved', async () => {
+    const before = await total();
+    await lineRow(page, 'P09').click();
+    await button(page, 'Pin a month…').click();
+    await page.getByLabel('Typed by hand').fill('1e5');
+    await button(page, 'Try it').click();
+    await expect(page.getByText('A figure of zero or more')).toBeVisible();
+    await page.getByLabel('Typed by hand').fill('60,000');
+    await button(page, 'Try it').click();
+    await expect(page.getByText('It follows · O08 Unplanned repairs')).toBeVisible();
+    await button(page, 'Undo').click();
+    expect(await total()).toBe(before);
+    await button(page, 'Pin a month…').click();
+    await page.getByLabel('Typed by hand').fill('1,000');
+    await button(page, 'Try it').click();
+    await button(page, 'Save to the draft').click();
+    await expect(toast(page, 'January pinned at €1,000.00 — saved to the draft')).toBeVisible();
+  });
+
+  await test.step('new engine hours outlast a reload, and a line is added', async () => {
+    await lineRow(page, 'O01').click();
+    await button(page, 'Set its use or its rate…').click();
+    await expect(button(page, 'Save to the draft')).toBeDisabled();
+    await aside.getByLabel('Owner-paid engine h').first().fill('210');
+    await button(page, 'Save to the draft').click();
+    await expect(aside).toBeHidden();
+    expect((await bridge.budget2Plan(mcId, fy))?.plan.body.use).toMatchObject({ engine_h_owner: 210 });
+    await expect(page.locator('.b2-line-panel')).toContainText('Suggested from the use');
+    await button(page, 'Add line').click();
+    await aside.getByLabel('Amount').fill('500');
+    await aside.getByRole('radio', { name: /^O10/ }).check();
+    await button(page, 'Add').click();
+    await expect(page.locator('.b2-line-panel')).toContainText(`O10 · Travel & sundries · ${fy}€500`);
+  });
+
+  await test.step('only the total on show can be applied', async () => {
+    await button(page, 'Set the total').click();
+    const apply = button(page, 'Apply to the draft');
+    await expect(apply).toBeEnabled();
+    await expect(aside.locator('tbody tr').first()).toContainText(/[+−]€[\d,]*00$/);
+    await aside.getByLabel('New total').fill('1000');
+    expect(await apply.isDisabled()).toBe(true);
+    await expect(aside.locator('.k-banner')).toContainText(/Refused · 2884\s*Only €/);
+    await aside.getByLabel('New total').fill(String(target / 100));
+    await apply.click();
+    await expect(page.getByText(`The total is set: ${money0(target, 'EUR')}`)).toBeVisible();
+    await button(page, 'Propose to the owner…').click();
+    await expect(aside.getByLabel(/^A note for/)).toHaveValue(`Set to ${money0(target, 'EUR')} as you asked.`);
+    await button(page, 'Propose to the owner').click();
+    await expect(toast(page, /^Proposed again — /)).toBeVisible();
+  });
+});
+
+test('the manager reads a draft that was sent back, and the months of one of its periods', async ({ openDemo }) => {
+  const { app } = await openDemo();
+  const { page } = app;
+  const fy = yearAhead(1);
+  app.sandbox.network.budget.ownersPhone(AURELIA, fy).askChanges({ comment: 'Less' });
+  await app.bridge.syncLogNow(null);
+  await openBudget(app, { params: { fy: String(fy), view: 'planned' } });
+  await expect(button(page, 'Set the total')).toBeDisabled();
+  await expect(button(page, 'Set the total')).toHaveAccessibleDescription('Callum Reid’s step');
+
+  await page.locator('.b2').getByRole('tab', { name: 'Calendar' }).click();
+  await page.getByText(new RegExp(`\\d \\w{3} \\(${fy}\\)$`)).click();
+  await expect(page.getByText(`Copied from ${fy - 1} (+364 days) by Callum Reid`)).toBeVisible();
+  await expect(page.getByRole('heading', { name: new RegExp(`^\\w+ ${fy}.* in the draft`) })).toBeVisible();
+  await button(page, `Open the ${fy} draft`).click();
+  await expect(page.getByText(`Lines · draft ${fy}`)).toBeVisible();
+});

@@ -1,0 +1,31 @@
+import { expect } from '@playwright/test';
+import { localDay } from '#shared/days';
+import { test } from '#testing/window';
+import { openTab } from '#testing/window/demo';
+
+test('the captain asks for quotes, and marks a job done after a reading that is too low', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'captain' });
+  const { page } = app;
+  const sheet = page.getByRole('dialog');
+  const spoken = page.locator('#qz-live-status');
+  await openTab(app, { tab: 'company', params: { view: 'maintenance' } });
+  await page.getByRole('row', { name: /Port engine oil/ }).click();
+  await expect(page.getByText('Job sheet · Port engine oil')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Get 3 quotes' }).click();
+  for (const supplier of [/Kalkara/, /Meridian/, /Noordzee/])
+    await sheet.getByRole('checkbox', { name: supplier }).check();
+  await sheet.getByRole('button', { name: 'Ask for quotes' }).click();
+  await expect(spoken).toHaveText('Quotes asked from 3 suppliers');
+
+  await page.getByRole('button', { name: 'Mark done…' }).click();
+  await sheet.getByLabel('Hour reading').fill('4100');
+  await sheet.getByLabel('Done on').fill(localDay());
+  await sheet.getByLabel('Actual cost').fill('1960,50');
+  await sheet.getByRole('button', { name: 'Mark done' }).click();
+  await expect(sheet.getByText('The meter already read 4180 h')).toBeVisible();
+  await sheet.getByLabel('Hour reading').fill('4190');
+  await sheet.getByRole('button', { name: 'Mark done' }).click();
+  await expect(page.getByText('€120.50 over')).toBeVisible();
+  await expect(page.getByText('Propulsion · 4,190 h')).toBeVisible();
+});

@@ -1,0 +1,139 @@
+import { expect, type Page } from '@playwright/test';
+import { certificatePdf } from '#sandbox/model/samples/certificate';
+import { contractPdf } from '#sandbox/model/samples/contract';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { press } from '#testing/window/controls';
+import { openTab } from '#testing/window/demo';
+import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
+
+const showTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
+const toastOf = (page: Page) => page.locator('.toast');
+
+test('a contract is read, blocked until its pack is verified, corrected, issued and paid', async ({ openDemo }) => {
+  const { app } = await openDemo({ company: 'boreas', tab: 'payroll' });
+  const { page } = app;
+  const form = page.getByRole('dialog');
+  const row = page.getByRole('row', { name: /Ivana Kovač/ });
+  app.desktop.answerDialog(app.file('Contract.pdf', await contractPdf()));
+  await press(page, 'Add contract from PDF…');
+  await expect(form.locator('.sheet-field', { hasText: 'Pay day' })).toContainText('45%');
+  await expect(form.getByLabel('Governing scheme')).toHaveValue('hr-2026');
+  await form.getByLabel('Monthly amount', { exact: true }).clear();
+  await expect(form.getByText('To activate, fill in: monthly amount.')).toBeVisible();
+  await expect(form.getByRole('button', { name: 'Save & activate' })).toBeDisabled();
+  await press(form, 'Save as draft');
+  await expect(toastOf(page)).toContainText(/amount/i);
+  await form.getByLabel('Monthly amount', { exact: true }).fill('3000');
+  await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('has not been verified');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await press(form, 'Save & activate');
+  await expect(page.getByRole('img', { name: '1 rule pack in use still unverified' })).toBeVisible();
+
+  await showTab(page, 'Pay runs');
+  await page.getByLabel('Period').fill('2026-03');
+  await press(page, 'Compute run');
+  await expect(row).toContainText('Blocked');
+  await press(row, 'Verify rule pack…');
+  const pack = page.locator('.pr-pack', { hasText: 'Unverified — 1 contract blocked' });
+  await pack.getByLabel('Verified by').fill('Anton Zammit');
+  await pack.getByLabel('Verification note').press('Enter');
+  await expect(page.getByText(/^Verified by Anton Zammit/)).toBeVisible();
+  await showTab(page, 'Contracts');
+  await press(row, 'Edit');
+  await form.getByLabel('Basis').selectOption('net');
+  await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('€3,000.00');
+  await press(form, 'Cancel');
+  await showTab(page, 'Pay runs');
+  await press(page, 'Compute run');
+  await expect(row).toContainText(/€1,975\.20.*3,495\.00/);
+
+  await press(row, '+ Item');
+  await form.getByLabel('Kind').selectOption('advance');
+  await form.getByLabel('Amount (EUR)').pressSequentially('100,00');
+  await page.keyboard.press('Enter');
+  await expect(row).toContainText('€1,875.20');
+  await press(page, 'Approve run');
+  await expect(page.getByText('Approved', { exact: true })).toBeVisible();
+  await press(row, 'Salary advance (deducted) −100.00');
+  await press(form, 'Remove');
+  await expect(toastOf(page)).toContainText(/approved/i);
+  await page.keyboard.press('Escape');
+
+  await press(row, 'Issue payslip');
+  await expect(row).toContainText('QZY-');
+  await press(row, 'Pay…');
+  await paymentSheet(page)
+    .getByText(/^Country: (?!—)/)
+    .waitFor();
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '1875.20');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  await openTab(app, { company: 'boreas', tab: 'payroll' });
+  await showTab(page, 'Pay runs');
+  await expect(row).toContainText('Paid');
+});
+
+test('a settlement is issued, certificates are scanned and confirmed, and a new hand is invited', async ({
+  openDemo,
+}) => {
+  const { app, mcId } = await openDemo({ tab: 'payroll' });
+  const { page } = app;
+  const form = page.getByRole('dialog');
+  await showTab(page, 'Pay runs');
+  await press(page, 'Issue statement');
+  await expect(page.getByRole('button', { name: 'Pay €18,412.60…' })).toBeVisible();
+  await expect(page.getByRole('row', { name: /^Issued/ })).toHaveCount(3);
+  await expect(page.getByRole('button', { name: 'Pay…' })).toBeHidden();
+  await showTab(page, 'Payroll companies');
+  await expect(page.getByText('€150.00 per employee · management 500.00')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Delete' })).toBeHidden();
+
+  await showTab(page, 'People');
+  await press(page, 'Open Luka Peric’s profile');
+  await press(page.getByRole('row', { name: /To confirm/ }), 'Confirm');
+  await expect(page.getByRole('row', { name: /ENG1-517930/ })).toContainText('Valid');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  await showTab(page, 'People');
+  await press(page, 'Open Nina Calleja’s profile');
+  app.desktop.answerDialog(app.file('Medical.pdf', await certificatePdf({ number: 'ENG1-600113' })));
+  await press(page, 'Add certificate');
+  await expect(form.getByLabel('Expires')).toHaveValue('2028-02-08');
+  await press(form, 'Add certificate');
+  await expect(page.getByRole('row', { name: /ENG1-600113/ })).toContainText('Open');
+  await press(page, 'Edit details');
+  await form.getByLabel('Phone').fill('+356 7900 1122');
+  await press(form, 'Save profile');
+  await expect(page.getByText('+356 7900 1122')).toBeVisible();
+
+  await press(page, 'Invite to Mossbinder');
+  await form.getByLabel('Their e-mail').fill('nina@aurelia');
+  await press(form, 'Send invitation');
+  await expect(form.getByText(/^Their e-mail address first/)).toBeVisible();
+  await form.getByLabel('Their e-mail').fill('nina.calleja@aurelia.example');
+  await press(form, 'Send invitation');
+  await expect(page.getByText(/^Invited · /)).toBeVisible();
+
+  const renewed = (await app.bridge.crewRenewals(mcId)).map(({ number }) => number);
+  expect(renewed).toEqual(expect.arrayContaining(['ENG1-517930', 'ENG1-600113']));
+
+  await showTab(page, 'Contracts');
+  const captain = page.getByRole('row', { name: /Callum Reid/ });
+  await press(captain, 'End…');
+  await press(form, 'End contract');
+  await press(captain, 'Delete');
+  await press(form, 'Delete');
+  await expect(toastOf(page)).toHaveText('This contract has payslips — end it instead of deleting it');
+});
+
+test('the captain sees the crew alone, without pay', async ({ openDemo }) => {
+  const { page } = (await openDemo({ as: 'captain', tab: 'payroll' })).app;
+  await expect(page.getByRole('tab')).toHaveText(['People']);
+  await press(page, 'Open Sofia Marin’s profile');
+  await expect(page.getByText(/^Pay is for payroll roles/)).toBeVisible();
+  await expect(page.getByRole('row', { name: /^Medical/ })).toContainText(/Expires in \d+ days/);
+  await expect(page.getByText('IBAN')).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Add certificate' })).toBeHidden();
+});

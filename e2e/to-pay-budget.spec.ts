@@ -1,0 +1,43 @@
+import { expect } from '@playwright/test';
+import { invoicePdf } from '#sandbox/model/samples';
+import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
+import { dayParts, localDay } from '#shared/days';
+import { logForAurelia, logPlan } from '#testing/fixtures/budget';
+import { AURELIA } from '#testing/sync-log';
+import { test } from '#testing/window';
+import { listRow } from '#testing/window/controls';
+import { openTab } from '#testing/window/demo';
+import { openBill } from '#testing/window/to-pay';
+
+test('a bill shows what it does to its budget line, and a person can choose another', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ empty: true, prepare: ({ network }) => network.budgetPilot.turnOn(AURELIA) });
+  const { page, sandbox, bridge } = app;
+  const vendor = { ...SUPPLIERS.chandler, name: 'Gozo Rope Works Ltd' };
+  const date = localDay();
+  // Without a head, no other money of the demo lands on these lines.
+  const lines = {
+    P09: { head: null, name: 'Rigging', annual_minor: 1_000_000, match: { keywords: ['gozo rope'] } },
+    P03: { head: null, name: 'Flags', annual_minor: 50_000 },
+  };
+  logPlan(sandbox, lines, { fiscal_year: dayParts(date).year });
+  const spent = { kind: 'expense', amount_minor: -850_000, date, what: vendor.name };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:yard', spent);
+  const pdf = await invoicePdf({ vendor, buyer: BUYERS.aurelia, number: 'KM-7002', total: 1000, date });
+  sandbox.network.bills.receive(AURELIA, 'ropes.pdf', pdf, { channel: 'upload' });
+  await bridge.budget2State(mcId);
+  await bridge.syncLogNow(null);
+  await openTab(app, { tab: 'topay' });
+
+  const aside = await openBill(page, 'KM-7002');
+  const choice = aside.getByRole('combobox', { name: 'Budget line of this bill' });
+  await expect(aside.getByText('Near the plan · Rigging at 95% after this bill')).toBeVisible();
+  await expect(choice.locator('option:checked')).toHaveText('By the rule: Rigging');
+  await choice.focus();
+  await choice.selectOption({ label: 'Flags' });
+  await expect(aside).toContainText('Over plan · Takes Flags to 200% · €500.00 over');
+  await expect(choice).toBeFocused();
+  await expect(listRow(page, 'KM-7002')).toContainText('Over plan');
+  await choice.selectOption({ label: 'Let the rule decide' });
+  await expect(aside).toContainText('Rigging at 95%');
+  await expect(listRow(page, 'KM-7002')).not.toContainText('Over plan');
+});

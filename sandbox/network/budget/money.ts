@@ -1,0 +1,188 @@
+/** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
+import { convert, minorDigits } from '#shared/budget/engine/convert';
+import { spreadBy } from '#shared/budget/engine/spreads';
+import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
+import type { MoneyItem } from '#shared/budget/report/records';
+import { addDays, daysBetween, isDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import {
+  integerOrNull,
+  isOneOf,
+  type JsonRecord,
+  numberOr,
+  oneOf,
+  record,
+  records,
+  text,
+  textOrNull,
+} from '#shared/values';
+import { type Budgets, daysOf } from './budgets';
+import { rateTables } from './pilot';
+
+const DAYS_IN_TRANSIT = 5;
+const RATE_LOOKBACK_DAYS = 7;
+
+/** In its own currency. */
+type Unconverted = MoneyItem & { currency: string };
+
+interface BankLine {
+  target: string;
+  state: JsonRecord;
+  data: JsonRecord;
+  date: string;
+}
+
+function billsOf(bills: Map<string, JsonRecord>, periods: readonly PeriodRow[]): Unconverted[] {
+  return [...bills].flatMap(([target, bill]) => {
+    const [money, place] = [record(bill.money), record(bill.budget)];
+    const amount = integerOrNull(money.amount);
+    const date = text(money.issue_date ?? bill.created_at).slice(0, 10);
+    if (!amount || !isDay(date) || isOneOf(bill.state, ['denied', 'withdrawn', 'duplicate'])) return [];
+    const [payee, line, number] = [record(bill.payee).name, place.line, money.invoice_number].map(textOrNull);
+    return {
+      kind: 'bill',
+      type: 'bill',
+      target,
+      date,
+      for_date: periods.find(({ qzid }) => qzid === place.period)?.body.starts_on ?? date,
+      amount_minor: amount,
+      currency: text(money.currency),
+      category: textOrNull(place.category),
+      counterparty: payee,
+      text: joinPresent([payee, text(money.reference), text(bill.note)]),
+      what: joinPresent([payee, number]) || 'Bill',
+      link: line ? { line, funding: oneOf(place.funding, ['owner', 'apa', 'reserve']) } : null,
+      state: text(bill.state),
+      due: textOrNull(money.due),
+      period: textOrNull(place.period),
+      order: textOrNull(place.order),
+      invoice_number: number,
+      open: { bill: target.replace('qz:bill:', '') },
+    };
+  });
+}
+
+/** Whether the same sum reached another of the company's banks soon after, with the company named on either side. */
+function crossesBanks(sent: BankLine, arrivals: readonly BankLine[], companyName: string): boolean {
+  const name = companyName.toUpperCase().replace(/ (LTD|SARL)$/, '');
+  const namesCompany = ({ data }: BankLine) =>
+    [data.partnerName, data.narrative, data.reference].map(text).join(' ').toUpperCase().includes(name);
+  return arrivals.some(
+    (arrived) =>
+      arrived.state.bank !== sent.state.bank &&
+      arrived.data.currency === sent.data.currency &&
+      arrived.date >= sent.date &&
+      daysBetween(sent.date, arrived.date) <= DAYS_IN_TRANSIT &&
+      (namesCompany(sent) || namesCompany(arrived)),
+  );
+}
+
+/** A line that its documents split goes by their categories, unless a person chose another. */
+function splitOf(item: Unconverted, { category, category_source, category_split }: JsonRecord): Unconverted[] {
+  const parts = records(category_split);
+  const weights = parts.map(({ cents }) => numberOr(cents, 0));
+  const isOverruled = category_source === 'manual' && parts[0]?.category !== category;
+  if (item.own_transfer || isOverruled || parts.length === 0 || weights.some((weight) => weight <= 0)) return [item];
+  return spreadBy(item.amount_minor, weights).map((amount_minor, index) => ({
+    ...item,
+    target: index === 0 ? item.target : `${item.target}#${index + 1}`,
+    category: textOrNull(parts[index]?.category),
+    amount_minor,
+  }));
+}
+
+function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPaidBy: Map<unknown, string>) {
+  const { log, directory } = budgets.network;
+  const { from, to } = daysOf(plan);
+  const lines = [...log.states(companyUid, 'txn')].map(([target, state]): BankLine => {
+    const data = record(state.data);
+    return { target, state, data, date: text(data.date) };
+  });
+  const sizeOf = ({ data }: BankLine) => Math.abs(numberOr(data.amount, 0));
+  const arrivals = Map.groupBy(
+    lines.filter(({ data }) => data.direction === 'in'),
+    sizeOf,
+  );
+  const [reserve] = log.states(companyUid, 'rec.reserve').values();
+  const reserveNumber = log.states(companyUid, 'account').get(text(reserve?.account))?.number;
+
+  return lines
+    .filter((line) => line.data.direction === 'out' && line.date >= from && line.date <= to && sizeOf(line) > 0)
+    .flatMap((line) => {
+      const { target, state, data, date } = line;
+      const currency = text(data.currency) || plan.currency;
+      const [partner, reference, narrative] = [data.partnerName, data.reference, data.narrative].map(textOrNull);
+      const isOwn =
+        state.category === 'Internal transfer' ||
+        crossesBanks(line, arrivals.get(sizeOf(line)) ?? [], directory.company(companyUid).name);
+      const toReserve = isOwn && Boolean(reserveNumber) && data.partnerAccount === reserveNumber;
+      const item: Unconverted = {
+        kind: 'txn',
+        type: 'txn',
+        target,
+        date,
+        amount_minor: Math.round(sizeOf(line) * 10 ** minorDigits(currency)),
+        currency,
+        category: textOrNull(state.category),
+        counterparty: partner,
+        text: joinPresent([partner, reference, narrative]),
+        what: joinPresent([partner, reference || narrative]) || 'Bank line',
+        settles: billPaidBy.get(target) ?? billPaidBy.get(state.transfer_id) ?? null,
+        via: data.cardLast4 ? 'card' : 'bank',
+        own_transfer: isOwn && !toReserve,
+        reserve_in: toReserve,
+        open: { transferId: text(data.id) },
+      };
+      return currency === plan.currency ? splitOf(item, state) : [item];
+    });
+}
+
+/** A move is signed as it changes its box. */
+function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>): Unconverted[] {
+  return [...moves].flatMap(([target, move]) => {
+    const amount = integerOrNull(move.amount_minor);
+    if (!amount || !isDay(move.date) || isOneOf(move.state, ['pending', 'void'])) return [];
+    const bill = text(move.bill).replace('qz:bill:', '');
+    return {
+      kind: 'cash_move',
+      type: 'cash.move',
+      target,
+      date: move.date,
+      amount_minor: isOneOf(move.kind, ['expense', 'adjust']) ? -amount : Math.abs(amount),
+      currency: text(move.currency) || 'EUR',
+      category: textOrNull(move.category),
+      text: text(move.what),
+      what: text(move.what) || 'Cash',
+      settles: bill ? `qz:bill:${bill}` : (textOrNull(move.order) ?? billPaidBy.get(target) ?? null),
+      move: text(move.kind),
+    };
+  });
+}
+
+/** At the service's own rates. */
+export function inCurrency(minor: number, currency: string, wanted: string, day: string): number | null {
+  return convert(minor, currency, wanted, day, rateTables(addDays(day, -RATE_LOOKBACK_DAYS), day)).amount_minor;
+}
+
+function converted({ currency, ...item }: Unconverted, plan: PlanBody): MoneyItem {
+  if (!currency || currency === plan.currency) return item;
+  const minor = inCurrency(item.amount_minor, currency, plan.currency, item.date);
+  const original = { minor: item.amount_minor, currency };
+  return minor === null ? { ...item, original, unconverted: true } : { ...item, original, amount_minor: minor };
+}
+
+export function loggedMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
+  const { log } = budgets.network;
+  const bills = log.states(companyUid, 'bill');
+  const billPaidBy = new Map<unknown, string>();
+  for (const [bill, { payment }] of bills) {
+    const { txn, cash_move } = record(payment);
+    if (txn || cash_move) billPaidBy.set(txn || cash_move, bill);
+  }
+  const { from, to } = daysOf(plan);
+  return [
+    ...billsOf(bills, budgets.periodsOf(companyUid)).filter(({ date }) => date <= to),
+    ...paymentsOf(budgets, companyUid, plan, billPaidBy),
+    ...cashOf(log.states(companyUid, 'cash.move'), billPaidBy).filter(({ date }) => date >= from && date <= to),
+  ].map((item) => converted(item, plan));
+}

@@ -1,0 +1,86 @@
+/** A year's report and series, worked out from the log with the engine that the devices use. */
+import type { AllocBody, ApaBody, ReserveBody } from '#shared/budget/plan/records';
+import { buildReport } from '#shared/budget/report/build';
+import { inDepartment } from '#shared/budget/report/department';
+import { latestMovements } from '#shared/budget/report/movements';
+import { placeMoney } from '#shared/budget/report/placement';
+import { spendBaseOf } from '#shared/budget/report/projection';
+import type { BudgetReport, ChangesBase, ReportInput } from '#shared/budget/report/records';
+import { chartedYear, localSeries, type SeriesQuery, type SeriesView } from '#shared/budget/series/view';
+import { countBy } from '#shared/collections';
+import { atOnce } from '#shared/steps';
+import type { Budgets, Year } from './budgets';
+import { loggedMoney } from './money';
+
+const LATEST_MOVEMENTS = 20;
+
+export type ReportOptions = Partial<Pick<ReportInput, 'basis' | 'season' | 'as_of'>>;
+
+/** What the owner last approved: of this year, or else of the year before. */
+export function changesBaseOf(budgets: Budgets, year: Year): ChangesBase | null {
+  const { fiscal_year } = year.plan.body;
+  const own = budgets.versionsOf(year).findLast(({ body }) => body.kind === 'approved');
+  const compared = own ? year : budgets.findYear(year.companyUid, fiscal_year - 1);
+  const base = own ?? (compared && budgets.versionsOf(compared).at(-1));
+  if (!compared || !base) return null;
+  const { version, lines } = base.body;
+  return {
+    kind: own ? 'version' : 'previous_year',
+    fiscal_year: compared.plan.body.fiscal_year,
+    version,
+    lines,
+    bodies: budgets.historyOf(compared).versions.get(version)?.lines ?? compared.lines,
+  };
+}
+
+export function inputOf(budgets: Budgets, year: Year, options: ReportOptions = {}): ReportInput {
+  const { companyUid, plan, lines } = year;
+  const versions = budgets.versionsOf(year).map(({ body }) => body);
+  const allocs = budgets.rows<AllocBody>(companyUid, 'rec.alloc');
+  const input: ReportInput = {
+    plan,
+    lines,
+    periods: budgets.periodsOf(companyUid),
+    apa: budgets.rows<ApaBody>(companyUid, 'apa.charter'),
+    reserve: budgets.rows<ReserveBody>(companyUid, 'rec.reserve')[0] ?? null,
+    money: loggedMoney(budgets, companyUid, plan.body),
+    allocs: Object.fromEntries(allocs.map(({ body }) => [body.target, body])),
+    as_of: options.as_of ?? budgets.today(),
+    as_of_at: `${budgets.network.nowIso().slice(0, 19)}Z`,
+    as_of_seq: budgets.network.log.head(companyUid).seq,
+    basis: options.basis,
+    season: options.season,
+    base: spendBaseOf(plan.body, versions),
+    comments: Object.fromEntries(countBy(budgets.historyOf(year).comments.map(({ line }) => line))),
+    time_zone: budgets.timeZoneOf(companyUid),
+    against: changesBaseOf(budgets, year),
+  };
+  for (const source of budgets.moneySources) input.money = source(input, companyUid);
+  return input;
+}
+
+export function reportOf(budgets: Budgets, year: Year, options?: ReportOptions): BudgetReport {
+  return buildReport(inputOf(budgets, year, options));
+}
+
+/** Built from the department's lines and their money alone, so that no figure of it tells of the rest of the company. */
+export function departmentReportOf(budgets: Budgets, year: Year, dept: string, options: ReportOptions) {
+  const whole = inputOf(budgets, year, options);
+  const lines = whole.lines.filter(({ body }) => inDepartment(dept)(body));
+  const ids = lines.map(({ qzid }) => qzid);
+  const placements = placeMoney(whole).flatMap(({ parts, ...placement }) => {
+    const own = parts.filter(({ line }) => line && ids.includes(line));
+    return own.length > 0 ? [{ ...placement, parts: own }] : [];
+  });
+  const money = placements.map(({ m: item }) => item);
+  const input = { ...whole, lines, money, apa: [], reserve: null, against: null };
+  const { rows, total } = atOnce(latestMovements(input, ids, LATEST_MOVEMENTS, placements));
+  return { ...buildReport(input, placements), movements: rows, movements_total: total };
+}
+
+export function seriesOf(budgets: Budgets, year: Year, query: SeriesQuery): SeriesView {
+  const next = budgets.findYear(year.companyUid, year.plan.body.fiscal_year + 1);
+  const versions = budgets.versionsOf(year).map(({ body }) => body);
+  const charted = atOnce(chartedYear(inputOf(budgets, year, query)));
+  return atOnce(localSeries(charted, query, next, versions));
+}

@@ -1,0 +1,200 @@
+/** What a charter's advance has paid for, and what is left of it. */
+import { COUNTED_BILLS, isPayment, signedAmount } from '#shared/budget/engine/figures';
+import { placeMoney } from '#shared/budget/report/placement';
+import type { MoneyItem } from '#shared/budget/report/records';
+import { sumBy } from '#shared/collections';
+import { dayParts } from '#shared/days';
+import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
+import {
+  type Advance,
+  type CharterAccount,
+  type CharterDetail,
+  checklistOf,
+  draftOf,
+  type LateBill,
+  type SpendLine,
+  type Statement,
+  trueUpOf,
+} from '#shared/provisioning/charter';
+import { APPROVED_STATES, UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { compareText, joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import type { Bill } from '../../bills/bills';
+import { hashHex } from '../../crypto';
+import { refuse } from '../../refusals';
+import type { Books } from '../books';
+
+const GROUP_OF_HEAD: Record<string, string> = { O01: 'fuel', O02: 'berthing', O03: 'food', O04: 'bar', O10: 'agents' };
+const GROUP_OF_DEPARTMENT: Record<string, string> = { galley: 'food', interior: 'bar' };
+
+export function advanceIdOf(period: string): string {
+  return `qz:apa:${hashHex(`apa|${period.toLowerCase()}`)}`;
+}
+
+function allocOf(target: string): string {
+  return `qz:rec:${hashHex(`alloc|${target}`)}`;
+}
+
+function supplierOf(books: Books, { supplier, supplier_name }: OrderBody): string | null {
+  return books.find('prov.supplier', supplier)?.body.name ?? supplier_name ?? null;
+}
+
+function ordersFor(books: Books, period: string): OrderRow[] {
+  return books.all('prov.order').filter(({ body }) => body.for?.period === period && !isOneOf(body.state, UNSUBMITTED));
+}
+
+function ordersOnAdvance(books: Books, period: string): OrderRow[] {
+  return ordersFor(books, period).filter(({ body }) => body.funding === 'apa' && isOneOf(body.state, APPROVED_STATES));
+}
+
+function isOpen({ body }: OrderRow): boolean {
+  return isOneOf(body.state, [...UNDELIVERED, 'part_received']);
+}
+
+/** A delivered order is its bills, and until they come an estimate. */
+function linesOfOrder(books: Books, { qzid, body }: OrderRow): SpendLine[] {
+  const what = joinPresent([body.number, supplierOf(books, body)]);
+  const common = { what, group: GROUP_OF_DEPARTMENT[body.dept] ?? 'other', target: qzid, alloc: allocOf(qzid) };
+  const bills = books.billsOf(qzid).filter(({ state }) => COUNTED_BILLS.has(state));
+  if (bills.length > 0) {
+    return bills.map(({ body: { money }, createdAt }) => {
+      const on = money.issue_date ?? books.dayOf(createdAt);
+      return { ...common, on, amount_minor: Number(money.amount), evidence: 'receipt' };
+    });
+  }
+  const on = books.dayOf(books.receiptsOf(qzid).at(-1)?.body.at ?? books.now());
+  return [{ ...common, on, amount_minor: body.received_minor ?? body.est_minor, evidence: 'estimate' }];
+}
+
+/** An order, its bill and the payment of a bill are each counted through something else. */
+function standsForItself(item: MoneyItem): boolean {
+  if (item.kind === 'bill') return COUNTED_BILLS.has(item.state) && !(item.order && !item.landed);
+  return isPayment(item) && !item.settles;
+}
+
+/** The bank lines, the cash and the bills that the budget places on this charter's advance. */
+function otherLines(books: Books, period: string, startsOn: string): SpendLine[] {
+  const input = books.office.budget.inputOf(books.company.uid, dayParts(startsOn).year);
+  if (!input) return [];
+  const headOf = (line: string | null) => input.lines.find(({ qzid }) => qzid === line)?.body.head ?? '';
+  const placed = placeMoney(input).filter(({ m: item }) => standsForItself(item));
+  return placed.flatMap(({ m: item, parts }) =>
+    parts
+      .filter((part) => part.period === period && part.funding === 'apa')
+      .map((part) => ({
+        target: item.target,
+        alloc: allocOf(item.target),
+        on: item.date,
+        what: item.what,
+        group: GROUP_OF_HEAD[headOf(part.line)] ?? 'other',
+        amount_minor: signedAmount(item, part.amount),
+        original: item.original,
+        evidence: item.kind === 'txn' ? 'bank_line' : 'receipt',
+      })),
+  );
+}
+
+/** `except` is an order to leave out. */
+export function accountOf(books: Books, period: string, except: string | null = null): CharterAccount {
+  const charter = books.find('rec.period', period)?.body ?? refuse(404, 2878, 'No such charter.');
+  const advance = books.find('apa.charter', advanceIdOf(period));
+  const orders = ordersOnAdvance(books, period).filter(({ qzid }) => qzid !== except);
+  const delivered = orders.filter((order) => !isOpen(order)).flatMap((order) => linesOfOrder(books, order));
+  const lines = [...otherLines(books, period, charter.starts_on), ...delivered];
+  return {
+    period: { ...charter, qzid: period },
+    apa: advance && { ...advance.body, qzid: advance.qzid },
+    lines: lines.sort((one, other) => compareText(one.on ?? '', other.on ?? '')),
+    open_orders: orders.filter(isOpen).map(({ qzid, body }) => ({
+      order: qzid,
+      number: body.number ?? null,
+      amount_minor: body.est_minor - (body.credit?.requested_minor ?? 0),
+    })),
+  };
+}
+
+function figuresOfAccount(books: Books, account: CharterAccount, except: string | null): ApaFigures {
+  const { period, apa, lines, open_orders } = account;
+  const total = (amounts: readonly SpendLine[]) => sumBy(amounts, ({ amount_minor }) => amount_minor ?? 0);
+  const estimated = total(lines.filter(({ evidence }) => evidence === 'estimate'));
+  const counting = ordersOnAdvance(books, period.qzid).filter(
+    ({ qzid, body }) => qzid !== except && body.state !== 'closed',
+  );
+  return apaFigures({
+    received_minor: sumBy(apa?.received ?? [], ({ minor }) => minor),
+    topups_minor: sumBy(apa?.topups ?? [], ({ minor }) => minor),
+    spent_minor: total(lines) - estimated,
+    committed_minor: total(open_orders) + estimated,
+    allowance_bp: period.charter?.allowance_bp,
+    used_minor: sumBy(counting, ({ body }) => body.est_minor),
+    rules: books.office.budget.rulesOf(books.company.uid),
+  });
+}
+
+/** Null for an unknown period. */
+export function figuresOf(books: Books, period: string, except: string | null): ApaFigures | null {
+  return books.find('rec.period', period) && figuresOfAccount(books, accountOf(books, period, except), except);
+}
+
+export function statementsOf(books: Books, period: string): Statement[] {
+  return books.all('apa.statement').flatMap(({ body }) => (body.period === period ? body : []));
+}
+
+function lateBillOf(books: Books, { id, body: { money, payee }, createdAt }: Bill, order: OrderRow): LateBill {
+  return {
+    bill: id,
+    minor: Number(money.amount),
+    number: money.invoice_number ?? null,
+    payee: payee.name ?? null,
+    on: money.issue_date ?? null,
+    arrived_on: books.dayOf(createdAt),
+    order: { order: order.qzid, number: order.body.number ?? null },
+  };
+}
+
+/** The bills that have come for the statement's estimates. An estimate without one stands as it is. */
+export function lateOf(books: Books, statement: Statement) {
+  const estimates = ordersOnAdvance(books, statement.period).flatMap((order) => {
+    const line = statement.lines.find(
+      ({ alloc, evidence }) => evidence === 'estimate' && alloc === allocOf(order.qzid),
+    );
+    const bills = books.billsOf(order.qzid).map((bill) => lateBillOf(books, bill, order));
+    return line && bills.length > 0 ? [{ line, bills }] : [];
+  });
+  const late_bills = estimates.flatMap(({ bills }) => bills);
+  const estimate = sumBy(estimates, ({ line }) => line.amount_minor);
+  const actual = sumBy(late_bills, ({ minor }) => minor);
+  const true_up_due = late_bills.length > 0 ? trueUpOf(statement.holdback_minor, estimate, actual) : null;
+  return { estimates, late_bills, true_up_due };
+}
+
+export function charterAnswer(books: Books, period: string): CharterDetail {
+  const account = accountOf(books, period);
+  const figures = figuresOfAccount(books, account, null);
+  const statements = statementsOf(books, period);
+  const [statement = null] = statements;
+  const { late_bills = [], true_up_due = null } = statement ? lateOf(books, statement) : {};
+  const { received_minor, topups_minor } = figures;
+  const apa: Advance | null = account.apa && { ...account.apa, received_minor, topups_minor, late_bills, true_up_due };
+  return {
+    ...account,
+    apa,
+    figures,
+    refund: apa?.refund ?? null,
+    orders: ordersFor(books, period).map(({ qzid, body }) => ({
+      order: qzid,
+      number: body.number ?? null,
+      supplier: supplierOf(books, body),
+      dept: body.dept,
+      state: body.state,
+      funding: body.funding,
+      est_minor: body.est_minor,
+      received_minor: body.received_minor ?? null,
+    })),
+    statement,
+    statements,
+    draft: statement ? null : draftOf(account),
+    checklist: checklistOf(account),
+  };
+}

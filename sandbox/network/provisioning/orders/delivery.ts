@@ -1,0 +1,86 @@
+/** What follows once an order has gone out: its receipts move stock, and its bills close it. */
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { readReceipt } from '#shared/provisioning/bodies';
+import { APPROVED_STATES, assertStep } from '#shared/provisioning/order/states';
+import { makeReceipt, receivedFigures } from '#shared/provisioning/receiving';
+import type { OrderBody, OrderRow, ReceiptBody } from '#shared/provisioning/records';
+import { isOneOf, type JsonRecord } from '#shared/values';
+import type { Books } from '../books';
+
+const BILL_STATES = ['billed', 'closed'];
+
+/** Where the order stood before any bill. */
+function unbilledState({ state, send, received_minor }: OrderBody): string {
+  if (!BILL_STATES.includes(state)) return state;
+  if (typeof received_minor === 'number') return 'received';
+  return send ? 'sent' : 'approved';
+}
+
+/** Goods that are known to be still to come keep the order open: a pro forma is paid first, a rest follows. */
+function withBills(books: Books, qzid: string, order: OrderBody): OrderBody {
+  const bills = books.billsOf(qzid);
+  const linked = bills.length > 0 || order.links?.bills?.length;
+  if (!linked) return order;
+  const state = unbilledState(order);
+  const body = { ...order, state, links: { ...order.links, bills: bills.map(({ id }) => `qz:bill:${id}`) } };
+  const awaitsGoods = state === 'part_received' || (order.pay_by === 'proforma' && state !== 'received');
+  const counted = bills.filter((bill) => COUNTED_BILLS.has(bill.state));
+  if (awaitsGoods || counted.length === 0 || !isOneOf(state, APPROVED_STATES)) return body;
+  return { ...body, state: counted.every((bill) => isOneOf(bill.state, ['paid', 'filed'])) ? 'closed' : 'billed' };
+}
+
+/** After a change of a bill: the order that it names, and the one that it named before. */
+export function followBill(books: Books, bill: string, named: unknown): void {
+  for (const { qzid, body } of books.all('prov.order')) {
+    if (qzid !== named && !body.links?.bills?.includes(`qz:bill:${bill}`)) continue;
+    const next = withBills(books, qzid, body);
+    const hasChanged = next.state !== body.state || String(next.links?.bills) !== String(body.links?.bills);
+    if (hasChanged) books.put('prov.order', qzid, next);
+  }
+}
+
+/** Takes a receipt that is in the log into the stock and into its order. What came instead of an item is not that item. */
+export function bookReceipt(books: Books, receiptId: string, { order }: ReceiptBody): OrderRow {
+  const row = books.order(order);
+  const receipts = books.receiptsOf(order);
+  const place = receipts.findIndex(({ qzid }) => qzid === receiptId);
+  const receipt = receipts[place]?.body;
+  if (!receipt) return row;
+  const earlier = receipts.slice(0, place).map(({ body }) => body);
+  const [before, after] = [receivedFigures(row.body, earlier), receivedFigures(row.body, earlier, receipt)];
+
+  for (const { n, item } of row.body.lines) {
+    const qty_milli = (after.lines[n]?.received_milli ?? 0) - (before.lines[n]?.received_milli ?? 0);
+    const to = receipt.locations?.default ?? books.find('prov.item', item)?.body.location;
+    const isStock = item && to && qty_milli > 0 && after.lines[n]?.status !== 'substituted';
+    if (isStock) books.add('prov.move', { item, to, qty_milli, at: receipt.at });
+  }
+  const lines = row.body.lines.map((line) => {
+    const { status, received_milli } = after.lines[line.n] ?? line;
+    return { ...line, status, received_milli };
+  });
+  const received: OrderBody = {
+    ...row.body,
+    state: after.done ? 'received' : 'part_received',
+    lines,
+    received_minor: after.received_minor,
+    est_open_minor: after.est_open_minor,
+    credit: after.credit_minor > 0 ? { state: 'asked', requested_minor: after.credit_minor } : null,
+  };
+  return books.put('prov.order', order, withBills(books, order, received));
+}
+
+/** The receipt as the service reckons it, whatever figures the device sent. */
+export function checkedReceipt(books: Books, order: OrderRow, sent: ReceiptBody): ReceiptBody {
+  assertStep(order.body, 'receive');
+  const { by, at } = books.stamp();
+  const receiver = { by, at: sent.at ?? at, photos: sent.photos, location: sent.locations?.default };
+  const earlier = books.receiptsOf(order.qzid).map(({ body }) => body);
+  const receipt = makeReceipt(order, sent.lines, receiver, earlier);
+  return sent.to_follow_at ? { ...receipt, to_follow_at: sent.to_follow_at } : receipt;
+}
+
+export function receive(books: Books, qzid: string, sent: JsonRecord = {}) {
+  const receipt = books.add('prov.receipt', checkedReceipt(books, books.order(qzid), readReceipt(sent)));
+  return { receipt, order: bookReceipt(books, receipt.qzid, receipt.body) };
+}

@@ -1,0 +1,79 @@
+/** What the service holds an order against: the year's budget with the orders already in it, and the yacht's rules. */
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
+import { fingerprinted } from '#shared/provisioning/order/approval';
+import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import type { RoutingData } from '#shared/provisioning/order/routing';
+import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
+import type { OrderBody } from '#shared/provisioning/records';
+import { records } from '#shared/values';
+import { daysOf } from '../../budget/budgets';
+import { inCurrency } from '../../budget/money';
+import { hashHex } from '../../crypto';
+import { sortedJson } from '../../log/format';
+import type { Books } from '../books';
+import { advanceIdOf, figuresOf } from '../charters/account';
+
+export function fingerprintOf(order: OrderBody): string {
+  const canonical = sortedJson(fingerprinted(order)).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029');
+  return hashHex(canonical);
+}
+
+function itemHeadIn(books: Books): (item: string) => string | null {
+  return (item) => books.find('prov.item', item)?.body.budget_head ?? null;
+}
+
+/** A year's money with its approved orders. A bill that nobody placed lands where its order does. */
+export function withOrders(books: Books, { plan, lines, money, periods }: ReportInput): MoneyItem[] {
+  const { from, to } = daysOf(plan.body);
+  const receipts = Map.groupBy(distinctReceipts(books.all('prov.receipt')), ({ body }) => body.order);
+  const counted = new Set(money.filter(({ state }) => COUNTED_BILLS.has(state)).map(({ target }) => target));
+  const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
+  const planned = lines.map(({ qzid, body }) => ({ qzid, head: body.head }));
+  const common = {
+    ...planLookups(planned, itemHeadIn(books)),
+    settled: new Set(money.flatMap(({ settles }) => settles ?? [])),
+    billCounted: (bill: string) => counted.has(bill),
+    dayOf: (time: string) => books.dayOf(time),
+    today: books.today(),
+    planCurrency: plan.body.currency,
+    toPlan: (minor: number, currency: string, day: string) => inCurrency(minor, currency, plan.body.currency, day),
+  };
+  const ordered = books.all('prov.order').flatMap(({ qzid, body }) => {
+    const delivered = receipts.get(qzid)?.map((receipt) => receipt.body);
+    const periodStart = periods.find((period) => period.qzid === body.for?.period)?.body.starts_on;
+    const context = { ...common, periodStart, figures: delivered && receivedFigures(body, delivered) };
+    for (const bill of billsNaming.get(qzid) ?? []) {
+      bill.order_number = body.number;
+      if (!bill.link) bill.order_parts = orderPlacement(body, context);
+    }
+    return orderMoney(qzid, body, context);
+  });
+  return [...money, ...ordered.filter(({ date }) => from <= date && date <= to)];
+}
+
+export function routingDataOf(books: Books): RoutingData {
+  const { budget } = books.office;
+  const report = budget.reportOf(books.company.uid, books.year());
+  const currency = report?.plan.currency ?? 'EUR';
+  return {
+    today: books.today(),
+    now: books.now(),
+    tz: books.timeZone,
+    currency,
+    lines: report?.lines ?? null,
+    rules: budget.rulesOf(books.company.uid),
+    cover: records(books.company.rules?.cover),
+    itemHead: itemHeadIn(books),
+    apa: (period, except) => figuresOf(books, period, except),
+    apaQzid: advanceIdOf,
+    toPlan(minor, from, day) {
+      const converted = inCurrency(minor, from, currency, day);
+      return converted === null ? null : [converted, day];
+    },
+    memberOf(uid) {
+      const { role = 'crew', department } = books.seatOf(uid) ?? {};
+      return { role, lead: department?.lead ? department.dept : null };
+    },
+  };
+}

@@ -1,0 +1,232 @@
+/** What the model is told of a company before it sees a question, so that most need no tool. */
+import type { Steps } from '#core/base/steps';
+import { scopeSql } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { STATION_SOURCE } from '#shared/categories';
+import { getOrCreate, sum, unique } from '#shared/collections';
+import { collapseSpaces, compareText } from '#shared/text';
+import { isKeyOf } from '#shared/values';
+import { type AskContext, bankNames, inSlices, readPromptly } from './records';
+import { OWN, UNCLASSIFIED, whereOf } from './records/filter';
+
+export interface AskCoverage {
+  lines: number;
+  from: string | null;
+  to: string | null;
+  documents: number;
+  /** The one with most lines first. */
+  currencies: string[];
+  banks: { name: string; lines: number }[];
+  has: { budget: boolean; payroll: boolean; vat: boolean };
+}
+
+/** The sums of the lines that share their `keys`. */
+interface Sums<Keys extends unknown[]> {
+  keys: Keys;
+  inCents: number;
+  outCents: number;
+  cents: number;
+  lines: number;
+  first: string | null;
+  last: string | null;
+}
+
+const MAX_MONTHLY_ROWS = 900;
+const MAX_UNCERTAIN_MERCHANTS = 20;
+const TOP_PAID = 15;
+const TOP_PAYING = 10;
+
+const STATUS_WORDS = {
+  '': 'not checked yet',
+  complete: 'documented',
+  partial: 'partly documented',
+  missing: 'no document',
+  unverified: 'document not checked yet',
+  exempt_own_funds: 'not needed (own funds)',
+  exempt_fee: 'not needed (bank fee)',
+  not_required: 'not needed',
+};
+
+const CURRENCY = "coalesce(nullif(bt.currency, ''), 'EUR')";
+const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 100)';
+/** The keys of the own transfers are bound as one JSON list: there can be more of them than a statement takes values. */
+const IS_OWN_MOVE = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
+const nameIn = (field: string) => `nullif(trim(bt.data ->> '${field}'), '')`;
+
+interface Grouping {
+  keys: string[];
+  where?: string;
+  join?: string;
+  cents?: string;
+  /** For the placeholder in `where` or in `join`. */
+  args?: string[];
+}
+
+function earlier(a: string | null, b: string | null): string | null {
+  return a && b ? (a < b ? a : b) : a || b;
+}
+
+function later(a: string | null, b: string | null): string | null {
+  return a && b ? (a > b ? a : b) : a || b;
+}
+
+function* sumsBy<Keys extends unknown[]>(mcId: number, grouping: Grouping): Steps<Sums<Keys>[]> {
+  const { keys, where = 'true', join = '', cents = LINE_CENTS, args = [] } = grouping;
+  const scope = whereOf(mcId, {});
+  const all = new Map<string, Sums<Keys>>();
+  const query = (lines: string) => `
+    SELECT json_array(${keys.join(', ')}) AS keys, count(*) AS lines, min(bt.date) AS first, max(bt.date) AS last,
+      total(${cents}) AS cents, total(iif(bt.direction = 'in', ${cents}, 0)) AS inCents,
+      total(iif(bt.direction = 'out', ${cents}, 0)) AS outCents
+    FROM ${lines} ${join} WHERE ${where} GROUP BY 1`;
+  const condition = { sql: scope.sql, args: [...scope.args, ...args] };
+  yield* inSlices<Omit<Sums<Keys>, 'keys'> & { keys: string }>(query, condition, (slice) => {
+    const sums = getOrCreate(all, slice.keys, () => {
+      return { keys: JSON.parse(slice.keys), inCents: 0, outCents: 0, cents: 0, lines: 0, first: null, last: null };
+    });
+    for (const figure of ['inCents', 'outCents', 'cents', 'lines'] as const) sums[figure] += slice[figure];
+    sums.first = earlier(sums.first, slice.first);
+    sums.last = later(sums.last, slice.last);
+  });
+  return [...all.values()];
+}
+
+function mostLinesFirst(a: { lines: number }, b: { lines: number }): number {
+  return b.lines - a.lines;
+}
+
+function countOf(mcId: number, table: string, where = 'true'): number {
+  const scope = scopeSql(mcId);
+  const count = sql<number>(`SELECT count(*) FROM ${table} WHERE ${scope.sql} AND ${where}`).pluck();
+  return count.get(...scope.args) ?? 0;
+}
+
+function onFile(mcId: number): AskCoverage['has'] {
+  const holdsAny = (...tables: string[]) => tables.some((table) => countOf(mcId, table) > 0);
+  const hasLines = "iif(json_valid(plan_json), json_array_length(plan_json, '$.lines'), 0) > 0";
+  return {
+    budget: countOf(mcId, 'budget_plans', hasLines) > 0 || holdsAny('budget_v2_lines'),
+    payroll: holdsAny('payroll_contracts', 'payroll_runs'),
+    vat: holdsAny('vat_profiles', 'vat_determinations'),
+  };
+}
+
+export async function coverage(mcId: number): Promise<AskCoverage> {
+  const sums = await readPromptly(sumsBy<[number, string]>(mcId, { keys: ['bt.managed_client_id', CURRENCY] }));
+  const linesOf = (key: number | string) => sum(sums.map(({ keys, lines }) => (keys.includes(key) ? lines : 0)));
+  const names = bankNames(mcId);
+  return {
+    lines: sum(sums.map(({ lines }) => lines)),
+    from: sums.map(({ first }) => first).reduce(earlier, null),
+    to: sums.map(({ last }) => last).reduce(later, null),
+    documents: countOf(mcId, 'parsed_invoices'),
+    currencies: unique(sums.map(({ keys }) => keys[1])).sort((a, b) => linesOf(b) - linesOf(a)),
+    banks: unique(sums.map(({ keys }) => keys[0]))
+      .sort((a, b) => a - b)
+      .map((id) => ({ name: names.get(id) ?? 'Bank', lines: linesOf(id) })),
+    has: onFile(mcId),
+  };
+}
+
+function* monthlyFacts({ mcId, ownMoves }: AskContext) {
+  type Keys = [month: string, category: string, currency: string];
+  const month = 'substr(bt.date, 1, 7)';
+  const args = [JSON.stringify([...ownMoves])];
+  const others = yield* sumsBy<Keys>(mcId, {
+    keys: [month, `coalesce(ca.category, nullif(bt.category, ''), '${UNCLASSIFIED}')`, CURRENCY],
+    join: 'LEFT JOIN category_allocations ca USING (managed_client_id, transfer_id)',
+    where: `bt.date <> '' AND bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
+    cents: `coalesce(ca.amount_cents, ${LINE_CENTS})`,
+    args,
+  });
+  const own = yield* sumsBy<Keys>(mcId, {
+    keys: [month, `'${OWN}'`, CURRENCY],
+    where: `bt.date <> '' AND (bt.category = '${OWN}' OR ${IS_OWN_MOVE})`,
+    args,
+  });
+  return [...others, ...own].sort(
+    (a, b) => compareText(b.keys[0], a.keys[0]) || b.cents - a.cents || compareText(a.keys[1], b.keys[1]),
+  );
+}
+
+function* topCounterparties({ mcId, ownMoves }: AskContext) {
+  const name = `coalesce(${nameIn('partnerName')}, ${nameIn('merchant')}, substr(${nameIn('narrative')}, 1, 40), '—')`;
+  const all = yield* sumsBy<[direction: string, name: string, currency: string]>(mcId, {
+    keys: ['bt.direction', name, CURRENCY],
+    where: `bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
+    args: [JSON.stringify([...ownMoves])],
+  });
+  all.sort((a, b) => b.cents - a.cents);
+  const going = (direction: string) => all.filter(({ keys }) => keys[0] === direction);
+  return [...going('out').slice(0, TOP_PAID), ...going('in').slice(0, TOP_PAYING)];
+}
+
+function* documentStatus(mcId: number): Steps<string[]> {
+  const grouping = { keys: ["coalesce(bt.compliance_status, '')"], where: "bt.direction = 'out'" };
+  return (yield* sumsBy<[string]>(mcId, grouping))
+    .sort(mostLinesFirst)
+    .map(({ keys: [status], lines }) => `${isKeyOf(status, STATUS_WORDS) ? STATUS_WORDS[status] : status} ${lines}`);
+}
+
+function* uncertainMerchants(mcId: number): Steps<string[]> {
+  const name = `coalesce(${nameIn('merchant')}, ${nameIn('partnerName')}, '—')`;
+  return (yield* sumsBy<[string]>(mcId, { keys: [name], where: `bt.category_source = '${STATION_SOURCE}'` }))
+    .sort(mostLinesFirst)
+    .slice(0, MAX_UNCERTAIN_MERCHANTS)
+    .map(({ keys, lines }) => `${cell(keys[0])} (${lines})`);
+}
+
+/** Payers write their own names. With a line break or a bar in one, they could write whole rows. */
+function cell(value: string | number | null): string {
+  return collapseSpaces(String(value ?? '')).replaceAll('|', '/');
+}
+
+function tableRow(...cells: (string | number | null)[]): string {
+  return cells.map(cell).join('|');
+}
+
+function money(cents: number): string {
+  return (cents / 100).toFixed(2);
+}
+
+function coverageLines({ lines, from, to, documents, currencies, banks, has }: AskCoverage): string[] {
+  const yesOrNo = (holds: boolean) => (holds ? 'yes' : 'no');
+  const span = `${from ?? '—'} to ${to ?? '—'}`;
+  return [
+    `COVERAGE: ${lines} bank lines, ${span}; ${documents} documents; currencies ${cell(currencies.join(', ')) || '—'}`,
+    ...(banks.length > 1 ? [`BANKS: ${banks.map((bank) => `${bank.name} ${bank.lines} lines`).join(' · ')}`] : []),
+    `ALSO ON FILE: budget ${yesOrNo(has.budget)} · payroll ${yesOrNo(has.payroll)} · VAT ${yesOrNo(has.vat)}`,
+  ];
+}
+
+function* monthlyLines(context: AskContext): Steps<string[]> {
+  const facts = yield* monthlyFacts(context);
+  const written = facts.slice(0, MAX_MONTHLY_ROWS);
+  const leftOut = facts.length - written.length;
+  const older = `… ${leftOut} older rows not listed — use the aggregate tool for months before ${written.at(-1)?.keys[0]}.`;
+  return [
+    `MONTHLY TOTALS — month|category|currency|in|out|lines (payments split by their invoice lines; "${OWN}" = own funds, never spend or income; "${UNCLASSIFIED}" = not classified yet)`,
+    ...written.map(({ keys, inCents, outCents, lines }) => tableRow(...keys, money(inCents), money(outCents), lines)),
+    ...(leftOut > 0 ? [older] : []),
+  ];
+}
+
+export function* factsBlock(context: AskContext, company: string, today: string, covered: AskCoverage): Steps<string> {
+  const statuses = yield* documentStatus(context.mcId);
+  const uncertain = (yield* uncertainMerchants(context.mcId)).join(', ');
+  const parties = yield* topCounterparties(context);
+  return [
+    `COMPANY: ${cell(company)}`,
+    `TODAY: ${today}`,
+    ...coverageLines(covered),
+    `MONEY OUT, DOCUMENTS: ${statuses.join(' · ') || '—'}`,
+    ...(uncertain
+      ? [`UNCERTAIN CATEGORIES (fuel guessed from a station's name — ask before asserting): ${uncertain}`]
+      : []),
+    '',
+    ...(yield* monthlyLines(context)),
+    '',
+    'TOP COUNTERPARTIES — direction|name|currency|total|lines|first|last',
+    ...parties.map(({ keys, cents, lines, first, last }) => tableRow(...keys, money(cents), lines, first, last)),
+  ].join('\n');
+}

@@ -1,0 +1,117 @@
+/** The filter that the assistant's tools and its answers share. Saved answers hold it, so its names never change. */
+import { scopeSql } from '#core/store/companies';
+import { CATEGORIES, type Category } from '#shared/categories';
+import { hasDayShape } from '#shared/days';
+import { clippedOrNull, isPresent, oneOf, record, text } from '#shared/values';
+
+export const UNCLASSIFIED = 'Not yet classified';
+export const OWN = 'Internal transfer' satisfies Category;
+
+export interface AskFilter {
+  dateFrom?: string;
+  dateTo?: string;
+  direction?: 'in' | 'out';
+  category?: string;
+  counterparty?: string;
+  text?: string;
+  currency?: string;
+  minAmount?: number;
+  maxAmount?: number;
+  document?: 'missing' | 'present';
+  card?: string;
+  ownFunds?: 'exclude' | 'include' | 'only';
+}
+
+export interface Condition {
+  sql: string;
+  args: (string | number)[];
+}
+
+const MAX_TEXT_LENGTH = 120;
+const MAX_TERMS = 6;
+const UNCLASSIFIED_WORDS = ['not yet classified', 'uncategorised', 'uncategorized'];
+
+/** From the closest likeness to the loosest. */
+const LIKENESSES: ((category: string, word: string) => boolean)[] = [
+  (category, word) => category === word,
+  (category, word) => category.startsWith(word),
+  (category, word) => category.includes(word),
+  (category, word) => category.split(/[ &]+/).some((piece) => piece.length > 3 && word.includes(piece)),
+];
+
+export function resolveCategory(given: unknown): Category | typeof UNCLASSIFIED | null {
+  const word = text(given).trim().toLowerCase();
+  if (!word) return null;
+  if (UNCLASSIFIED_WORDS.includes(word)) return UNCLASSIFIED;
+  const found = LIKENESSES.map((isLike) => CATEGORIES.find((category) => isLike(category.toLowerCase(), word)));
+  return found.find(isPresent) ?? null;
+}
+
+/** Such a filter matches nothing. Were it ignored, the company's whole spend would pass for that category's. */
+export function namesUnknownCategory({ category }: AskFilter): boolean {
+  return category !== undefined && resolveCategory(category) === null;
+}
+
+/** Reads what the model wrote. Whatever is not of the right kind is left out. */
+export function queryFrom(input: unknown): AskFilter {
+  const given = record(input);
+  const word = (...keys: string[]) => keys.map((key) => clippedOrNull(given[key], MAX_TEXT_LENGTH)).find(isPresent);
+  const day = (...keys: string[]) => [word(...keys)].find(hasDayShape);
+  const amount = (...keys: string[]) =>
+    keys.map((key) => given[key]).find((value): value is number => Number.isFinite(value));
+  const category = word('category');
+  const filter: AskFilter = {
+    dateFrom: day('date_from', 'dateFrom'),
+    dateTo: day('date_to', 'dateTo'),
+    direction: oneOf(word('direction'), ['in', 'out']) ?? undefined,
+    category: resolveCategory(category) ?? category,
+    counterparty: word('counterparty'),
+    text: word('text'),
+    currency: currencyCode(word('currency')) ?? undefined,
+    minAmount: amount('min_amount', 'minAmount'),
+    maxAmount: amount('max_amount', 'maxAmount'),
+    document: oneOf(word('document'), ['missing', 'present']) ?? undefined,
+    card: word('card'),
+    ownFunds: oneOf(word('own_funds', 'ownFunds'), ['exclude', 'include', 'only']) ?? undefined,
+  };
+  return Object.fromEntries(Object.entries(filter).filter(([, value]) => value !== undefined));
+}
+
+export function currencyCode(value: unknown): string | null {
+  return typeof value === 'string' && /^[a-z]{3}$/i.test(value) ? value.toUpperCase() : null;
+}
+
+function termPatterns(words: string | undefined): string[] {
+  const terms = words?.split(/\s+/).slice(0, MAX_TERMS) ?? [];
+  return terms.map((term) => `%${term.replace(/[\\%_]/g, '\\$&')}%`);
+}
+
+const LIKE = "LIKE ? ESCAPE '\\'";
+
+const NAMES_PARTY = `(bt.data ->> 'partnerName' ${LIKE} OR bt.data ->> 'merchant' ${LIKE} OR bt.data ->> 'narrative' ${LIKE})`;
+
+/** Only the stored values count: every line has keys such as "cardLast4" and "reference". */
+const HOLDS_TERM = `(bt.wallet_label ${LIKE}
+  OR EXISTS (SELECT 1 FROM json_tree(bt.data) WHERE type IN ('text', 'integer', 'real') AND atom ${LIKE}))`;
+
+const PAID_BY_CARD = "(bt.data ->> 'cardLast4' = ? OR (bt.wallet_kind = 'card' AND bt.wallet_label LIKE ?))";
+
+/** What the database can decide of a filter, over `bank_transactions` as `bt`. */
+export function whereOf(mcId: number, filter: AskFilter): Condition {
+  const compared = (sql: string, value: string | number | undefined) =>
+    value === undefined ? [] : [{ sql, args: [value] }];
+  const digits = filter.card?.replace(/\D/g, '').slice(-4);
+  const conditions: Condition[] = [
+    scopeSql(mcId, 'bt.managed_client_id'),
+    ...compared('bt.date >= ?', filter.dateFrom),
+    ...compared('bt.date <= ?', filter.dateTo),
+    ...compared('bt.direction = ?', filter.direction),
+    ...compared('upper(bt.currency) = ?', filter.currency),
+    ...compared('abs(bt.amount) >= abs(?)', filter.minAmount),
+    ...compared('abs(bt.amount) <= abs(?)', filter.maxAmount),
+    ...termPatterns(filter.counterparty).map((term) => ({ sql: NAMES_PARTY, args: [term, term, term] })),
+    ...termPatterns(filter.text).map((term) => ({ sql: HOLDS_TERM, args: [term, term] })),
+    ...(digits ? [{ sql: PAID_BY_CARD, args: [digits, `%${digits}`] }] : []),
+  ];
+  return { sql: conditions.map(({ sql }) => sql).join(' AND '), args: conditions.flatMap(({ args }) => args) };
+}

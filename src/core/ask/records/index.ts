@@ -1,0 +1,103 @@
+/** The assistant's view of a company's bank lines: the whole history, at all its banks. Nothing here writes. */
+import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { primaryOf, scopeIds } from '#core/store/companies';
+import { reportedKind } from '#core/store/companies/connections';
+import { fromSnapshot, sql } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import { ownTransferSteps } from '#core/store/own-transfers';
+import { bankName } from '#shared/bank-kinds';
+import { uniqueBy } from '#shared/collections';
+import { parseTxnKey, txnKey } from '#shared/txn-key';
+import { isPresent } from '#shared/values';
+import { type AskFilter, type Condition, OWN, whereOf } from './filter';
+import { type AskRow, partsIn, ROW_SELECT, type SourceRow, toRow } from './row';
+
+/** What one question reads with. Pairing own transfers takes the whole ledger, so it is done once for all its reads. */
+export interface AskContext {
+  mcId: number;
+  ownMoves: ReadonlySet<string>;
+  banks: ReadonlyMap<number, string>;
+}
+
+const ROWS_PER_SLICE = 2000;
+const KEYS_PER_STEP = 500;
+
+export function readPromptly<Result>(steps: Steps<Result>): Promise<Result> {
+  return promptly(fromSnapshot(steps));
+}
+
+export function bankNames(mcId: number): Map<number, string> {
+  const clients = scopeIds(mcId).map(get).filter(isPresent);
+  return new Map(clients.map((client) => [client.id, bankName(reportedKind(client))]));
+}
+
+export async function contextOf(mcId: number): Promise<AskContext> {
+  return { mcId, ownMoves: await readPromptly(ownTransferSteps(mcId)), banks: bankNames(mcId) };
+}
+
+/**
+ * Runs a query over the lines that meet the condition, a slice of the table at a time. Sorting or grouping them all in
+ * one statement, or looking for a word that none holds, would stop the core until the last line was read.
+ */
+export function* inSlices<Row>(query: (lines: string) => string, where: Condition, take: (row: Row) => void): Steps {
+  const statement = query(
+    `(SELECT * FROM bank_transactions bt NOT INDEXED WHERE bt.rowid BETWEEN ? AND ? AND ${where.sql}) bt`,
+  );
+  const firstFrom = (rowid: number) =>
+    sql<number | null>('SELECT min(rowid) FROM bank_transactions WHERE rowid >= ?').pluck().get(rowid);
+  for (let first = firstFrom(0); isPresent(first); first = firstFrom(first + ROWS_PER_SLICE)) {
+    for (const row of sql<Row>(statement).all(first, first + ROWS_PER_SLICE - 1, ...where.args)) take(row);
+    yield;
+  }
+}
+
+function passes(row: AskRow, { ownFunds, category, document }: AskFilter): boolean {
+  const mode = ownFunds ?? (category === OWN ? 'include' : 'exclude');
+  if (mode === (row.own ? 'exclude' : 'only')) return false;
+  return partsIn(row, category).length > 0 && (!document || row.docState === document);
+}
+
+/** Hands over every matching row, in no order. */
+export function rowsFor(context: AskContext, filter: AskFilter, take: (row: AskRow) => void): Promise<void> {
+  const scan = inSlices<SourceRow>(
+    (lines) => `${ROW_SELECT} FROM ${lines}`,
+    whereOf(context.mcId, filter),
+    (stored) => {
+      const row = toRow(stored, context.ownMoves, context.banks);
+      if (passes(row, filter)) take(row);
+    },
+  );
+  return readPromptly(scan);
+}
+
+/** A key without a bank is a transfer of the primary one. */
+function* storedByKeys(mcId: number, keys: readonly string[]): Steps<SourceRow[]> {
+  const scope = scopeIds(mcId);
+  const primary = primaryOf(mcId);
+  const named = keys
+    .map((key) => parseTxnKey(key.trim()) ?? { mcId: primary, transferId: key.trim() })
+    .filter((line) => scope.includes(line.mcId));
+  const read = sql<SourceRow>(
+    `${ROW_SELECT} FROM bank_transactions bt WHERE bt.managed_client_id = ? AND bt.transfer_id = ?`,
+  );
+  const lines = uniqueBy(named, (line) => txnKey(line.mcId, line.transferId));
+  return (yield* mapInSteps(lines, KEYS_PER_STEP, (line) => read.get(line.mcId, line.transferId))).filter(isPresent);
+}
+
+/** In the order asked. A key that names no line of the company gives no row. */
+export function rowsByKeys({ mcId, ownMoves, banks }: AskContext, keys: readonly string[]): AskRow[] {
+  return atOnce(storedByKeys(mcId, keys)).map((stored) => toRow(stored, ownMoves, banks));
+}
+
+function* lookUp(mcId: number, keys: readonly string[]): Steps<AskRow[]> {
+  const lines = yield* storedByKeys(mcId, keys);
+  const days = lines.flatMap(({ date }) => date || []).sort();
+  const ownMoves = days.length > 0 ? yield* ownTransferSteps(mcId, days[0], days.at(-1)) : new Set<string>();
+  const banks = bankNames(mcId);
+  return yield* mapInSteps(lines, KEYS_PER_STEP, (stored) => toRow(stored, ownMoves, banks));
+}
+
+/** `rowsByKeys` outside a question: own transfers are paired only around the days of these lines. */
+export function lookUpRows(mcId: number, keys: readonly string[]): Promise<AskRow[]> {
+  return readPromptly(lookUp(mcId, keys));
+}

@@ -1,0 +1,148 @@
+/** Where a bill lands in the budget, and what it does to that line. Nothing here writes. */
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import type { LineRow } from '#shared/budget/plan/records';
+import { placeMoney } from '#shared/budget/report/placement';
+import type { ReportInput, ReportLine } from '#shared/budget/report/records';
+import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
+import { allocDefault } from '#shared/budget/rules/default-placement';
+import { checkWords } from '#shared/budget/words/fill';
+import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import { dayParts, isDay, localDay } from '#shared/days';
+import { orderLine } from '#shared/provisioning/order/budget-money';
+import { LANDED_KINDS } from '#shared/provisioning/order/rules';
+import { isOneOf } from '#shared/values';
+import { windowOf } from './inputs';
+import { orderPartsOf } from './inputs/orders';
+import { pilotOnSoon } from './network/pilot';
+import { yearAsItStands } from './service/report';
+import { planForView } from './store';
+
+export interface AskedBill {
+  id?: string | null;
+  amountMinor: number;
+  currency: string;
+  /** Its issue day, or when it arrived. Today when absent. */
+  date?: string | null;
+  payee?: string | null;
+  category?: string | null;
+  /** The line that a person chose for it. */
+  line?: string | null;
+  state?: string | null;
+  order?: string | null;
+  /** Which cost of landing that order it is. */
+  landed?: string | null;
+}
+
+export interface BillCheck extends Pick<BudgetCheck, 'pct_after' | 'over_by_minor'> {
+  /** `covered`: the line is over, but not through this bill. */
+  level: BudgetCheck['level'] | 'covered';
+  adds_minor: number;
+  words: string;
+}
+
+export interface BillBudget {
+  line: { qzid: string; name: string; head: string | null } | null;
+  why: string;
+  /** The lines that the bill may be put on. */
+  lines: { qzid: string; name: string; head: string | null; bucket: string }[];
+  /** Null for a bill in another currency than the plan's. */
+  check: BillCheck | null;
+  currency: string;
+  order?: string;
+  order_open_minor?: number;
+}
+
+function takesBills({ bucket }: { bucket: string }): boolean {
+  return bucket !== 'reserve' && bucket !== 'apa';
+}
+
+/** A year that starts in April also holds the next January. */
+function yearHolding(mcId: number, day: string): number | undefined {
+  const { year } = dayParts(day);
+  return [year, year - 1].find((fiscalYear) => {
+    const view = planForView(mcId, fiscalYear);
+    const window = view && windowOf(view.plan.body);
+    return window && window.from <= day && day <= window.to;
+  });
+}
+
+/** The owner's money that an order holds on a line. */
+export function orderOpenOn(input: ReportInput, order: string, line: string): number {
+  const money = input.money.filter(({ target }) => target === order || target.startsWith(`${order}#`));
+  const parts = placeMoney({ ...input, money }).flatMap((placement) => placement.parts);
+  return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
+}
+
+function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], { lines, periods }: ReportInput) {
+  const isPlaced = lines.some(({ qzid }) => qzid === bill.line);
+  const ofOrder = bill.order && !isPlaced && orderLine(orderPartsOf(mcId, bill.order, lines));
+  if (ofOrder) return { line: ofOrder, why: 'order' };
+  const link = bill.line ? { line: bill.line, why: 'person' } : null;
+  return allocDefault(
+    { date, counterparty: bill.payee, text: bill.payee, category: bill.category, link },
+    candidates.map(({ qzid, body }) => ({ id: qzid, head: body.head, match: body.match })),
+    periods.map(({ qzid, body }) => ({ ...body, id: qzid })),
+  );
+}
+
+function checkOn(line: ReportLine, adds: number, currency: string, kind: 'bill' | 'bill_order'): BillCheck {
+  const { level: found, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds });
+  const level = adds === 0 && (found === 'over' || found === 'unbudgeted') ? 'covered' : found;
+  const check = { level, pct_after, over_by_minor, adds_minor: adds } as const;
+  return { ...check, words: checkWords(check, line.name, currency, kind) };
+}
+
+/** Null while budget v2 is off for the company, and when no plan holds the bill's day. */
+export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBudget | null> {
+  const given = bill.date?.slice(0, 10);
+  const day = isDay(given) ? given : localDay();
+  const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? yearHolding(mcId, day) : undefined;
+  const year = fiscalYear === undefined ? null : await yearAsItStands(mcId, fiscalYear);
+  if (!year) return null;
+
+  const { input, report } = year;
+  const { currency } = input.plan.body;
+  const candidates = input.lines.filter(({ body }) => takesBills(body));
+  const placed = place(mcId, bill, day, candidates, input);
+  const line = report.lines.find(({ qzid }) => qzid === placed.line);
+  const answer = {
+    line: line ? { qzid: line.qzid, name: line.name, head: line.head } : null,
+    why: placed.why,
+    lines: candidates.map(({ qzid, body: { name, head, bucket } }) => ({ qzid, name, head, bucket })),
+    currency,
+  };
+  if (bill.currency.toUpperCase() !== currency.toUpperCase()) return { ...answer, check: null };
+  const amount = bill.amountMinor;
+  if (!line) {
+    const words = `Lands on no line of the ${fiscalYear} budget`;
+    return {
+      ...answer,
+      check: { level: 'unbudgeted', pct_after: null, over_by_minor: amount, adds_minor: amount, words },
+    };
+  }
+
+  const order = isOneOf(bill.landed, LANDED_KINDS) ? null : bill.order;
+  const isCounted = COUNTED_BILLS.has(bill.state);
+  const open = order && !isCounted ? orderOpenOn(input, order, line.qzid) : 0;
+  const check = checkOn(line, isCounted ? 0 : Math.max(0, amount - open), currency, order ? 'bill_order' : 'bill');
+  return { ...answer, check, ...(order && { order, order_open_minor: open }) };
+}
+
+/** This calendar year's budgeted lines, each with its state. @public For the homes. */
+export async function overLines(mcId: number, at = now()) {
+  const { year } = dayParts(localDay(at));
+  const { report } = (pilotOnSoon(mcId, year) && (await yearAsItStands(mcId, year))) || {};
+  if (!report) return [];
+  return report.lines
+    .filter((line) => takesBills(line) && line.budget_minor > 0)
+    .map((line) => ({
+      name: line.name,
+      state: line.state,
+      budgetMinor: line.budget_minor,
+      spentMinor: line.spent_minor + line.committed_minor,
+      projectedMinor: line.projected_minor,
+      ptdMinor: line.plan_to_date_minor,
+      currency: report.plan.currency,
+    }));
+}

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { budgetLineQzid } from '#core/sharing/program-ids';
+import type { Category } from '#shared/categories';
+import { startOfflineCore } from '#testing/core';
+import { startDevice } from '#testing/device';
+import { addBank, bankTransaction } from '#testing/ledger';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { evenSplit, periodDefs } from './calendar';
+import { applyNetworkPlan, getPlan, savePlan } from './plans';
+import { betaPace } from './report';
+
+const FUEL = { category: 'Fuel & bunkering', annualCents: 1_200_000, monthlyCents: null, note: null };
+const PLAN = { fiscalYear: 2026, currency: 'eur', lines: [FUEL] };
+
+async function startWithPayments(
+  ...payments: [date: string, amount: number, category: Category | null, currency?: string][]
+) {
+  const core = await startOfflineCore();
+  const mcId = addBank();
+  for (const [index, [date, amount, category, currency = 'EUR']] of payments.entries()) {
+    upsertTransactions(mcId, [bankTransaction({ id: `t-${index}`, date, amount: -amount, currency })]);
+    setCategory(mcId, `t-${index}`, category, category && 'manual');
+  }
+  return { ...core, mcId };
+}
+
+test('a year that starts in April, and cents that do not divide', () => {
+  const year = { fiscalYear: 2026, startMonth: 4 };
+  expect(periodDefs(year, 'year')).toMatchObject([{ label: 'FY 2026/27', from: '2026-04-01', to: '2027-03-31' }]);
+  expect(periodDefs(year, 'quarter')[3]).toMatchObject({ label: 'Q4 FY2026', months: [9, 10, 11] });
+  expect(periodDefs(year, 'month')[9]).toMatchObject({ key: 'M10', label: 'Jan 2027' });
+  expect(evenSplit(100)).toEqual([9, 9, 9, 9, 8, 8, 8, 8, 8, 8, 8, 8]);
+});
+
+test.each([
+  [1000, 116, 100, 'over'],
+  [1000, 115, 100, 'watch'],
+  [1000, 100, 100, 'on_track'],
+  [1000, 85, 100, 'on_track'],
+  [1000, 84, 100, 'under'],
+  [1000, 1001, 1000, 'over'],
+  [1000, 1, 0, 'watch'],
+  [0, 1, 0, 'unbudgeted'],
+  [0, 0, 0, 'none'],
+])('of %i a year, %i spent where %i was expected is %s', (annual, actual, expected, pace) => {
+  expect(betaPace(annual, actual, expected)).toBe(pace);
+});
+
+test('the report counts spending in the plan’s currency, and keeps the rest apart', async () => {
+  const { bridge, mcId } = await startWithPayments(
+    ['2026-02-03', 4980, 'Fuel & bunkering'],
+    ['2026-03-01', 9000, null],
+    ['2026-04-01', 300, 'Insurance'],
+    ['2026-04-02', 50, 'Insurance', 'USD'],
+    ['2026-04-03', 70, 'Refunds'],
+    ['2025-12-31', 100.01, 'Insurance'],
+  );
+  await bridge.budgetSavePlan(mcId, PLAN);
+  const report = await bridge.budgetReport(mcId, 2026, 'quarter');
+  expect(report).toMatchObject({
+    asOf: '2026-06-15',
+    totals: { actualYtdCents: 1_428_000, unbudgetedCents: 30_000, uncategorizedCents: 900_000 },
+    categories: [
+      { category: FUEL.category, expectedYtdCents: 545_753, projectedYearCents: 1_095_000, pace: 'on_track' },
+      { category: 'Insurance', pace: 'unbudgeted' },
+      { category: 'Uncategorized' },
+    ],
+    otherCurrencies: { USD: 5000 },
+    excludedInternalCents: 7000,
+  });
+  expect(report.periods[0]).toMatchObject({ budgetCents: 300_000, actualCents: 1_398_000, elapsed: 1 });
+  expect(await bridge.budgetSuggest(mcId, 2026)).toEqual([
+    { category: 'Insurance', sampleCents: 10_001, annualCents: 20_000, basis: 'fiscal_prev' },
+  ]);
+  expect(await bridge.budgetSuggest(mcId, 2030)).toMatchObject([
+    { annualCents: 500_000, basis: 'last12' },
+    { sampleCents: 40_001 },
+  ]);
+});
+
+test('an unsound plan is refused whole, and so is an older one from another device', async () => {
+  const { mcId } = await startWithPayments();
+  const cases: [object, string][] = [
+    [{ fiscalYear: 1999 }, 'Fiscal year out of range'],
+    [{ startMonth: 13 }, 'must be 1–12'],
+    [{ currency: 'EURO' }, '3-letter code'],
+    [{ lines: [FUEL, FUEL] }, 'appears twice'],
+    [{ lines: [{ ...FUEL, category: ' ' }] }, 'needs a category'],
+    [{ lines: [{ ...FUEL, annualCents: 0.5 }] }, 'whole non-negative amount'],
+    [{ lines: [{ ...FUEL, monthlyCents: [1] }] }, 'needs 12 figures'],
+    [{ lines: [{ ...FUEL, monthlyCents: evenSplit(1) }] }, 'a different total'],
+  ];
+  for (const [fields, sentence] of cases) expect(() => savePlan(mcId, { ...PLAN, ...fields })).toThrow(sentence);
+  expect(getPlan(mcId, 2026).updatedAt).toBeNull();
+
+  const saved = savePlan(mcId, PLAN);
+  applyNetworkPlan(mcId, { ...saved, lines: [] }, 1);
+  expect(getPlan(mcId, 2026)).toMatchObject({ currency: 'EUR', lines: [FUEL] });
+  applyNetworkPlan(mcId, { ...saved, lines: [] }, 2);
+  expect(getPlan(mcId, 2026).lines).toEqual([]);
+});
+
+test('a first budget reaches a second device, where it shows as carried', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const device = await startDevice(core);
+  const { mcId } = await signIn(device, core.sandbox, 'owner');
+  await core.bridge.budgetSavePlan(core.mcId, PLAN);
+  for (const { bridge } of [core, device]) await bridge.syncLogNow(null);
+  expect((await device.bridge.budgetGetPlan(mcId, 2026)).lines).toEqual([FUEL]);
+  expect(await device.bridge.budget2Plan(mcId, 2026)).toMatchObject({
+    carried: true,
+    lines: [{ qzid: budgetLineQzid(AURELIA, 2026, FUEL.category), body: { head: 'O01', annual_minor: 1_200_000 } }],
+  });
+});

@@ -1,0 +1,87 @@
+/** What the banks paid out by category and month, and the amounts that this suggests for a new year. */
+import { promptly } from '#core/base/steps';
+import { fromSnapshot } from '#core/store/db';
+import { isNonSpend } from '#shared/budget/heads';
+import { scaleParts } from '#shared/chart-series/spending';
+import { getOrCreate, sum } from '#shared/collections';
+import { dayParts, utcDay } from '#shared/days';
+import { toCents } from '#shared/money';
+import { eachPaymentOut, type PaymentOut } from '../inputs/payments-out';
+import { monthIndexOf, type Span, spanOf, type Year } from './calendar';
+import { getPlan } from './plans';
+
+export const UNCATEGORIZED = 'Uncategorized';
+
+const SUGGESTION_STEP_CENTS = 10_000;
+
+export interface Spend {
+  /** In the order in which the categories were first met. */
+  byCat: Map<string, { monthly: number[]; count: number }>;
+  /** Cents by currency. They are in no other figure. */
+  otherCurrencies: Record<string, number>;
+  excludedInternalCents: number;
+}
+
+export interface Suggestion {
+  category: string;
+  sampleCents: number;
+  annualCents: number;
+  basis: 'fiscal_prev' | 'last12';
+}
+
+function count(spend: Spend, { row, stayedInCompany, split }: PaymentOut, year: Year, planCurrency: string): void {
+  const cents = toCents(Math.abs(row.amount ?? 0));
+  const category = row.category || UNCATEGORIZED;
+  const currency = (row.currency || planCurrency).toUpperCase();
+  const month = monthIndexOf(year, row.date);
+  if (cents === 0) return;
+  if (stayedInCompany || isNonSpend(category)) {
+    spend.excludedInternalCents += cents;
+  } else if (currency !== planCurrency) {
+    spend.otherCurrencies[currency] = (spend.otherCurrencies[currency] ?? 0) + cents;
+  } else if (month >= 0 && month < 12) {
+    for (const part of split.length > 0 ? scaleParts(split, cents) : [{ category, cents }]) {
+      if (isNonSpend(part.category)) {
+        spend.excludedInternalCents += part.cents;
+        continue;
+      }
+      const spent = getOrCreate(spend.byCat, part.category, () => ({ monthly: Array(12).fill(0), count: 0 }));
+      spent.monthly[month] = (spent.monthly[month] ?? 0) + part.cents;
+      spent.count += 1;
+    }
+  }
+}
+
+export async function aggregateSpend(mcId: number, year: Year, currency: string, span = spanOf(year)): Promise<Spend> {
+  const spend: Spend = { byCat: new Map(), otherCurrencies: {}, excludedInternalCents: 0 };
+  await promptly(fromSnapshot(eachPaymentOut(mcId, span, (payment) => count(spend, payment, year, currency))));
+  return spend;
+}
+
+function lastTwelveMonths(): { year: Year; span: Span } {
+  const to = utcDay();
+  const today = dayParts(to);
+  const from = utcDay(Date.UTC(today.year - 1, today.month - 1, today.date + 1));
+  const first = dayParts(from);
+  return { year: { fiscalYear: first.year, startMonth: first.month }, span: { from, to } };
+}
+
+function suggestionsOf({ byCat }: Spend, basis: Suggestion['basis']): Suggestion[] {
+  return [...byCat]
+    .map(([category, { monthly }]) => {
+      const sampleCents = sum(monthly);
+      const annualCents = Math.ceil(sampleCents / SUGGESTION_STEP_CENTS) * SUGGESTION_STEP_CENTS;
+      return { category, sampleCents, annualCents, basis };
+    })
+    .filter(({ category, sampleCents }) => category !== UNCATEGORIZED && sampleCents > 0)
+    .sort((a, b) => b.annualCents - a.annualCents);
+}
+
+/** From the year before or, when nothing was spent in it, from the last twelve months. */
+export async function suggest(mcId: number, fiscalYear: number): Promise<Suggestion[]> {
+  const { currency, startMonth } = getPlan(mcId, fiscalYear);
+  const before = await aggregateSpend(mcId, { fiscalYear: fiscalYear - 1, startMonth }, currency);
+  if (before.byCat.size > 0) return suggestionsOf(before, 'fiscal_prev');
+  const { year, span } = lastTwelveMonths();
+  return suggestionsOf(await aggregateSpend(mcId, year, currency, span), 'last12');
+}

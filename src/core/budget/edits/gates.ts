@@ -1,0 +1,52 @@
+/** What stands before every edit of a plan: who may, which plan, and whether its money may still change. */
+import { accessOf, canAct } from '#core/identity/access';
+import { DEPARTMENTS } from '#shared/budget/heads';
+import { MONEY_IS_FIXED, moneyEditable } from '#shared/budget/plan/bodies';
+import type { PlanRow } from '#shared/budget/plan/records';
+import { isOneOf } from '#shared/values';
+import { mayReadBudget, passesThrough } from '../access';
+import { type BudgetRefusal, BudgetWriteError, refuse } from '../refusal';
+import { planForView, planOf } from '../store';
+
+const CARRIED =
+  'This budget is carried over from the beta — it opens for changes once the network service has made it v2';
+const PROVISIONING_ABILITIES = ['prov.request', 'prov.receive', 'prov.manage'] as const;
+
+/** A head of department reads that department's budget without any of the budget's abilities. */
+export function readable(mcId: number, dept: unknown = null): boolean {
+  if (mayReadBudget(mcId)) return true;
+  if (!isOneOf(dept, DEPARTMENTS) || !accessOf(mcId)) return false;
+  return PROVISIONING_ABILITIES.some((ability) => canAct(mcId, ability));
+}
+
+export function editor(mcId: number): boolean {
+  return canAct(mcId, 'budget.edit') && !passesThrough(mcId);
+}
+
+/** The year's stored plan. Throws when there is none. */
+export function editablePlan(mcId: number, fiscalYear: number, whenCarried = CARRIED): PlanRow {
+  const plan = planOf(mcId, fiscalYear);
+  if (plan) return plan;
+  if (planForView(mcId, fiscalYear)?.carried) throw new BudgetWriteError(whenCarried, 2870);
+  throw new BudgetWriteError('This year has no budget yet — start one first', 2878);
+}
+
+/** Throws unless the plan is a draft or being revised. */
+export function moneyGate(plan: PlanRow): PlanRow {
+  if (!moneyEditable(plan.body)) throw new BudgetWriteError(MONEY_IS_FIXED, 2872);
+  return plan;
+}
+
+export function writeRefused(thrown: unknown): BudgetRefusal {
+  const refusal = refuse(thrown);
+  return { ...refusal, error: refusal.error.replace(/^budget engine: /, '') };
+}
+
+/** Runs an edit, and answers what it throws as a refusal. */
+export function attempt<Answer>(edit: () => Answer): Answer | BudgetRefusal {
+  try {
+    return edit();
+  } catch (error) {
+    return writeRefused(error);
+  }
+}

@@ -1,0 +1,275 @@
+/**
+ * The edits of the line drawer and the sheets: a year, a month, a lock, the pins, the total and a new line. Each reads,
+ * computes and writes without waiting, so two never interleave. A dry run answers the same and writes nothing.
+ */
+
+import { currentPersonUid } from '#core/identity/session-store';
+import { mintQzid } from '#core/sharing/program-ids';
+import { planBounds } from '#shared/budget/engine/calendar';
+import { BudgetError, isWholeIn, no, nonneg } from '#shared/budget/engine/checks';
+import type { PhasingPlan } from '#shared/budget/engine/phasing';
+import { phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
+import { dayItems } from '#shared/budget/engine/plan-to-date';
+import { spreadEven } from '#shared/budget/engine/spreads';
+import { DEPARTMENTS } from '#shared/budget/heads';
+import { HEAD_IS_RESERVED, isReservedHead, lineBody, lineRefusal } from '#shared/budget/plan/bodies';
+import type { DatedItem, LineBody, LineRow, PlanBody, PlanRow, TotalScope } from '#shared/budget/plan/records';
+import { rate } from '#shared/budget/words/formats';
+import { now } from '#shared/clock';
+import { indexBy, sumBy } from '#shared/collections';
+import { stableStringify } from '#shared/stable-json';
+import { isoSecond } from '#shared/stamps';
+import { isOneOf, isPresent, type JsonRecord, numberOr, oneOf, records, text, trimmedOrNull } from '#shared/values';
+import { BudgetWriteError, refusal } from '../refusal';
+import { kindOf, linesOf } from '../store';
+import { writePlan } from '../store/writers';
+import { attempt, editablePlan, moneyGate } from './gates';
+import {
+  CURVE_METHODS,
+  FOLLOWS_ITS_BASE,
+  isMonthIndex,
+  type LineEdit,
+  lineSetMonth,
+  lineSetYear,
+  MONTHS_METHODS,
+  sortedMonths,
+} from './line-figures';
+import { inScope, type MovedLine, planSetTotal } from './plan-total';
+
+const LONGEST_NOTE = 2000;
+
+function lineAmong(lines: readonly LineRow[], qzid: string): LineRow {
+  const line = lines.find((row) => row.qzid === qzid);
+  if (!line) throw new BudgetWriteError('That line is not in this budget', 2878);
+  return line;
+}
+
+function edited(body: LineBody, edit: Omit<MovedLine, 'id' | 'units'>, pins: LineBody['pinned_months']): LineBody {
+  const { method, annual_minor, monthly_minor } = edit;
+  const dated = edit.dated ?? (method === 'dated' ? body.dated : null);
+  const pinned_months = pins?.length ? pins : null;
+  return { ...body, method, annual_minor, monthly_minor, pinned_months, source: 'person', dated };
+}
+
+/** The lines among `after` that are not as they are stored. */
+export function changedLines(stored: readonly LineRow[], after: readonly LineRow[]): LineRow[] {
+  return after.filter(({ qzid, body }) => stableStringify(body) !== stableStringify(lineAmong(stored, qzid).body));
+}
+
+/** The shares of other lines whose year changed with their base. */
+function followersAmong(stored: readonly LineRow[], after: readonly LineRow[]) {
+  return after
+    .filter(({ body }) => body.method === 'pct_of_lines')
+    .map(({ qzid, body }) => ({
+      line: qzid,
+      name: body.name,
+      annual_minor: body.annual_minor,
+      before_minor: lineAmong(stored, qzid).body.annual_minor,
+    }))
+    .filter((follower) => follower.annual_minor !== follower.before_minor);
+}
+
+/** A share that is refused an edit names the lines that it follows. */
+function namingTheBase(line: LineBody, lines: readonly LineRow[], edit: () => LineEdit): LineEdit {
+  try {
+    return edit();
+  } catch (error) {
+    const heads = line.pct?.heads ?? [];
+    if (!(error instanceof BudgetError) || error.message !== FOLLOWS_ITS_BASE || !heads.length) throw error;
+    const names = heads.map((head) => lines.find(({ body }) => body.head === head)?.body.name ?? head);
+    return no(`It follows ${names.join(' and ')}`);
+  }
+}
+
+function editMoney(
+  mcId: number,
+  fy: number,
+  qzid: string,
+  dry: boolean,
+  change: (line: LineBody, plan: PhasingPlan) => LineEdit,
+) {
+  return attempt(() => {
+    const plan = moneyGate(editablePlan(mcId, fy));
+    const stored = linesOf(mcId, plan.qzid);
+    const before = lineAmong(stored, qzid).body;
+    const edit = namingTheBase(before, stored, () => change(before, phasingPlanOf(plan.body)));
+    const body = edited(before, edit, edit.pinned_months);
+    const after = withFigures(
+      stored.map((row) => (row.qzid === qzid ? { ...row, body } : row)),
+      plan.body,
+    );
+    const follows = followersAmong(stored, after);
+    const written = [qzid, ...follows.map(({ line }) => line)].map((id) => lineAmong(after, id));
+    if (!dry) writePlan(mcId, null, written);
+    const { annual_minor, monthly_minor, pinned_months, method } = edit;
+    const figures = { annual_minor, monthly_minor, pinned_months, method };
+    return { ok: true as const, edit: { line: qzid, ...figures, follows, before_minor: before.annual_minor } };
+  });
+}
+
+export function setYear(mcId: number, fy: number, qzid: string, amount: number, dry: boolean) {
+  return editMoney(mcId, fy, qzid, dry, (line, plan) => lineSetYear(line, Math.trunc(amount), plan));
+}
+
+export function setMonth(mcId: number, fy: number, qzid: string, month: number, amount: number, dry: boolean) {
+  const change = { month: Math.trunc(month), minor: Math.trunc(amount) };
+  return editMoney(mcId, fy, qzid, dry, (line, plan) => lineSetMonth({ line, plan, ...change }).line);
+}
+
+/** A lock or a pin is no money, so it may be set whatever the plan's status. */
+function markLine(mcId: number, fy: number, qzid: string, mark: () => Pick<LineBody, 'locked' | 'pinned_months'>) {
+  return attempt(() => {
+    const { body } = lineAmong(linesOf(mcId, editablePlan(mcId, fy).qzid), qzid);
+    writePlan(mcId, null, [{ qzid, body: { ...body, ...mark() } }]);
+    return { ok: true as const };
+  });
+}
+
+export function setLock(mcId: number, fy: number, qzid: string, locked: boolean) {
+  return markLine(mcId, fy, qzid, () => ({ locked }));
+}
+
+export function setPins(mcId: number, fy: number, qzid: string, months: readonly number[]) {
+  return markLine(mcId, fy, qzid, () => {
+    const pins = sortedMonths(months.map(Math.trunc));
+    if (!pins.every(isMonthIndex)) no('A month of the plan is 0–11');
+    return { pinned_months: pins.length ? pins : null };
+  });
+}
+
+interface TotalChange {
+  at: string;
+  scope: TotalScope;
+  target_minor: number;
+  total_minor: number;
+  moved: readonly MovedLine[];
+}
+
+function withMovedLines(stored: readonly LineRow[], moved: readonly MovedLine[], target_minor: number, at: string) {
+  const moves = indexBy(moved, (line) => line.id);
+  return stored.map((row) => {
+    const { body } = row;
+    const move = moves.get(row.qzid);
+    const set_total = { target_minor, at, before_minor: body.annual_minor, before_source: body.source ?? null };
+    return move ? { ...row, body: { ...edited(body, move, body.pinned_months), set_total } } : row;
+  });
+}
+
+/** The plan's story tells who set the total, and whether the owner had asked for just that one. */
+function withTotalMarked(plan: PlanBody, stored: readonly LineRow[], change: TotalChange): PlanBody {
+  const { at, scope, target_minor, total_minor, moved } = change;
+  const by = currentPersonUid();
+  const asker = plan.changes_asked?.target_total_minor === target_minor ? plan.changes_asked.by : null;
+  return {
+    ...plan,
+    set_total: {
+      at,
+      by,
+      target_minor,
+      from_minor: sumBy(stored, ({ body }) => (body.bucket === 'reserve' ? 0 : body.annual_minor)),
+      scope,
+      ...(asker && asker !== by ? { asked_by: asker } : {}),
+      lines: moved.map((line) => line.id),
+    },
+    total_set: { target_minor, total_minor, at, by },
+  };
+}
+
+export function setTotal(mcId: number, fy: number, target: number, scope: TotalScope, dry: boolean) {
+  return attempt(() => {
+    const plan = moneyGate(editablePlan(mcId, fy));
+    const stored = linesOf(mcId, plan.qzid);
+    const target_minor = Math.trunc(target);
+    const lines = stored.map(({ qzid, body }) => ({ ...body, id: qzid, locked: oneOf(body.locked, [true, false]) }));
+    const result = planSetTotal({ plan: phasingPlanOf(plan.body), target_minor, scope, lines });
+    if (result.refused) {
+      const { code, movable_minor } = result;
+      const sentence = `Only ${rate(movable_minor, plan.body.currency)} can move without unlocking a line.`;
+      return { ...refusal(sentence, code), movable_minor };
+    }
+
+    const at = isoSecond(now());
+    const moved = result.lines;
+    const after = moved.length ? withFigures(withMovedLines(stored, moved, target_minor, at), plan.body) : stored;
+    // The shares of other lines move with their base, so the total reached is only known now.
+    const totalOf = (rows: readonly LineRow[]) =>
+      sumBy(rows, ({ body }) => (inScope(body.bucket, scope) ? body.annual_minor : 0));
+    const total_minor = totalOf(after);
+    if (!dry && moved.length) {
+      const body = withTotalMarked(plan.body, stored, { at, scope, target_minor, total_minor, moved });
+      writePlan(mcId, { qzid: plan.qzid, body }, changedLines(stored, after));
+    }
+    const names = Object.fromEntries(
+      stored.map(({ qzid, body }) => [
+        qzid,
+        { name: body.name, head: body.head ?? null, before_minor: body.annual_minor },
+      ]),
+    );
+    const reached = { total_minor, delta_minor: total_minor - totalOf(stored), follows: followersAmong(stored, after) };
+    return { ok: true as const, answer: { ...result, ...reached, names } };
+  });
+}
+
+function datedItemOf({ month, day, amount_minor, what }: JsonRecord): DatedItem {
+  nonneg(amount_minor, 'amount_minor');
+  if (isPresent(day) && !isWholeIn(day, 1, 31)) no('day');
+  return {
+    month: text(month),
+    amount_minor: Number(amount_minor),
+    ...(isPresent(day) ? { day: Number(day) } : {}),
+    ...(what ? { what: text(what) } : {}),
+  };
+}
+
+/** A method that has nothing to work the year out from would turn the amount given into 0. */
+function keepingItsAmount(body: LineBody): LineBody {
+  const { method, annual_minor } = body;
+  if (method === 'monthly') return { ...body, monthly_minor: spreadEven(annual_minor) };
+  const hasNoBasis = method === 'dated' ? !body.dated?.length : isOneOf(method, ['driver', 'pct_of_lines']);
+  return hasNoBasis && annual_minor > 0 ? { ...body, method: 'annual_spread' } : body;
+}
+
+function newLine(mcId: number, plan: PlanRow, head: string | null, asked: JsonRecord): LineBody {
+  const kind = kindOf(mcId);
+  const method = oneOf(asked.method, [...CURVE_METHODS, ...MONTHS_METHODS]);
+  if (asked.method && !method) no(`unknown method ${text(asked.method)}`);
+  const body = lineBody({
+    plan: plan.qzid,
+    fiscal_year: plan.body.fiscal_year,
+    kind,
+    head,
+    name: text(asked.name),
+    method,
+    annual_minor: numberOr(asked.annual_minor, 0),
+  });
+  const chosenBucket = kind === 'vessel' && !head ? oneOf(asked.bucket, ['planned', 'operational']) : null;
+  return keepingItsAmount({
+    ...body,
+    bucket: chosenBucket ?? body.bucket,
+    dept: oneOf(asked.dept, DEPARTMENTS) ?? body.dept,
+    dated: method === 'dated' && asked.dated ? records(asked.dated).map(datedItemOf) : null,
+    note: text(asked.note).slice(0, LONGEST_NOTE) || null,
+  });
+}
+
+export function addLine(mcId: number, fy: number, asked: JsonRecord) {
+  return attempt(() => {
+    const plan = moneyGate(editablePlan(mcId, fy));
+    const stored = linesOf(mcId, plan.qzid);
+    const head = trimmedOrNull(asked.head);
+    if (!trimmedOrNull(asked.name)) no('Name the line first');
+    if (isReservedHead(head)) no(HEAD_IS_RESERVED, 2879);
+    if (head && stored.some(({ body }) => body.head === head)) {
+      no('This budget has a line under that head already — change it instead');
+    }
+    const body = newLine(mcId, plan, head, asked);
+    const misplaced = lineRefusal(plan.body, null, body);
+    if (misplaced) no(misplaced.message, misplaced.code);
+    // A day that its month does not have would fail every chart of the year.
+    dayItems(body, planBounds(plan.body).keys);
+
+    const qzid = mintQzid('rec');
+    writePlan(mcId, null, [lineAmong(withFigures([...stored, { qzid, rev: 0, body }], plan.body), qzid)]);
+    return { ok: true as const, qzid };
+  });
+}

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import type { LineBody } from '#shared/budget/plan/records';
+import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { allocsOf, lineOf, pendingEntries, planOf } from '../store';
+import { placeAt } from './save';
+
+const LINES = {
+  P09: { annual_minor: 900_000 },
+  O08: { method: 'pct_of_lines', pct: { heads: ['P09'], bp: 1000, inclusive: false } },
+  P03: { method: 'driver', driver: { components: [{ key: 'crew_days', qty: 100, rate_minor: 3000 }] } },
+} satisfies Record<string, Partial<LineBody>>;
+
+const APPROVED = { status: 'approved', version: 1, approved_version: 1 } as const;
+const APRIL_31 = [{ month: '2027-04', day: 31, amount_minor: 500 }];
+
+test('on a draft a share follows its base, and the use and the phasing rework the lines', async () => {
+  const { bridge, mcId, ids } = await startWithBudget(LINES);
+  const body = (qzid: string) => lineOf(mcId, qzid)?.body;
+  expect(await bridge.budget2SaveLine(mcId, 2026, ids.P09, { annual_minor: 1_200_000 })).toEqual({
+    ok: true,
+    qzid: ids.P09,
+  });
+  expect([body(ids.P09)?.monthly_minor[0], body(ids.O08)?.annual_minor, pendingEntries(mcId)]).toEqual([
+    100_000, 120_000, 2,
+  ]);
+
+  await bridge.budget2SaveUse(mcId, 2026, { crew_days: 200 });
+  await bridge.budget2SavePhasing(mcId, 2026, [10_000, ...Array(11).fill(0)], { from: '05-01', to: '09-30' });
+  expect(body(ids.P03)?.monthly_minor[0]).toBe(600_000);
+  expect(planOf(mcId, 2026)?.body).toMatchObject({ phasing_from: 'person', season: { from: '05-01' } });
+
+  await bridge.budget2Match(mcId, 2026, ids.P09, { keywords: ['Fuel', ' Fuel ', ''] });
+  expect(body(ids.P09)?.match).toEqual({ counterparties: [], categories: [], keywords: ['Fuel'] });
+  const added = await bridge.budget2AddLine(mcId, 2026, 'P05');
+  expect(added.ok && body(added.qzid)).toMatchObject({ head: 'P05', annual_minor: 0, source: 'person' });
+  await bridge.budget2SaveLine(mcId, 2026, ids.P03, null);
+  expect(body(ids.P03)).toBeUndefined();
+
+  placeAt(mcId, 'qz:txn:1', ids.P09, null, 500, 'EUR');
+  expect(allocsOf(mcId)['qz:txn:1']?.parts).toEqual([
+    { line: ids.P09, head: 'P09', funding: 'owner', amount_minor: 500 },
+  ]);
+  placeAt(mcId, 'qz:txn:1', null, null, 500, 'EUR');
+  expect(allocsOf(mcId)).toEqual({});
+});
+
+test('a refused edit writes nothing', async () => {
+  const core = await startWithBudget(LINES, APPROVED);
+  const { bridge, mcId, ids } = core;
+  const draft = logPlan(core.sandbox, LINES, { fiscal_year: 2027 });
+  await core.sync();
+  const refusals = [
+    [await bridge.budget2SaveLine(mcId, 2026, ids.P09, { annual_minor: 1 }), 2872],
+    [await bridge.budget2SaveLine(mcId, 2026, ids.P09, null), 2872],
+    [await bridge.budget2AddLine(mcId, 2026, 'P05'), 2872],
+    [await bridge.budget2SaveUse(mcId, 2026, { crew_days: 200 }), 2872],
+    [await bridge.budget2SavePhasing(mcId, 2026, [1]), 2872],
+    [await bridge.budget2SavePhasing(mcId, 2027, [9999, ...Array(11).fill(0)]), 2880],
+    [await bridge.budget2SavePhasing(mcId, 2027, null, { from: '13-40', to: '10-31' }), expect.any(Number)],
+    [await bridge.budget2AddLine(mcId, 2027, 'P11'), 2879],
+    [await bridge.budget2AddLine(mcId, 2028, 'P05'), 2878],
+    [await bridge.budget2SaveLine(mcId, 2027, ids.P09, null), 2878],
+    [await bridge.budget2SaveLine(mcId, 2027, ids.P09, { annual_minor: 1 }), 2878],
+    [await bridge.budget2Note(mcId, 2027, ids.P09, 'Of another year'), 2878],
+    [await bridge.budget2SaveLine(mcId, 2027, draft.P09, { method: 'monthly', monthly_minor: [1, 2.5] }), 2880],
+    [await bridge.budget2SaveLine(mcId, 2027, draft.P09, { method: 'dated', dated: APRIL_31 }), 2880],
+    [await bridge.b0250AddLine(mcId, 2027, { name: 'Hull', head: 'P05', method: 'dated', dated: APRIL_31 }), 2880],
+  ];
+  expect(refusals.map(([answer]) => answer)).toMatchObject(refusals.map(([, code]) => ({ ok: false, code })));
+  expect(pendingEntries(mcId)).toBe(0);
+});
+
+test('after a move, notes and the use are saved and the approved money stays as it is', async () => {
+  const core = await startWithBudget(LINES, APPROVED);
+  const { bridge, mcId, ids } = core;
+  const moved = { method: 'monthly', annual_minor: 600_000, monthly_minor: Array(12).fill(50_000) };
+  logForAurelia(core.sandbox, 'rec.budget_line', ids.P09, { ...lineOf(mcId, ids.P09)?.body, ...moved });
+  await core.sync();
+  for (const line of [ids.P09, ids.O08]) {
+    expect(await bridge.budget2Note(mcId, 2026, line, ' Engine rebuild ')).toMatchObject({ ok: true });
+  }
+  expect(await bridge.budget2SaveUse(mcId, 2026, { done: { crew_days: 40 } })).toEqual({ ok: true });
+  expect(lineOf(mcId, ids.O08)?.body).toMatchObject({
+    annual_minor: 90_000,
+    variance_note: { text: 'Engine rebuild' },
+  });
+  await bridge.budget2Note(mcId, 2026, ids.O08, '  ');
+  expect(lineOf(mcId, ids.O08)?.body.variance_note).toBeNull();
+});

@@ -1,0 +1,197 @@
+/** A person's changes to a year's lines, use and phasing. Each answers its refusal, and has then written nothing. */
+import { mintQzid } from '#core/sharing/program-ids';
+import { SERVICE_NAME } from '#shared/addresses';
+import { planBounds } from '#shared/budget/engine/calendar';
+import { isCurve } from '#shared/budget/engine/checks';
+import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
+import { dayItems } from '#shared/budget/engine/plan-to-date';
+import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';
+import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
+import type { Funding, Keyed, LineBody, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
+import { nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
+import { stableStringify } from '#shared/stable-json';
+import { isOneOf, type JsonRecord, texts } from '#shared/values';
+import { BUDGET_CODES } from '../network/refusals';
+import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
+import { lineOf, linesOf, planOfLine } from '../store';
+import { writeAlloc, writePlan } from '../store/writers';
+import { attempt, editablePlan } from './gates';
+
+const CARRIED = `This budget is carried over from the beta — it opens for changes once ${SERVICE_NAME} has made it v2 (on the next sync)`;
+const NOTE_LENGTH = 2000;
+const MOST_RULES = 20;
+const BUCKETS = ['planned', 'operational', 'single', 'reserve', 'apa'];
+const RECORD_ID = /^qz:rec:[0-9a-f-]{8,64}$/;
+
+type Saved = { ok: true } | BudgetRefusal;
+type SavedLine = { ok: true; qzid: string } | BudgetRefusal;
+type Line = Keyed<LineBody>;
+
+function notInBudget(): BudgetRefusal {
+  return refusal('That line is not in this budget', BUDGET_CODES.notInBudget);
+}
+
+/** An id that no line has yet may name a new one. */
+function mayNameLineOf(planQzid: string, lineQzid: string): boolean {
+  const holder = planOfLine(lineQzid);
+  return holder ? holder === planQzid : RECORD_ID.test(lineQzid);
+}
+
+/** Throws for a line that no report could be built from: once shared, it would break the report on every device. */
+function checkFigures({ qzid, body }: Line, plan: PlanBody, lines: readonly Line[]): void {
+  const bases = lines.map((line) => ({ qzid: line.qzid, head: line.body.head, annual_minor: line.body.annual_minor }));
+  phase0250({ plan: phasingPlanOf(plan), line: engineLineOf({ ...body, qzid }, plan, bases) });
+  if (body.method === 'dated') dayItems(body, planBounds(plan).keys);
+}
+
+/** The line with its figures worked out, and the shares of other lines that follow it. */
+function withFollowers(line: Line, plan: PlanBody, stored: readonly Line[]): Line[] {
+  const others = stored.filter(({ qzid }) => qzid !== line.qzid);
+  checkFigures(line, plan, others);
+  return withFigures([...others, line], plan).filter(
+    ({ qzid, body }, index) =>
+      qzid === line.qzid || (body.method === 'pct_of_lines' && body.annual_minor !== others[index]?.body.annual_minor),
+  );
+}
+
+function editedBody(plan: Keyed<PlanBody>, before: LineBody | null, change: Partial<LineBody>): LineBody {
+  const { fiscal_year, kind } = plan.body;
+  const place = { plan: plan.qzid, fiscal_year };
+  const after = { ...(before ?? lineBody({ ...place, kind, head: change.head })), ...change, ...place, v: 1 as const };
+  if (typeof after.name !== 'string' || !isOneOf(after.bucket, BUCKETS)) {
+    throw new BudgetWriteError('A budget line needs a name and a bucket');
+  }
+  return after;
+}
+
+/** Without an id the line is new; without a change it is deleted. */
+export function saveLine(
+  mcId: number,
+  fiscalYear: number,
+  lineQzid: string | null,
+  change: Partial<LineBody> | null,
+): SavedLine {
+  return attempt((): SavedLine => {
+    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    if (lineQzid === null ? !change : !mayNameLineOf(plan.qzid, lineQzid)) return notInBudget();
+    const qzid = lineQzid ?? mintQzid('rec');
+    const stored = linesOf(mcId, plan.qzid);
+    const before = stored.find((line) => line.qzid === qzid)?.body ?? null;
+    const body = change && editedBody(plan, before, change);
+    const refused = lineRefusal(plan.body, before, body);
+    if (refused) return refusal(refused.message, refused.code);
+    // Moves leave approved figures that working them out again would not arrive at, so those are left as they are.
+    if (body && moneyEditable(plan.body)) writePlan(mcId, null, withFollowers({ qzid, body }, plan.body, stored));
+    else if (body || before) writePlan(mcId, null, [{ qzid, body }]);
+    return { ok: true, qzid };
+  });
+}
+
+export function addLine(
+  mcId: number,
+  fiscalYear: number,
+  head: string | null,
+  name: string | null,
+  category: string | null,
+): SavedLine {
+  return attempt(() => {
+    const { qzid: plan, body } = editablePlan(mcId, fiscalYear, CARRIED);
+    const line = lineBody({ plan, fiscal_year: fiscalYear, kind: body.kind, head, name, category });
+    return saveLine(mcId, fiscalYear, null, line);
+  });
+}
+
+function changeLiveLine(mcId: number, fiscalYear: number, lineQzid: string, change: Partial<LineBody>): SavedLine {
+  return lineOf(mcId, lineQzid) ? saveLine(mcId, fiscalYear, lineQzid, change) : notInBudget();
+}
+
+/** A note is not money, so an approved plan takes it too. An empty one clears it. */
+export function saveNote(mcId: number, fiscalYear: number, lineQzid: string, note: string, by: string): SavedLine {
+  const text = note.trim().slice(0, NOTE_LENGTH);
+  const variance_note = text ? { text, by, at: nowIso(), spoken: false } : null;
+  return changeLiveLine(mcId, fiscalYear, lineQzid, { variance_note });
+}
+
+function rulesOf(sent: unknown): string[] {
+  return unique(texts(sent).flatMap((rule) => rule.trim() || [])).slice(0, MOST_RULES);
+}
+
+export function saveMatch(mcId: number, fiscalYear: number, lineQzid: string, sent: JsonRecord): SavedLine {
+  const { counterparties, categories, keywords } = sent;
+  const match = {
+    counterparties: rulesOf(counterparties),
+    categories: rulesOf(categories),
+    keywords: rulesOf(keywords),
+  };
+  return changeLiveLine(mcId, fiscalYear, lineQzid, { match });
+}
+
+export function saveUse(mcId: number, fiscalYear: number, use: PlanUse): Saved {
+  return attempt((): Saved => {
+    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    const body = { ...plan.body, use: { ...plan.body.use, ...use } };
+    const stored = linesOf(mcId, plan.qzid);
+    const figured = withFigures(stored, body);
+    if (moneyEditable(body)) {
+      const changed = figured.filter(
+        (line, index) => stableStringify(line.body) !== stableStringify(stored[index]?.body),
+      );
+      for (const line of changed) checkFigures(line, body, figured);
+      writePlan(mcId, { qzid: plan.qzid, body }, changed);
+      return { ok: true };
+    }
+    // The stored figures carry the moves too, so only the old use tells what the new one changes.
+    const underOldUse = withFigures(stored, plan.body);
+    if (figured.some((line, index) => line.body.annual_minor !== underOldUse[index]?.body.annual_minor)) {
+      const words = 'The use drives money on the lines: on an approved budget change it in a revision';
+      return refusal(words, BUDGET_CODES.moneyFixed);
+    }
+    writePlan(mcId, { qzid: plan.qzid, body });
+    return { ok: true };
+  });
+}
+
+/** The main season is also the first of the list, where the plan has one. */
+function withSeason(plan: PlanBody, { from, to }: SeasonWindow): PlanBody {
+  for (const day of [from, to]) mmdd(day);
+  const [first, ...rest] = plan.seasons ?? [];
+  if (!first) return { ...plan, season: { from, to } };
+  const seasons = [{ ...first, from, to }, ...rest];
+  seasonsCheck(seasons);
+  return { ...plan, season: { from, to }, seasons };
+}
+
+/** `phasing` is twelve shares in basis points. */
+export function savePhasing(mcId: number, fiscalYear: number, phasing: unknown, season: SeasonWindow | null): Saved {
+  return attempt((): Saved => {
+    const plan = editablePlan(mcId, fiscalYear, CARRIED);
+    if (!moneyEditable(plan.body)) {
+      return refusal('The phasing of an approved budget changes in a revision', BUDGET_CODES.moneyFixed);
+    }
+    if (phasing !== null && !isCurve(phasing))
+      return refusal('The twelve months must add up to 100%', BUDGET_CODES.badFigures);
+    const phased = phasing ? { ...plan.body, phasing_bp: phasing, phasing_from: 'person' } : plan.body;
+    const body = season ? withSeason(phased, season) : phased;
+    writePlan(mcId, { qzid: plan.qzid, body }, withFigures(linesOf(mcId, plan.qzid), body));
+    return { ok: true };
+  });
+}
+
+/** Puts one payment, bill or cash move on a line by hand. Without a line the rules place it again. */
+export function placeAt(
+  mcId: number,
+  target: string,
+  line: string | null,
+  funding: Funding | null,
+  amountMinor: number,
+  currency: string,
+): Saved {
+  return attempt((): Saved => {
+    const head = line === null ? null : (lineOf(mcId, line)?.body.head ?? null);
+    const parts = [{ line, head, funding: funding ?? 'owner', amount_minor: amountMinor }];
+    const body = { v: 1, target, currency, amount_minor: amountMinor, by: 'person', rule: 'person', parts };
+    writeAlloc(mcId, target, line === null ? null : body);
+    return { ok: true };
+  });
+}

@@ -1,0 +1,89 @@
+/** The banks' payments as money of the budget. */
+import type { Steps } from '#core/base/steps';
+import { walletQzids } from '#core/ledger/bank-ids';
+import { walletAccounts } from '#core/ledger/wallets';
+import { qzid } from '#core/sharing/program-ids';
+import { scopeIds } from '#core/store/companies';
+import { networkTransferIds } from '#core/store/companies/connections';
+import { minorDigits } from '#shared/budget/engine/convert';
+import { rhu } from '#shared/budget/engine/exact';
+import type { MoneyItem } from '#shared/budget/report/records';
+import type { SplitPart } from '#shared/chart-series/spending';
+import { sumBy } from '#shared/collections';
+import { isDay } from '#shared/days';
+import { compactIban } from '#shared/iban';
+import { roundTo } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { text } from '#shared/values';
+import { inPlan } from '../network/rates';
+import type { BillPaidBy } from './logged-money';
+import type { MoneyWindow } from './money';
+import { eachPaymentOut } from './payments-out';
+
+/** The numbers under which the company's banks know the reserve's account. */
+function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
+  const numbers = (account ? scopeIds(primary) : []).flatMap((mcId) => {
+    const ids = walletQzids(mcId)?.accounts ?? {};
+    const own = walletAccounts(mcId).filter(({ number }) => ids[text(number).trim()] === account);
+    return own.map(({ number }) => compactIban(text(number)));
+  });
+  return new Set(numbers);
+}
+
+function toMinor(amount: number, currency: string): number {
+  const digits = minorDigits(currency);
+  return Math.round(roundTo(Math.abs(amount), digits) * 10 ** digits);
+}
+
+/** The last part takes what rounding has left. */
+function splitByCategory(whole: MoneyItem, parts: SplitPart[]): MoneyItem[] {
+  const total = sumBy(parts, ({ cents }) => cents);
+  if (total <= 0) return [whole];
+  let left = whole.amount_minor;
+  return parts.map(({ category, cents }, index) => {
+    const amount = index === parts.length - 1 ? left : rhu(BigInt(whole.amount_minor) * BigInt(cents), total);
+    left -= amount;
+    return {
+      ...whole,
+      target: index === 0 ? whole.target : `${whole.target}#${index + 1}`,
+      category,
+      amount_minor: amount,
+    };
+  });
+}
+
+export function* txnsOf(primary: number, window: MoneyWindow, billPaidBy: BillPaidBy): Steps<MoneyItem[]> {
+  const reserve = reserveNumbers(primary, window.reserve?.body.account);
+  const networkIdOf = networkTransferIds(primary);
+  const items: MoneyItem[] = [];
+  yield* eachPaymentOut(primary, window, ({ mcId, row, txn, stayedInCompany, split }) => {
+    const currency = (row.currency || window.currency).toUpperCase();
+    const amount = toMinor(row.amount ?? 0, currency);
+    if (amount === 0 || !isDay(row.date)) return;
+    const transferId = row.transfer_id;
+    const target = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
+    const isOwn = stayedInCompany || row.category === 'Internal transfer';
+    const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
+    const paid = billPaidBy.txn;
+    const item: MoneyItem = {
+      kind: 'txn',
+      type: 'txn',
+      target,
+      date: row.date,
+      amount_minor: amount,
+      category: row.category,
+      counterparty: txn.partnerName ?? null,
+      text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
+      what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
+      // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
+      settles: paid.get(target) ?? paid.get(networkIdOf(mcId, transferId)) ?? paid.get(transferId) ?? null,
+      via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
+      own_transfer: isOwn && !toReserve,
+      reserve_in: toReserve,
+      open: { transferId },
+    };
+    if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
+    else items.push(...splitByCategory(item, isOwn ? [] : split));
+  });
+  return items;
+}

@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest';
+import { KEY_STEP_WORDS } from '#core/identity/payment-key';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
+import type { BankTransaction } from '#shared/bank-records';
+import { newPlanBody } from '#shared/budget/plan/bodies';
+import type { Category } from '#shared/categories';
+import type { JsonRecord } from '#shared/values';
+import { setUpPaymentKey } from '#testing/addon';
+import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
+import { insertRow } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
+import type { SignedInCore } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { overLines } from '../bill-check';
+import { inputOf, maintJobs, payrollYear, useDone } from '.';
+
+const REPAIRS = 'Maintenance & repairs';
+const LINES = { P09: { annual_minor: 1_000_000 }, P03: { annual_minor: 500_000 } };
+
+function pay({ mcId }: SignedInCore, id: string, category: Category, fields: Partial<BankTransaction>): void {
+  upsertTransactions(mcId, [bankTransaction({ id, ...fields })]);
+  setCategory(mcId, id, category, 'manual');
+}
+
+function logBill({ sandbox }: SignedInCore, id: string, state: string, date: string, more: JsonRecord = {}): void {
+  const money = { amount: '100000', currency: 'EUR', issue_date: date, invoice_number: id };
+  const bill = { state, money, payee: { name: 'Yard' }, budget: { category: REPAIRS }, ...more };
+  logForAurelia(sandbox, 'bill', `qz:bill:${id}`, bill);
+}
+
+async function moneyOf({ mcId }: SignedInCore) {
+  return (await inputOf(mcId, 2026))?.money ?? [];
+}
+
+test('the report agrees with the ledger: a paid bill counts once, and dropped bills not at all', async () => {
+  const core = await startWithBudget(LINES);
+  const { bridge, mcId, ids } = core;
+  logBill(core, 'paid', 'paid', '2026-05-02', { payment: { txn: 'yard' } });
+  logBill(core, 'open', 'approved', '2026-06-01');
+  logBill(core, 'earlier', 'paid', '2025-12-31');
+  logBill(core, 'later', 'approved', '2027-01-01');
+  for (const state of ['denied', 'withdrawn', 'duplicate']) logBill(core, state, state, '2026-06-01');
+  await core.sync();
+  pay(core, 'yard', REPAIRS, { amount: -1000 });
+  pay(core, 'policy', 'Insurance', { amount: -850, currency: 'GBP' });
+  pay(core, 'oslo', 'Insurance', { amount: -70, currency: 'NOK' });
+  pay(core, 'atm', 'Cash & ATM', { amount: -200 });
+  pay(core, 'own', 'Internal transfer', { amount: -5000 });
+
+  const bills = (await moneyOf(core)).filter(({ kind }) => kind === 'bill');
+  expect(bills.map(({ what }) => what).sort()).toEqual(['Yard · earlier', 'Yard · open', 'Yard · paid']);
+  const report = await bridge.budget2Report(mcId, 2026);
+  const line = (qzid: string) => report?.lines.find((found) => found.qzid === qzid);
+  expect(line(ids.P09)).toMatchObject({ paid_minor: 100_000, committed_minor: 100_000 });
+  expect(Math.abs((line(ids.P03)?.paid_minor ?? 0) - 100_000)).toBeLessThan(2100);
+  expect(report).toMatchObject({
+    totals: { unaccounted_minor: 20_000, unbudgeted_minor: 0 },
+    unconverted: [{ currency: 'NOK', minor: 7000 }],
+  });
+  expect((await bridge.budget2Movements(mcId, 2026, ids.P09)).sums.owner).toEqual({ count: 2, amount_minor: 200_000 });
+});
+
+test('a bank line is split as its documents are, unless a person chose otherwise; the reading is shared until then', async () => {
+  const core = await startWithBudget(LINES);
+  pay(core, 'mixed', 'Fuel & bunkering', { amount: -100 });
+  for (const category of ['Fuel & bunkering', 'Insurance', 'Other']) {
+    insertRow('category_allocations', {
+      managed_client_id: core.mcId,
+      transfer_id: 'mixed',
+      category,
+      amount_cents: 1,
+      share: 0,
+    });
+  }
+  const parts = await moneyOf(core);
+  expect(parts.map(({ amount_minor, target }) => [amount_minor, target.split('#')[1]])).toEqual([
+    [3333, undefined],
+    [3333, '2'],
+    [3334, '3'],
+  ]);
+  expect(await moneyOf(core)).toBe(parts);
+  setCategory(core.mcId, 'mixed', 'Other', 'manual');
+  expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000, category: 'Other' }]);
+});
+
+test('cash moves, unpaid payroll, the roster and the maintenance jobs', async () => {
+  const core = await startWithBudget(LINES);
+  const { mcId, sandbox } = core;
+  const moves = [
+    ['expense', -4500],
+    ['refund_in', 1200],
+    ['adjust', 300],
+    ['expense', -900, 'pending'],
+  ];
+  for (const [index, [kind, amount_minor, state]] of moves.entries()) {
+    logForAurelia(sandbox, 'cash.move', `qz:cash:${index}`, {
+      kind,
+      amount_minor,
+      state: state ?? 'posted',
+      date: '2026-06-01',
+    });
+  }
+  logForAurelia(sandbox, 'rec.maint', mintQzid('rec'), { kind: 'maint', body: { estimate: { current_minor: 700 } } });
+  await core.sync();
+  const own = { managed_client_id: mcId };
+  for (const [id, monthly_amount] of [
+    [1, 3000.5],
+    [2, 2000],
+  ] as const) {
+    insertRow('payroll_contracts', { ...own, id, employee_name: 'Crew', monthly_amount });
+    insertRow('payroll_runs', { ...own, id, period: `2026-0${id}`, status: 'approved' });
+    const slip = { run_id: id, contract_id: id, period: `2026-0${id}`, net_cents: 250_000, currency: 'EUR' };
+    insertRow('payroll_payslips', { ...own, ...slip, status: id === 1 ? 'paid' : 'computed' });
+  }
+  expect((await moneyOf(core)).map(({ what, amount_minor }) => [what, amount_minor])).toEqual([
+    ['Payroll · February 2026', 250_000],
+    ['Cash spent', 4500],
+    ['Refund', 1200],
+    ['Count difference', -300],
+  ]);
+  expect(payrollYear(mcId)).toBe(6_000_600);
+  expect(maintJobs(mcId)).toEqual([
+    { line: null, head: 'P09', status: 'planned', planned_on: null, est_current_minor: 700 },
+  ]);
+});
+
+test('a bill is checked against the plan whose year holds its day', async () => {
+  const core = await startWithBudget({ ...LINES, P11: { annual_minor: 100 } }, { start_month: 4 });
+  const { bridge, mcId, ids } = core;
+  const bill = { amountMinor: 100_000, currency: 'EUR', date: '2027-02-10', category: REPAIRS, state: 'to_review' };
+  const ask = (fields = {}) => bridge.budget2BillBudget(mcId, { ...bill, ...fields });
+  pay(core, 'first', REPAIRS, { amount: -8500 });
+  expect(await ask()).toMatchObject({ line: { qzid: ids.P09 }, check: { level: 'amber', pct_after: 95 } });
+  pay(core, 'second', REPAIRS, { amount: -1000 });
+  expect((await ask())?.check).toMatchObject({ level: 'over', over_by_minor: 50_000 });
+  pay(core, 'third', REPAIRS, { amount: -1000 });
+  expect((await ask({ state: 'approved' }))?.check).toMatchObject({ level: 'covered', adds_minor: 0 });
+  expect(await ask({ currency: 'USD' })).toMatchObject({ line: { qzid: ids.P09 }, check: null });
+  expect(await ask({ line: ids.P03 })).toMatchObject({ why: 'person', check: { level: 'ok', pct_after: 20 } });
+  expect((await ask({ line: ids.P11 }))?.check).toMatchObject({ words: 'Lands on no line of the 2026 budget' });
+  expect([await ask({ date: '2026-03-31' }), await ask({ date: '2027-04-01' })]).toEqual([null, null]);
+  expect(await overLines(mcId)).toMatchObject([{ state: 'under' }, { state: 'over', spentMinor: 1_050_000 }]);
+});
+
+test('a move is decided with the payment key over its amount, and its refusal is put in the key’s words', async () => {
+  const core = await startWithBudget(LINES);
+  const { bridge, mcId, sandbox } = core;
+  const move = mintQzid('rec');
+  logForAurelia(sandbox, 'rec.budget_move', move, {
+    plan: budgetQzid(AURELIA, 2026),
+    state: 'asked',
+    amount_minor: 123_456,
+  });
+  await core.sync();
+  await setUpPaymentKey(core);
+  expect((await bridge.budget2Plan(mcId, 2026))?.moves).toMatchObject([{ qzid: move, state: 'asked' }]);
+  sandbox.failNext('/decide', {
+    status: 403,
+    body: { error: { details: { why: 'key' }, innererror: { code: 2930 } } },
+  });
+  expect(await bridge.budget2DecideMove(mcId, 2026, move, 'apply')).toEqual({
+    ok: false,
+    code: 2930,
+    error: KEY_STEP_WORDS.key,
+  });
+  expect(sandbox.requests('/decide')[0]?.json).toMatchObject({ decision: 'apply', confirm: { v: 1 } });
+});
+
+test('the use done counts only the trips of the plan’s year, up to the day', () => {
+  const trips = [2025, 2026].map((year) => ({
+    qzid: `trip-${year}`,
+    rev: 1,
+    body: { v: 1, kind: 'owner_trip', starts_on: `${year}-07-01`, ends_on: `${year}-07-10`, guests: 4 } as const,
+  }));
+  const plan = newPlanBody({ fiscal_year: 2026, kind: 'vessel' });
+  expect(useDone(trips, plan, '2026-07-03')).toEqual({ owner_days: 3, owner_guest_days: 12, charter_weeks: 0 });
+});

@@ -1,0 +1,119 @@
+/** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
+import { eachInSteps, type Steps } from '#core/base/steps';
+import { type CashMove, parseMove } from '#core/cash/book/records';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
+import type { MoneyItem } from '#shared/budget/report/records';
+import { isDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text, trimmedOrNull } from '#shared/values';
+import { inPlan } from '../network/rates';
+import { periodsOf } from '../store';
+import type { MoneyWindow } from './money';
+
+const STATES_PER_STEP = 500;
+const BILL = 'qz:bill:';
+
+/** A bill in one of these states will never be paid. */
+const DROPPED = ['denied', 'withdrawn', 'duplicate'];
+
+/** The bill that names a payment as its own, by the id under which it names it. */
+export interface BillPaidBy {
+  txn: Map<string, string>;
+  cashMove: Map<string, string>;
+}
+
+function statesOf(primary: number, type: string): ReturnType<typeof keptStates> {
+  const uid = companyUidOf(primary);
+  return uid ? keptStates(uid, type) : [];
+}
+
+function billItem(
+  target: string,
+  bill: JsonRecord,
+  window: MoneyWindow,
+  periodStarts: Map<string, string>,
+): MoneyItem | null {
+  const money = moneyOf(record(bill.money));
+  const amount = integerOrNull(money.amount);
+  const date = (money.issueDate ?? text(bill.created_at)).slice(0, 10);
+  const state = text(bill.state) || 'received';
+  if (!amount || !isDay(date) || date > window.to || isOneOf(state, DROPPED)) return null;
+  const payee = payeeOf(record(bill.payee)).name;
+  const {
+    line,
+    funding,
+    category = null,
+    period = null,
+    order = null,
+    landed = null,
+  } = budgetOf(record(bill.budget)) ?? {};
+  const item: MoneyItem = {
+    kind: 'bill',
+    type: 'bill',
+    target,
+    date,
+    for_date: periodStarts.get(period ?? '') ?? date,
+    amount_minor: amount,
+    category,
+    counterparty: payee,
+    text: joinPresent([payee, money.reference, text(bill.note)]),
+    what: joinPresent([payee, !order && money.invoiceNumber]) || 'Bill',
+    link: line ? { line, why: 'person', funding: oneOf(funding, ['owner', 'apa', 'reserve']) } : null,
+    state,
+    due: money.due,
+    period,
+    order,
+    landed,
+    invoice_number: money.invoiceNumber,
+    open: { bill: target.replace(BILL, '') },
+  };
+  return inPlan(item, money.currency, window.currency);
+}
+
+/** Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. */
+export function* billsOf(primary: number, window: MoneyWindow): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
+  const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
+  const bills: MoneyItem[] = [];
+  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map() };
+  yield* eachInSteps(statesOf(primary, 'bill'), STATES_PER_STEP, ({ object, state }) => {
+    const bill = billItem(object, state, window, periodStarts);
+    if (!bill) return;
+    bills.push(bill);
+    const { txn, cash_move } = record(state.payment);
+    if (txn) billPaidBy.txn.set(text(txn), object);
+    if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
+  });
+  return { bills, billPaidBy };
+}
+
+/** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */
+function spentBy({ kind, amountMinor }: CashMove): number {
+  return kind === 'expense' || kind === 'adjust' ? -amountMinor : Math.abs(amountMinor);
+}
+
+export function* cashMovesOf(primary: number, window: MoneyWindow, billPaidBy: BillPaidBy): Steps<MoneyItem[]> {
+  const moves: MoneyItem[] = [];
+  yield* eachInSteps(statesOf(primary, 'cash.move'), STATES_PER_STEP, ({ object, state }) => {
+    const move = parseMove({ ...state, id: object });
+    if (move?.state !== 'posted' || move.amountMinor === 0) return;
+    const { date, what, bill } = move;
+    if (!isDay(date) || date < window.from || date > window.to) return;
+    const ownBill = bill && `${BILL}${bill.replace(BILL, '')}`;
+    const item: MoneyItem = {
+      kind: 'cash_move',
+      type: 'cash.move',
+      target: object,
+      date,
+      amount_minor: spentBy(move),
+      category: move.category,
+      text: what,
+      what,
+      settles: ownBill ?? trimmedOrNull(state.order) ?? billPaidBy.cashMove.get(object) ?? null,
+      move: move.kind,
+    };
+    moves.push(inPlan(item, move.currency, window.currency));
+  });
+  return moves;
+}

@@ -1,0 +1,38 @@
+/** Everything that costs the company money in a span of days, in one currency where a rate is known. */
+
+import { promptly, type Steps } from '#core/base/steps';
+import { primaryOf } from '#core/store/companies';
+import { fromSnapshot } from '#core/store/db';
+import type { LineRow, ReserveBody, Row } from '#shared/budget/plan/records';
+import type { MoneyItem } from '#shared/budget/report/records';
+import { txnsOf } from './bank-lines';
+import { billsOf, cashMovesOf } from './logged-money';
+import { ordersIn } from './orders';
+import { payrollRunsOf } from './payroll';
+import { untilDataChanges } from './shared-reads';
+
+export interface MoneyWindow {
+  from: string;
+  to: string;
+  /** The plan's. */
+  currency: string;
+  reserve?: Row<ReserveBody> | null;
+  lines?: readonly LineRow[];
+}
+
+function* gather(primary: number, window: MoneyWindow): Steps<MoneyItem[]> {
+  const { bills, billPaidBy } = yield* billsOf(primary, window);
+  const runs = payrollRunsOf(primary, window);
+  const bankLines = yield* txnsOf(primary, window, billPaidBy);
+  const cashMoves = yield* cashMovesOf(primary, window, billPaidBy);
+  const orders = yield* ordersIn(primary, window, bills, cashMoves);
+  return [...bills, ...runs, ...bankLines, ...cashMoves, ...orders];
+}
+
+/** The bills, then the payroll runs, the bank lines, the cash moves and the orders. The answer is shared: do not change it. */
+export function moneyOf(mcId: number, window: MoneyWindow): Promise<MoneyItem[]> {
+  const primary = primaryOf(mcId);
+  const { from, to, currency, reserve, lines = [] } = window;
+  const key = ['money', primary, from, to, currency, reserve?.body.account, lines.map(({ qzid }) => qzid)];
+  return untilDataChanges(key, () => promptly(fromSnapshot(gather(primary, window))));
+}

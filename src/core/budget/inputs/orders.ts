@@ -1,0 +1,103 @@
+/** Provisioning's orders. An approved one is committed money until its bill or its payment takes its place. */
+import { listInSteps, mapInSteps, type Steps } from '#core/base/steps';
+import { eachRow, itemsOf, orderOf, type RowOf, receiptsOf } from '#core/provisioning/store/records';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import type { LineRow } from '#shared/budget/plan/records';
+import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
+import { nowIso } from '#shared/clock';
+import { indexBy } from '#shared/collections';
+import { bareBill } from '#shared/provisioning/ids';
+import { fundingOf, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import { LANDED_KINDS } from '#shared/provisioning/order/rules';
+import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { pw } from '#shared/provisioning/words/fill';
+import { localDay } from '#shared/provisioning/zoned-time';
+import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import { knownTimeZone } from '../network/client';
+import { toPlan } from '../network/rates';
+import { periodsOf } from '../store';
+import type { MoneyWindow } from './money';
+
+const ROWS_PER_STEP = 250;
+
+function planOf(lines: readonly LineRow[], items: readonly RowOf<'prov.item'>[]) {
+  const heads = new Map(items.map(({ qzid, body }) => [qzid, body.budget_head]));
+  const planned = lines.map(({ qzid, body }) => ({ qzid, head: body.head }));
+  return planLookups(planned, (item) => heads.get(item) ?? null);
+}
+
+function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] = []) {
+  const bodies = receipts.map(({ body }) => body);
+  return bodies.length > 0 ? receivedFigures(order, bodies) : null;
+}
+
+/** How one order lies over these lines; nothing when the company has no such order. */
+export function orderPartsOf(mcId: number, qzid: string, lines: readonly LineRow[]): OrderPart[] {
+  const body = orderOf(mcId, qzid)?.body;
+  if (!body) return [];
+  return orderPlacement(body, { ...planOf(lines, itemsOf(mcId)), figures: figuresOf(body, receiptsOf(mcId, qzid)) });
+}
+
+function isLanded({ landed }: MoneyItem): boolean {
+  return isOneOf(landed, LANDED_KINDS);
+}
+
+/** A bill that no person has placed lands where its order does. */
+function markBill(bill: MoneyItem, order: OrderBody, parts: OrderPart[]): void {
+  bill.order_number = order.number ?? null;
+  bill.what = joinPresent([bill.counterparty, isLanded(bill) && pw(`landed.${bill.landed}`), order.number]) || 'Bill';
+  if (!bill.link) bill.order_parts = parts;
+}
+
+function markPayment(move: MoneyItem, order: OrderBody): void {
+  const line = order.lines.find((ordered) => ordered.line)?.line ?? null;
+  move.link ??= { line, why: 'order', funding: fundingOf(order) };
+}
+
+/** The orders' own money in the window. The bills and the cash moves that belong to an order are marked as such. */
+export function* ordersIn(
+  primary: number,
+  window: MoneyWindow,
+  bills: MoneyItem[],
+  cashMoves: MoneyItem[],
+): Steps<MoneyItem[]> {
+  const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
+  if (orders.length === 0) return [];
+  const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
+  const stored = yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP);
+  const receipts = Map.groupBy(distinctReceipts(stored), ({ body }) => body.order);
+  const billsNaming = Map.groupBy(bills, ({ order }) => order);
+  const billsById = indexBy(bills, ({ target }) => bareBill(target));
+  const payments = Map.groupBy(cashMoves, ({ settles }) => settles);
+  const periods = indexBy(periodsOf(primary), ({ qzid }) => qzid);
+  const zone = knownTimeZone(primary) ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const dayOf = (time: string) => localDay(time, zone);
+  const common = {
+    ...planOf(window.lines ?? [], items),
+    billCounted: (bill: string) => COUNTED_BILLS.has(billsById.get(bareBill(bill))?.state),
+    dayOf,
+    today: dayOf(nowIso()),
+    planCurrency: window.currency,
+    toPlan: (minor: number, currency: string, day: string) =>
+      toPlan(minor, currency, window.currency, day)?.[0] ?? null,
+  };
+
+  function moneyOfOrder({ qzid, body }: OrderRow): MoneyItem[] {
+    const context = { ...common, figures: figuresOf(body, receipts.get(qzid)) };
+    const named = billsNaming.get(qzid) ?? [];
+    for (const bill of named) markBill(bill, body, orderPlacement(body, context));
+    for (const move of payments.get(qzid) ?? []) markPayment(move, body);
+    if (payments.has(qzid)) return [];
+
+    const ofGoods = named.filter((bill) => !isLanded(bill));
+    const bill = ofGoods.find(({ state }) => COUNTED_BILLS.has(state)) ?? ofGoods[0];
+    const periodStart = periods.get(body.for?.period ?? '')?.body.starts_on;
+    return orderMoney(qzid, body, { ...context, periodStart, bills: bill && new Map([[qzid, bill.target]]) })
+      .filter(({ date }) => window.from <= date && date <= window.to)
+      .map((item) => ({ ...item, order_number: body.number ?? null, invoice_number: ofGoods[0]?.invoice_number }));
+  }
+
+  return (yield* mapInSteps(orders, ROWS_PER_STEP, moneyOfOrder)).flat();
+}

@@ -1,0 +1,252 @@
+/** What the network service does for a budget: its report, the steps of its approval, moves, comments and rates. */
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
+import { budgetParts } from '#core/identity/features';
+import type { Confirmation } from '#core/identity/payment-key';
+import { companyUidOf } from '#core/sharing/outbox';
+import { mintQzid } from '#core/sharing/program-ids';
+import type { RateTables } from '#shared/budget/engine/convert';
+import { now } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
+import { hasDayShape, SECOND_MS } from '#shared/days';
+import { type JsonRecord, record, records, textOrNull } from '#shared/values';
+import { pendingEntries } from '../store';
+import { setPilotAsker } from './pilot';
+import { BUDGET_CODES, refusalOfCode } from './refusals';
+import { type CallResult, send, syncInBackground, unreachable } from './transport';
+
+const MOVE_KEY_MS = 30 * SECOND_MS;
+const MOVE_KEY = /^qz:rec:[0-9a-f-]{8,64}$/i;
+
+export interface LineComment {
+  id: string;
+  line: string;
+  by: string;
+  name: string | null;
+  role: string | null;
+  text: string;
+  at: string;
+}
+
+export interface MoveAsk {
+  from: string;
+  to: string;
+  amount_minor: number;
+  reason: string;
+  /** The key under which the service makes the move once, however often it is asked. */
+  move?: string;
+}
+
+export type MoveDecision = 'apply' | 'decline';
+
+export interface RatesAnswer {
+  latest: string | null;
+  tables: RateTables;
+}
+
+/** What the service's last answers told of a company. */
+interface Heard {
+  commentCounts: Map<string, number>;
+  timeZone: string | null;
+}
+
+const heard = perRun(() => new Map<string, Heard>());
+const moveKeys = perRun(() => new Map<string, { move: string; until: number }>());
+
+/** Whether a company is in the pilot shows in how the service answers a read of its report. */
+export function installBudgetClient(): void {
+  setPilotAsker(serverReport);
+}
+
+function heardOf(mcId: number): Heard {
+  return getOrCreate(heard(), companyUidOf(mcId) ?? `mc:${mcId}`, () => ({ commentCounts: new Map(), timeZone: null }));
+}
+
+/** By line. This is the live map, not a copy. */
+export function knownCommentCounts(mcId: number): Map<string, number> {
+  return heardOf(mcId).commentCounts;
+}
+
+export function knownTimeZone(mcId: number): string | null {
+  return heardOf(mcId).timeZone;
+}
+
+function num(value: unknown): number | null {
+  if (typeof value === 'string') return /^\d+$/.test(value) ? Number(value) : null;
+  return typeof value === 'number' && Number.isFinite(value) ? value : null;
+}
+
+async function read<Fields>(
+  call: ReturnType<typeof send>,
+  fieldsOf: (data: JsonRecord) => Fields,
+): Promise<CallResult<Fields>> {
+  const answer = await call;
+  return answer.ok ? { ok: true, ...fieldsOf(answer.data) } : answer;
+}
+
+/** For a step that works on what the service holds: an edit that arrived after it would be left out, or refused. */
+async function postAfterOwnEdits(mcId: number, route: string, payload: JsonRecord): ReturnType<typeof send> {
+  const editsWait = () => budgetParts().budgetV2 && pendingEntries(mcId) > 0;
+  if (editsWait()) await signals().syncWanted(mcId);
+  return editsWait() ? unreachable() : send(mcId, 'POST', route, payload);
+}
+
+export function serverReport(mcId: number, fy: number) {
+  return read(send(mcId, 'GET', `budget/${fy}`), (report) => {
+    const known = heardOf(mcId);
+    known.timeZone = textOrNull(record(report.plan).time_zone) || known.timeZone;
+    for (const { qzid, comments: count } of records(report.lines)) {
+      if (typeof qzid === 'string' && typeof count === 'number') known.commentCounts.set(qzid, count);
+    }
+    return { report };
+  });
+}
+
+/** A small revision is `applied` at once, without the owner. */
+export function propose(mcId: number, fy: number, note: string) {
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/propose`, { note }), (data) => {
+    const applied = data.applied === true;
+    return {
+      status: textOrNull(data.status) ?? (applied ? 'approved' : 'proposed'),
+      applied,
+      version: num(data.version),
+    };
+  });
+}
+
+function fingerprintOf(value: unknown): string | null {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/i.test(value) ? value.toLowerCase() : null;
+}
+
+/** Approves only the lines that the person saw. */
+export async function approve(
+  mcId: number,
+  fy: number,
+  version: number,
+  fingerprintSeen: string,
+): Promise<CallResult<{ status: string; version: number | null }>> {
+  const current = await serverReport(mcId, fy);
+  if (!current.ok) return current;
+  const plan = record(current.report.plan);
+  const held = fingerprintOf(plan.lines_sha);
+  const seen = fingerprintOf(fingerprintSeen);
+  if (held && seen && held !== seen) {
+    log.info(
+      `[budget] mc=${mcId} approve ${fy}: the server's lines_sha ${held.slice(0, 8)}… is not the one shown (${seen.slice(0, 8)}…) — pulled again, not sent`,
+    );
+    syncInBackground(mcId);
+    return refusalOfCode(BUDGET_CODES.changedSinceSeen);
+  }
+  const fingerprint = held ?? seen;
+  if (!fingerprint) return refusalOfCode(BUDGET_CODES.changedSinceSeen);
+  const payload = { version: num(plan.pending_version) ?? version, fingerprint };
+  return read(send(mcId, 'POST', `budget/${fy}/approve`, payload), (data) => ({
+    status: textOrNull(data.status) ?? 'approved',
+    version: num(data.version),
+  }));
+}
+
+export function askChanges(mcId: number, fy: number, comment: string, line: string | null) {
+  return read(send(mcId, 'POST', `budget/${fy}/changes`, { comment, ...(line && { line }) }), (data) => ({
+    status: textOrNull(data.status) ?? 'draft',
+  }));
+}
+
+export function revise(mcId: number, fy: number, reason: string) {
+  return read(send(mcId, 'POST', `budget/${fy}/revise`, { reason }), (data) => ({
+    status: textOrNull(data.status) ?? 'revising',
+    version: num(data.version),
+  }));
+}
+
+/** The same move, pressed again within half a minute of the last press, has the same key. */
+export function moveKey(mcId: number, fy: number, ask: MoveAsk, at = now()): string {
+  const keys = moveKeys();
+  for (const [identity, { until }] of keys) if (until <= at) keys.delete(identity);
+  const identity = JSON.stringify([mcId, fy, ask.from, ask.to, ask.amount_minor, ask.reason.trim()]);
+  const move = keys.get(identity)?.move ?? mintQzid('rec');
+  keys.set(identity, { move, until: at + MOVE_KEY_MS });
+  return move;
+}
+
+export async function moveMoney(mcId: number, fy: number, ask: MoveAsk) {
+  const { from, to, amount_minor, reason } = ask;
+  const move = ask.move && MOVE_KEY.test(ask.move) ? ask.move : moveKey(mcId, fy, ask);
+  const post = () =>
+    read(postAfterOwnEdits(mcId, `budget/${fy}/moves`, { from, to, amount_minor, reason, move }), (data) => ({
+      move: textOrNull(data.move) ?? move,
+      state: textOrNull(data.state) ?? 'asked',
+      rule: textOrNull(data.rule),
+      captain_limit_minor: num(data.captain_limit_minor),
+    }));
+  const first = await post();
+  return !first.ok && first.offline ? post() : first;
+}
+
+export function decideMove(
+  mcId: number,
+  fy: number,
+  move: string,
+  decision: MoveDecision,
+  note: string | null,
+  confirm?: Confirmation,
+) {
+  const route = `budget/${fy}/moves/${encodeURIComponent(move)}/decide`;
+  return read(postAfterOwnEdits(mcId, route, { decision, ...(note && { note }), confirm }), (data) => ({
+    state: textOrNull(data.state) ?? (decision === 'apply' ? 'applied' : 'declined'),
+  }));
+}
+
+function isRate(entry: [string, unknown]): entry is [string, string] {
+  const [currency, rate] = entry;
+  return /^[A-Z]{3}$/.test(currency) && typeof rate === 'string' && /^\d+(\.\d+)?$/.test(rate) && /[1-9]/.test(rate);
+}
+
+export function rates(mcId: number, from: string, to: string): Promise<CallResult<RatesAnswer>> {
+  return read(send(mcId, 'GET', `budget/rates?${new URLSearchParams({ from, to })}`), ({ latest, tables }) => {
+    const days = Object.entries(record(tables)).flatMap(([day, row]) => {
+      const sound = Object.entries(record(row)).filter(isRate);
+      return hasDayShape(day) && sound.length > 0 ? [[day, Object.fromEntries(sound)] as const] : [];
+    });
+    return { latest: hasDayShape(latest) ? latest : null, tables: Object.fromEntries(days) };
+  });
+}
+
+export function charters(mcId: number, fy: number) {
+  return send(mcId, 'GET', `charters?fy=${fy}`);
+}
+
+/** A comment that names no line is taken to be on `usualLine`. */
+export function commentsOf(sent: unknown, usualLine = ''): LineComment[] {
+  return records(sent).flatMap(({ id, line, by, name, role, text, at }) => {
+    if (typeof text !== 'string' || typeof at !== 'string') return [];
+    const author = { by: textOrNull(by) ?? '', name: textOrNull(name), role: textOrNull(role) };
+    return [{ id: textOrNull(id) ?? '', line: textOrNull(line) ?? usualLine, ...author, text, at }];
+  });
+}
+
+export function threadRoute(fy: number, line: string): string {
+  return `budget/${fy}/lines/${encodeURIComponent(line)}/comments`;
+}
+
+export function comments(mcId: number, fy: number, line: string) {
+  return read(send(mcId, 'GET', threadRoute(fy, line)), (data) => ({
+    line: textOrNull(data.line) ?? line,
+    comments: commentsOf(data.comments),
+  }));
+}
+
+export function comment(mcId: number, fy: number, line: string, text: string, commentUid: string) {
+  return read(send(mcId, 'POST', threadRoute(fy, line), { text, comment_uid: commentUid }), (data) => {
+    const thread = commentsOf(record(data.thread).comments);
+    knownCommentCounts(mcId).set(line, thread.length);
+    return { comment: commentsOf([data.comment])[0] ?? null, comments: thread, status: textOrNull(data.status) };
+  });
+}
+
+export function copyCalendar(mcId: number, fy: number, fromFy: number) {
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/calendar/copy`, { from_fy: fromFy }), ({ periods, copied }) => ({
+    copied: Array.isArray(periods) ? periods.length : (num(copied) ?? 0),
+  }));
+}

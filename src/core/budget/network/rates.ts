@@ -1,0 +1,111 @@
+/** The European Central Bank's daily reference rates, kept for all companies, so that converting needs no connection. */
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { budgetParts } from '#core/identity/features';
+import { listEntities, primaryOf } from '#core/store/companies';
+import { bestEffort, jsonSetting } from '#core/store/settings';
+import { convert, type RateTables } from '#shared/budget/engine/convert';
+import type { MoneyItem } from '#shared/budget/report/records';
+import { now, nowIso } from '#shared/clock';
+import { addDays, HOUR_MS, localDay } from '#shared/days';
+import { compareText } from '#shared/text';
+import { isRecord, textOrNull } from '#shared/values';
+import { budgetChanged } from '../change-notice';
+import { type RatesAnswer, rates } from './client';
+import { pilotOn } from './pilot';
+
+/** The longest window that is asked for, today included. */
+const MAX_DAYS = 400;
+const EVERY_MS = HOUR_MS;
+
+interface RatesStore extends RatesAnswer {
+  fetched_at: string | null;
+}
+
+const kept = () => bestEffort(jsonSetting<RatesStore>('budget2:fx:ecb'));
+
+const state = perRun(() => ({ store: read(), lastTry: 0, fetching: null as Promise<boolean> | null }));
+
+function read(): RatesStore {
+  const stored = kept().get();
+  const tables = stored && isRecord(stored.tables) ? stored.tables : {};
+  return { fetched_at: textOrNull(stored?.fetched_at), latest: textOrNull(stored?.latest), tables };
+}
+
+export function ecbTables(): RateTables {
+  return state().store.tables;
+}
+
+export function latestDay(): string | null {
+  return state().store.latest;
+}
+
+export function fetchedAt(): string | null {
+  return state().store.fetched_at;
+}
+
+/** The amount in the plan's currency and the day of the rate; null when no rate is near enough. */
+export function toPlan(
+  minor: number,
+  currency: string,
+  planCurrency: string,
+  day: string,
+): [number, string | null] | null {
+  const found = convert(minor, currency.toUpperCase(), planCurrency.toUpperCase(), day.slice(0, 10), ecbTables());
+  return found.unconverted ? null : [found.amount_minor, found.rate_date];
+}
+
+/** Brings money into the plan's currency at the rate of its day. Without a rate it keeps its own amount, and says so. */
+export function inPlan(item: MoneyItem, ownCurrency: string | null, planCurrency: string): MoneyItem {
+  const currency = (ownCurrency || planCurrency).toUpperCase();
+  if (currency === planCurrency.toUpperCase()) return item;
+  const original = { minor: item.amount_minor, currency };
+  const [converted] = toPlan(item.amount_minor, currency, planCurrency, item.date) ?? [];
+  return converted === undefined
+    ? { ...item, original, unconverted: true }
+    : { ...item, original, amount_minor: converted };
+}
+
+/** A day of the answer replaces that whole day. No day is ever dropped. */
+export function keep(answer: RatesAnswer, at = nowIso()): void {
+  const days = Object.entries({ ...ecbTables(), ...answer.tables }).sort(([a], [b]) => compareText(a, b));
+  const latest = days.at(-1)?.[0] ?? answer.latest ?? latestDay();
+  state().store = { fetched_at: at, latest, tables: Object.fromEntries(days) };
+  kept().set(state().store);
+}
+
+/** The last kept day is read again, since the service may have completed its table since. */
+async function fetchMissing(primary: number, today: string): Promise<boolean> {
+  const earliest = addDays(today, 1 - MAX_DAYS);
+  const latest = latestDay();
+  const from = latest && latest > earliest ? latest : earliest;
+  if (from > today) return false;
+  const answer = await rates(primary, from, today);
+  if (!answer.ok) {
+    if (!answer.offline) log.info(`[budget] FX rates: ${answer.error}`);
+    return false;
+  }
+  keep(answer);
+  if (latestDay() !== latest) for (const { id } of listEntities().filter(({ id }) => pilotOn(id))) budgetChanged(id);
+  return true;
+}
+
+/** Whether tables were fetched. There is one fetch at a time, whichever company asks. */
+export function refresh(mcId: number, today = localDay()): Promise<boolean> {
+  const fx = state();
+  if (fx.fetching) return fx.fetching;
+  fx.lastTry = now();
+  fx.fetching = fetchMissing(primaryOf(mcId), today)
+    .catch(() => false)
+    .finally(() => {
+      fx.fetching = null;
+    });
+  return fx.fetching;
+}
+
+/** At most one attempt an hour, through the first company that has budget v2. */
+export async function refreshAfterSync(at = now()): Promise<boolean> {
+  if (!budgetParts().budgetV2 || at - state().lastTry < EVERY_MS) return false;
+  const company = listEntities().find(({ id }) => pilotOn(id));
+  return company ? refresh(company.id) : false;
+}

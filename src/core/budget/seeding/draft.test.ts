@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest';
+import { lineBody, type NewLine } from '#shared/budget/plan/bodies';
+import { sum } from '#shared/collections';
+import { MARKET } from '../market/table';
+import { seedInstalments } from './calendar-rules';
+import { seedDraft } from './draft';
+import { type LastYear, lastYearOf } from './last-year';
+import type { SeedInput } from './records';
+
+const PROFILE = { loa_cm: 4550, use: 'charter_and_owner' };
+
+const line = (fields: Partial<NewLine>) => lineBody({ plan: 'p', fiscal_year: 2025, kind: 'vessel', ...fields });
+const spent = (months: number) => ({ months, by_head: { P04: 1_234_567 }, by_month: {} });
+
+function draft(fields: Partial<SeedInput>) {
+  let minted = 0;
+  const result = seedDraft({
+    uid: 'company',
+    fiscal_year: 2026,
+    kind: 'vessel',
+    profile: PROFILE,
+    use: {},
+    from: 'market',
+    market: MARKET,
+    history: null,
+    last_year: {},
+    roster_year_minor: null,
+    mint: () => `line-${++minted}`,
+    today: '2026-06-15',
+    previous: null,
+    ...fields,
+  });
+  return { ...result, of: (head: string) => result.lines.find(({ body }) => body.head === head)?.body };
+}
+
+function afterApprovedYear(
+  outturns: Record<string, number>,
+  lines = Object.keys(outturns).map((head) => line({ head })),
+) {
+  const previous = { fiscal_year: 2025, approved_version: 1, lines, budget_minor: 1, outturn_minor: 2 };
+  const outturn = Object.entries(outturns).map(([head, projected_minor]) => ({
+    head,
+    projected_minor,
+    method: 'monthly',
+  }));
+  return { previous, last_year: lastYearOf({ fiscal_year: 2026, previous, outturn, history: null }) };
+}
+
+test.for<[Partial<SeedInput>, string]>([
+  [{ today: '2027-10-01', profile: {} }, 'The market figures are being reviewed'],
+  [{ today: '2027-10-01', from: 'blend' }, 'Nothing to start from: 0 months of spending'],
+  [{ profile: {} }, 'Give the yacht’s length'],
+  [{ profile: { band: '90+' } }, 'No market figure for a 90+ m yacht on this programme'],
+  [{ kind: 'shore' }, 'The market figures are for yachts'],
+  [{ from: 'last12', history: spent(8) }, 'Only 8 months of spending found'],
+  [{ from: 'last12', history: spent(9) }, 'Nothing to start from for this profile'],
+])('seeding is refused: %j', ([fields, sentence]) => {
+  expect(() => draft(fields)).toThrow(
+    expect.objectContaining({ code: 2881, message: expect.stringContaining(sentence) }),
+  );
+});
+
+test('the market alone gives a line for each head, a sailing yacht one more, and a reserve', () => {
+  const { lines, rows, totals, reserve, plan, of } = draft({
+    profile: { ...PROFILE, hull: 'sail', insured_value_minor: 500_000_000 },
+  });
+  expect(plan.body).toMatchObject({ phasing_from: 'med_single', profile: { band: '40-50', pattern: 'med_charter' } });
+  expect(lines.map(({ body }) => body.order)).toEqual(lines.map((_, index) => index + 1));
+  expect([rows[0]?.head, rows.length + 1, of('O08')?.method]).toEqual(['O01', lines.length, 'annual_spread']);
+  expect(lines.at(-1)?.body).toMatchObject({ head: 'P09', dept: 'deck', annual_minor: 0, match: null });
+  expect(totals.total_minor).toBe(sum(lines.flatMap(({ body }) => body.monthly_minor)));
+  expect(reserve).toMatchObject({
+    target_annual_minor: 3_750_000,
+    monthly_minor: 312_500,
+    basis: { insured_value_minor: 500_000_000 },
+  });
+});
+
+test('the use drives the lines, at last year’s rates where there are any', () => {
+  const use = { crew_days: 3650, engine_h_owner: 300, marina_nights: 10, owner_guest_days: -1 };
+  const { of } = draft({ use });
+  expect(['P12', 'O01', 'O02'].map((head) => of(head)?.annual_minor)).toEqual([9_125_000, 21_480_000, 2_300_000]);
+  expect(of('O03')?.source).toBe('market');
+
+  const driver = { components: [{ key: 'crew_days', qty: 1, rate_minor: 3000 }] };
+  const lines = [
+    line({ head: 'P12', name: 'Galley', extra: { driver } }),
+    line({ head: 'P09' }),
+    line({ head: 'O08' }),
+  ];
+  const next = draft({ use, from: 'blend', ...afterApprovedYear({ P09: 10_000_000, P11: 5 }, lines) });
+  expect(next.lines.map(({ body }) => [body.name, body.source, body.annual_minor])).toEqual([
+    ['Unplanned repairs', 'driver', 1_764_706],
+    ['Routine maintenance', 'last_year', 10_000_000],
+    ['Galley', 'driver', 10_950_000],
+  ]);
+});
+
+test('a roster more than a tenth under last year is flagged, and last year is kept', () => {
+  const withRoster = (roster_year_minor: number) =>
+    draft({ from: 'last12', roster_year_minor, ...afterApprovedYear({ P01: 15_000_000 }) });
+  const kept = withRoster(10_000_000);
+  expect(kept.of('P01')).toMatchObject({
+    annual_minor: 15_000_000,
+    source: 'last_year',
+    note: expect.stringContaining('€130,000'),
+  });
+  expect(kept.rows[0]?.flag).toBe(
+    'The payroll roster × 1.30 gives €130,000, more than 10% under the 2025 outturn of €150,000 — that is kept. Check every crew member is on Payroll before proposing.',
+  );
+  expect(withRoster(10_384_616)).toMatchObject({ flags: [], rows: [{ draft_minor: 13_500_000, from: 'payroll' }] });
+});
+
+test.for([
+  [11_000_000, undefined],
+  [11_000_100, '10% above the last 12 months of €100,000 — check it before proposing.'],
+  [8_455_000, '15.5% under the last 12 months of €100,000 — check it before proposing.'],
+] as const)('a draft of %d against 10,000,000', ([seed_minor, words]) => {
+  const last_year: LastYear = {
+    P03: { outturn_minor: 10_000_000, seed_minor, from: 'last12', fiscal_year: null, method: '' },
+  };
+  expect(draft({ from: 'last12', history: spent(9), last_year }).flag_words[0]).toBe(words);
+});
+
+test('last year is read from the history by each head’s method', () => {
+  const by_head = { P03: 1_234_567, P01: 900_000, O10: 1_234_567, O11: 5 };
+  const history = { months: 9, by_head, by_month: { P01: { '2026-04': 250_000, '2026-01': 650_000, '2026-05': 0 } } };
+  const entries = Object.entries(lastYearOf({ fiscal_year: 2026, previous: null, outturn: null, history }));
+  expect(entries.map(([head, entry]) => [head, entry.seed_minor])).toEqual([
+    ['O10', 1_650_000],
+    ['P01', 3_000_000],
+    ['P03', 1_240_000],
+  ]);
+});
+
+test('the calendar rules copy last year’s instalments and shape the seasons, and change no year', () => {
+  const history: Parameters<typeof seedInstalments>[1] = { '2025-03': [600_000, 15], '2025-09': [400_000, 31] };
+  const rules0250 = { history: { P03: history }, last_year_by_head: { P03: 1_000_000 }, periods: [], at: 'now' };
+  const { of } = draft({
+    from: 'last12',
+    rules0250,
+    ...afterApprovedYear({ P03: 1_200_000, P09: 500_000, O08: 100_000 }),
+  });
+  expect(of('P03')?.dated).toEqual([
+    { month: '2026-03', day: 15, amount_minor: 720_000, what: 'As in 2025: 15 Mar · 30 Sep' },
+    { month: '2026-09', day: 30, amount_minor: 480_000, what: 'As in 2025: 15 Mar · 30 Sep' },
+  ]);
+  expect([of('P09')?.shape?.from, of('O08')?.shape?.from, of('O08')?.monthly_minor[1]]).toEqual([
+    'pattern',
+    'lines',
+    15_000,
+  ]);
+
+  const insurance = line({ head: 'P03', method: 'annual_spread', annual_minor: 1_200_000 });
+  const fromApril = { fiscal_year: 2026, start_month: 4, phasing_bp: [] };
+  expect(seedInstalments(insurance, history, null, fromApril).dated?.map((item) => item.month)).toEqual([
+    '2026-09',
+    '2027-03',
+  ]);
+  expect(seedInstalments(insurance, history, 2_500_000, fromApril)).toBe(insurance);
+});

@@ -1,0 +1,99 @@
+/** What each head came to last year: by last year's approved plan when there is one, else by the spending history. */
+import { headInfo } from '#shared/budget/heads';
+import type { LineBody } from '#shared/budget/plan/records';
+import { inKeyOrder, round100HalfUp, round100Up, seedLast12 } from './amounts';
+
+/** The reserve, cash not yet accounted for and what the APA pays: never seeded. */
+const NOT_IN_TOTAL: readonly string[] = ['P11', 'O11', 'O12'];
+
+/** Fewer months of spending say too little about a year. */
+export const LEAST_MONTHS = 9;
+
+/** The owner-paid spending of the last twelve whole months. */
+export interface SpendingHistory {
+  /** How many of them had spending. */
+  months: number;
+  by_head: Record<string, number>;
+  /** By head, then by "YYYY-MM". */
+  by_month: Record<string, Record<string, number>>;
+}
+
+export interface LastYearEntry {
+  outturn_minor: number;
+  /** The figure that it gives the draft. */
+  seed_minor: number;
+  from: 'plan' | 'last12';
+  fiscal_year: number | null;
+  method: string;
+}
+
+/** By head, in the order of the codes. */
+export type LastYear = Record<string, LastYearEntry>;
+
+export interface EarlierPlan {
+  fiscal_year: number;
+  approved_version?: number | null;
+  lines: readonly LineBody[];
+}
+
+interface OutturnLine {
+  head: string | null;
+  projected_minor: number;
+  method: string;
+}
+
+export interface LastYearInput {
+  fiscal_year: number;
+  previous: EarlierPlan | null;
+  /** The lines of the previous plan's report. */
+  outturn: readonly OutturnLine[] | null;
+  history: SpendingHistory | null;
+}
+
+export function isSeededHead(head: string | null | undefined): head is string {
+  return Boolean(head) && !NOT_IN_TOTAL.includes(head ?? '');
+}
+
+export function isApprovedYearBefore(
+  previous: Omit<EarlierPlan, 'lines'> | null | undefined,
+  fiscalYear: number,
+): boolean {
+  return previous?.fiscal_year === fiscalYear - 1 && Number.isInteger(previous.approved_version);
+}
+
+function fromOutturn(outturn: readonly OutturnLine[], lastYear: number): [string, LastYearEntry][] {
+  const entries = new Map<string, LastYearEntry>();
+  for (const { head, projected_minor, method } of outturn) {
+    if (!isSeededHead(head)) continue;
+    const total = (entries.get(head)?.outturn_minor ?? 0) + projected_minor;
+    const seed_minor = round100HalfUp(Math.max(0, total));
+    entries.set(head, { outturn_minor: total, seed_minor, from: 'plan', fiscal_year: lastYear, method });
+  }
+  return [...entries].filter(([, entry]) => entry.outturn_minor > 0);
+}
+
+function yearFromHistory(history: SpendingHistory, head: string, spent: number, method: string): number {
+  // One-off payments are a year's worth as they fell; a fixed cost is best told by its latest month.
+  if (method === 'dated') return round100Up(spent);
+  if (method !== 'monthly_fixed') return seedLast12(spent, history.months);
+  const latest = inKeyOrder(Object.entries(history.by_month[head] ?? {})).findLast(([, minor]) => minor > 0);
+  return round100Up(12 * (latest?.[1] ?? 0));
+}
+
+function fromHistory(history: SpendingHistory | null, lines: readonly LineBody[]): [string, LastYearEntry][] {
+  if (!history || history.months < LEAST_MONTHS) return [];
+  return Object.entries(history.by_head).flatMap(([head, spent]): [string, LastYearEntry][] => {
+    const info = headInfo(head);
+    if (!info || !isSeededHead(head) || spent <= 0) return [];
+    const method = lines.find((line) => line.head === head)?.method ?? info.method ?? 'annual_spread';
+    const year = yearFromHistory(history, head, spent, method);
+    return year > 0
+      ? [[head, { outturn_minor: year, seed_minor: year, from: 'last12', fiscal_year: null, method }]]
+      : [];
+  });
+}
+
+export function lastYearOf({ fiscal_year, previous, outturn, history }: LastYearInput): LastYear {
+  const byPlan = outturn && isApprovedYearBefore(previous, fiscal_year) ? fromOutturn(outturn, fiscal_year - 1) : [];
+  return Object.fromEntries(inKeyOrder(byPlan.length ? byPlan : fromHistory(history, previous?.lines ?? [])));
+}

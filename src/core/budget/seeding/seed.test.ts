@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { Category } from '#shared/categories';
+import { range } from '#shared/collections';
+import { addMonths } from '#shared/days';
+import { startDevice } from '#testing/device';
+import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
+import { bankTransaction } from '#testing/ledger';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { reserveOf } from '../store';
+import { history } from './history';
+
+function pay(mcId: number, id: string, date: string, amount: number, category: Category): void {
+  upsertTransactions(mcId, [bankTransaction({ id, date, amount: -amount })]);
+  setCategory(mcId, id, category, 'manual');
+}
+
+test('a yacht’s draft is previewed, made once and reaches a second device', async () => {
+  const core = await startWithBudget(
+    {},
+    { fiscal_year: 2024, profile: { loa_cm: 4500 }, use: { owner_days: 9, crew_days: 1, done: {} } },
+  );
+  const { bridge, mcId, clock } = core;
+  const start = await bridge.budget2SeedStart(mcId, 2026);
+  expect(start).toMatchObject({
+    profile: { band: '40-50', hull: 'motor' },
+    use: { owner_days: 9, crew_days: 4015 },
+    hasPlan: false,
+  });
+  expect((await bridge.budget2Market(start.profile, 2026)).preview).toMatchObject({
+    total: { typ: 2_800_000 },
+    owner_paid: 2_000_000,
+    apa: 604_000,
+    reserve: 196_000,
+    cells: { P01: { tag: expect.any(String) } },
+  });
+
+  const ask = { profile: { ...start.profile, hull_value_minor: 500_000_000 }, from: 'market' };
+  const dry = await bridge.budget2Seed(mcId, 2026, { ...ask, dry: true });
+  expect([dry.ok, await bridge.budget2Plan(mcId, 2026)]).toEqual([true, null]);
+  const twice = await Promise.all([bridge.budget2Seed(mcId, 2026, ask), bridge.budget2Seed(mcId, 2026, ask)]);
+  expect(twice).toMatchObject([{ ok: true }, { code: 2886 }]);
+  await bridge.budget2Seed(mcId, 2027, { ...ask, profile: { ...ask.profile, hull_value_minor: 100 } });
+  expect(reserveOf(mcId)?.body.target_annual_minor).toBe(3_750_000);
+
+  await core.sync();
+  const device = await startDevice(core);
+  const { mcIdOf } = await signIn(device, core.sandbox);
+  await clock.run(device.bridge.syncLogNow(null));
+  const report = await device.bridge.budget2Report(mcIdOf('aurelia'), 2026);
+  expect(report?.totals.budget_minor).toBe(dry.ok && dry.result.totals.total_minor);
+});
+
+test('the history is twelve whole months, in which a paid bill counts once', async () => {
+  const core = await startWithBudget({});
+  const { mcId, sandbox } = core;
+  expect(await history(mcId, 2027)).toBeNull();
+  const money = { amount: '100000', currency: 'EUR', issue_date: '2026-05-02' };
+  for (const txn of ['whole', 'short', 'unseen']) {
+    logForAurelia(sandbox, 'bill', `qz:bill:${txn}`, {
+      state: 'paid',
+      money,
+      payment: { txn },
+      budget: { category: 'Insurance' },
+    });
+  }
+  await core.sync();
+  pay(mcId, 'whole', '2026-05-31', 1000, 'Insurance');
+  pay(mcId, 'short', '2026-05-31', 990, 'Insurance');
+  pay(mcId, 'first', '2025-06-01', 70, 'Fuel & bunkering');
+  pay(mcId, 'early', '2025-05-31', 1, 'Fuel & bunkering');
+  pay(mcId, 'late', '2026-06-01', 1, 'Fuel & bunkering');
+  pay(mcId, 'atm', '2026-05-01', 1, 'Cash & ATM');
+  expect(await history(mcId, 2027)).toMatchObject({
+    months: 2,
+    by_head: { O01: 7000, P03: 300_000 },
+    spent_minor: 307_000,
+  });
+});
+
+test('a shore company starts empty or from its spending, year after year', async () => {
+  const { bridge, mcId, clock } = await startSignedIn({
+    companies: ['management'],
+    prepare: ({ network }) => network.budgetPilot.turnOn(DEMO_COMPANIES.management.uid),
+  });
+  await bridge.budget2State(mcId);
+  await clock.settle();
+  expect(await bridge.budget2Seed(mcId, 2025, { from: 'market' })).toMatchObject({
+    result: { lines: [], reserve: null },
+  });
+  for (const month of range(9)) pay(mcId, `rent-${month}`, addMonths('2025-09-01', month), 100, 'Utilities & telecom');
+  for (const year of [2026, 2027]) {
+    expect(await bridge.budget2Seed(mcId, year, { from: 'last12' })).toMatchObject({
+      result: {
+        lines: [{ body: { head: null, bucket: 'single', name: 'Utilities & telecom', annual_minor: 120_000 } }],
+      },
+    });
+  }
+});

@@ -1,0 +1,153 @@
+/** Starts a year from what the company already knows, and tells the start screen what that is. */
+import { companyUidOf } from '#core/sharing/outbox';
+import { mintQzid } from '#core/sharing/program-ids';
+import { getSingleton } from '#core/sharing/records/local';
+import { primaryOf } from '#core/store/companies';
+import type { PlanProfile } from '#shared/budget/plan/records';
+import { localDay } from '#shared/days';
+import { integerOrNull, isPresent, type JsonRecord, numberOr, oneOf, record, textOrNull } from '#shared/values';
+import { writeRefused } from '../edits/gates';
+import { payrollYear } from '../inputs';
+import { bandOf, bandWords } from '../market/bands';
+import { type MarketPreview, marketPreview, useDefaults } from '../market/preview';
+import { MARKET, marketCurrent } from '../market/table';
+import { type BudgetRefusal, BudgetWriteError } from '../refusal';
+import { report } from '../service';
+import { kindOf, planOf, reserveOf } from '../store';
+import { writePlan, writeReserve } from '../store/writers';
+import { seededCells } from './amounts';
+import { emptyDraft, seedDraft } from './draft';
+import { history, previousPlan, type StoredYear } from './history';
+import { isApprovedYearBefore, lastYearOf } from './last-year';
+import { SEED_STARTS, type SeedInput, type SeedResult } from './records';
+import { NOTHING_TO_START_FROM, refuseSeed } from './working-heads';
+
+export type SeedAnswer = { ok: true; result: SeedResult; preview: MarketPreview | null } | BudgetRefusal;
+
+const PROFILE_TEXTS = ['band', 'use', 'programme', 'hull', 'age', 'area', 'pattern'] as const;
+const PROFILE_FIGURES = ['loa_cm', 'crew_on_paper', 'hull_value_minor', 'insured_value_minor'] as const;
+
+/** A profile as a page sent it or a plan kept it, with its band from its length when it names none. */
+function profileOf(value: unknown): PlanProfile {
+  const given = record(value);
+  const profile: PlanProfile = {};
+  for (const field of PROFILE_TEXTS) {
+    const word = textOrNull(given[field]);
+    if (word) profile[field] = word;
+  }
+  for (const field of PROFILE_FIGURES) {
+    const figure = integerOrNull(given[field]);
+    if (isPresent(figure) && figure >= 0) profile[field] = figure;
+  }
+  return { ...profile, band: profile.band ?? bandOf(profile.loa_cm) };
+}
+
+/** The length overall in her particulars, in centimetres. */
+function loaOf(mcId: number): number | null {
+  const metres = numberOr(getSingleton(primaryOf(mcId), 'vessel_particulars')?.body.loa, 0);
+  return metres > 0 ? Math.round(metres * 100) : null;
+}
+
+function outturnOf(mcId: number, { plan }: StoredYear) {
+  return report(mcId, plan.body.fiscal_year, { basis: 'paid', season: 'all' });
+}
+
+export async function seedStart(mcId: number, fiscalYear: number) {
+  const earlier = previousPlan(mcId, fiscalYear);
+  const known = profileOf(earlier?.plan.body.profile);
+  const loa_cm = known.loa_cm ?? loaOf(mcId);
+  const usual = { use: 'charter_and_owner', hull: 'motor', programme: 'med_single', age: '6-10' };
+  const profile: PlanProfile = { ...usual, ...known, loa_cm, band: known.band ?? bandOf(loa_cm) };
+  const defaults = useDefaults(MARKET, profile, fiscalYear);
+  const { done: _done, ...earlierUse } = earlier?.plan.body.use ?? {};
+  const spent = await history(mcId, fiscalYear);
+  const lastYear = earlier && isApprovedYearBefore(earlier.plan.body, fiscalYear) && (await outturnOf(mcId, earlier));
+  return {
+    profile,
+    use: { ...defaults, ...earlierUse, crew_days: defaults.crew_days },
+    history: spent && { months_with_history: spent.months, by_head: spent.by_head, spent_minor: spent.spent_minor },
+    previous: lastYear ? { fiscal_year: fiscalYear - 1, outturn_minor: lastYear.totals.projected_minor } : null,
+    market: { set: MARKET.set, review_by: MARKET.review_by, current: marketCurrent(MARKET, localDay()) },
+    hasPlan: planOf(mcId, fiscalYear) !== null,
+    bands: MARKET.bands.map(({ band }) => ({ band, words: bandWords(band) })),
+  };
+}
+
+export function marketFor(given: unknown, fiscalYear: number) {
+  const profile = profileOf(given);
+  const preview = marketPreview(MARKET, profile);
+  const cells = seededCells(MARKET.cells, profile).map(
+    ({ head, min, typ, max, tag }) => [head, { min, typ, max, tag }] as const,
+  );
+  return {
+    preview: preview && { ...preview, cells: Object.fromEntries(cells) },
+    use: useDefaults(MARKET, profile, fiscalYear),
+    band: profile.band ?? null,
+    rates: MARKET.unit_rates.map(({ key, unit, min, typ, max, tag }) => ({
+      key,
+      unit,
+      min,
+      typ,
+      max,
+      tag: tag ?? 'E',
+    })),
+    set: MARKET.set,
+  };
+}
+
+async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: JsonRecord): Promise<SeedInput> {
+  const from = oneOf(ask.from, SEED_STARTS) ?? refuseSeed(NOTHING_TO_START_FROM);
+  const kind = kindOf(mcId);
+  const profile = profileOf(ask.profile);
+  const earlier = previousPlan(mcId, fiscal_year);
+  const spent = await history(mcId, fiscal_year);
+  const lastReport = earlier?.plan.body.fiscal_year === fiscal_year - 1 ? await outturnOf(mcId, earlier) : null;
+  const previous = earlier && {
+    fiscal_year: earlier.plan.body.fiscal_year,
+    approved_version: earlier.plan.body.approved_version,
+    lines: earlier.lines.map((line) => line.body),
+    budget_minor: lastReport?.totals.budget_minor ?? 0,
+    outturn_minor: lastReport?.totals.projected_minor ?? 0,
+  };
+  const isYacht = kind === 'vessel';
+  return {
+    uid,
+    fiscal_year,
+    kind,
+    profile,
+    use: { ...useDefaults(MARKET, profile, fiscal_year), ...record(ask.use) },
+    from,
+    market: MARKET,
+    history: spent,
+    last_year: isYacht ? lastYearOf({ fiscal_year, previous, outturn: lastReport?.lines ?? null, history: spent }) : {},
+    roster_year_minor: isYacht ? payrollYear(primaryOf(mcId)) : null,
+    mint: () => mintQzid('rec'),
+    today: localDay(),
+    previous,
+  };
+}
+
+function assertUnplanned(mcId: number, fiscalYear: number): void {
+  if (planOf(mcId, fiscalYear)) throw new BudgetWriteError('This year already has a plan — revise it instead', 2886);
+}
+
+export async function seed(mcId: number, fiscalYear: number, asked: unknown): Promise<SeedAnswer> {
+  const ask = record(asked);
+  try {
+    const uid = companyUidOf(primaryOf(mcId));
+    if (!uid) throw new BudgetWriteError('This company has no Tolvik UID yet');
+    assertUnplanned(mcId, fiscalYear);
+    const input = await seedInput(mcId, uid, fiscalYear, ask);
+    // The market has nothing for a company that is no yacht: its wizard offers that start as "An empty draft".
+    const result = input.kind !== 'vessel' && input.from === 'market' ? emptyDraft(input) : seedDraft(input);
+    if (!ask.dry) {
+      // A second press, or another device, may have started the year while the past was being read.
+      assertUnplanned(mcId, fiscalYear);
+      writePlan(mcId, result.plan, result.lines);
+      if (result.reserve && !reserveOf(mcId)) writeReserve(mcId, result.reserve);
+    }
+    return { ok: true, result, preview: marketPreview(MARKET, input.profile) };
+  } catch (error) {
+    return writeRefused(error);
+  }
+}

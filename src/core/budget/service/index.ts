@@ -1,0 +1,111 @@
+/** What the budget's screens read of a company: its state, a year's plan and report, and what lies behind a line. */
+import { randomUUID } from 'node:crypto';
+import { background } from '#core/base/background';
+import { accessOf, canAct } from '#core/identity/access';
+import { budgetParts } from '#core/identity/features';
+import { currentPersonUid } from '#core/identity/session-store';
+import { companyUidOf } from '#core/sharing/outbox';
+import { lineMovements, movementSums } from '#shared/budget/report/movements';
+import { localDay } from '#shared/days';
+import { mayReadBudget, passesThrough } from '../access';
+import { approvedVersionOf, inputOf } from '../inputs';
+import { comment, knownCommentCounts, serverReport } from '../network/client';
+import { askPilot, pilotOn, pilotStale } from '../network/pilot';
+import { fetchedAt, refresh } from '../network/rates';
+import { BUDGET_CODES } from '../network/refusals';
+import { syncInBackground } from '../network/transport';
+import { refusal } from '../refusal';
+import { currentYear, kindOf, movesOf, planForView, versionsOf, yearsOf } from '../store';
+import { yearAsItStands } from './report';
+
+export { report } from './report';
+
+const COMMENT_LENGTH = 2000;
+
+function state(mcId: number) {
+  const godmode = passesThrough(mcId);
+  return {
+    on: pilotOn(mcId),
+    kind: kindOf(mcId),
+    uid: companyUidOf(mcId),
+    years: yearsOf(mcId),
+    currentFy: currentYear(),
+    can: {
+      read: mayReadBudget(mcId),
+      edit: canAct(mcId, 'budget.edit'),
+      approve: canAct(mcId, 'budget.approve') && !godmode,
+      txn: canAct(mcId, 'txn.read'),
+    },
+    role: accessOf(mcId)?.role ?? null,
+    godmode,
+    today: localDay(),
+    me: currentPersonUid(),
+  };
+}
+
+/** The state, once an old answer about the pilot has been asked for again. */
+export async function stateNow(mcId: number) {
+  if (budgetParts().budgetV2 && pilotStale(mcId)) await askPilot(mcId, currentYear());
+  if (pilotOn(mcId) && fetchedAt() === null) background('[budget] FX rates', () => refresh(mcId));
+  return state(mcId);
+}
+
+/** Its figures are keyed by head where a line has one, since the ids of lines differ from year to year. */
+async function previousYear(mcId: number, fy: number) {
+  const year = await yearAsItStands(mcId, fy);
+  if (!year) return null;
+  const { plan, lines, carried = false } = year.input;
+  const { totals, lines: figures } = year.report;
+  const approved = approvedVersionOf(mcId, { plan, lines, carried });
+  return {
+    fy,
+    lines,
+    projected: Object.fromEntries(figures.map((line) => [line.head ?? line.qzid, line.projected_minor])),
+    budget_minor: totals.budget_minor,
+    projected_minor: totals.projected_minor,
+    approved: approved && Object.fromEntries(approved.lines.map((line) => [line.head ?? line.line, line.annual_minor])),
+    status: plan.body.status,
+    version: plan.body.version ?? 0,
+  };
+}
+
+export async function planDetail(mcId: number, fiscalYear: number) {
+  const view = planForView(mcId, fiscalYear);
+  if (!view) return null;
+  const { plan, carried } = view;
+  return {
+    ...view,
+    versions: carried ? [] : versionsOf(mcId, plan.qzid),
+    moves: carried ? [] : movesOf(mcId, plan.qzid).map(({ qzid, body }) => ({ ...body, qzid })),
+    previous: await previousYear(mcId, fiscalYear - 1),
+  };
+}
+
+export async function movements(mcId: number, fiscalYear: number, line: string) {
+  const input = await inputOf(mcId, fiscalYear);
+  const rows = input ? lineMovements(input, line) : [];
+  return { movements: rows, next: null, sums: movementSums(rows) };
+}
+
+/** By line. Without a connection, the counts last heard. */
+export async function commentCounts(mcId: number, fiscalYear: number): Promise<Record<string, number>> {
+  if (pilotOn(mcId)) await serverReport(mcId, fiscalYear);
+  return Object.fromEntries(knownCommentCounts(mcId));
+}
+
+export async function addComment(mcId: number, fiscalYear: number, line: string, text: string) {
+  const words = text.trim().slice(0, COMMENT_LENGTH);
+  if (!words) return refusal('Write the comment first', BUDGET_CODES.reasonMissing);
+  return comment(mcId, fiscalYear, line, words, randomUUID());
+}
+
+/** Reading a year of the first format makes the service convert it. The new plan then arrives through the log. */
+export async function migrateCarried(
+  mcId: number,
+  fiscalYear: number,
+): Promise<{ ok: true } | { ok: false; error: string }> {
+  const answer = await serverReport(mcId, fiscalYear);
+  if (!answer.ok) return { ok: false, error: answer.error };
+  syncInBackground(mcId);
+  return { ok: true };
+}

@@ -1,0 +1,101 @@
+/** Writes the log's budget entries into the tables. An entry that lacks what names its record is passed over. */
+import type { LogEntry } from '#core/network/entry';
+import { loggedObject, priorState } from '#core/sharing/objects';
+import { queuedRows } from '#core/sharing/outbox';
+import type { ASK_AGAIN } from '#core/sharing/outbox/receipts';
+import { databaseNow, transaction } from '#core/store/db';
+import type { JsonRecord } from '#shared/values';
+import { applyNetworkPlan, betaPlanOfBody } from '../by-category/plans';
+import {
+  type BudgetType,
+  insertVersion,
+  markDeleted,
+  setRev,
+  storedRev,
+  type Upsert,
+  upsertAlloc,
+  upsertApa,
+  upsertLine,
+  upsertMove,
+  upsertPeriod,
+  upsertPlan,
+  upsertReserve,
+} from './tables';
+
+type Entry = Pick<LogEntry, 'object' | 'op' | 'rev' | 'at'>;
+type Given = [primary: number, entry: Entry, body: JsonRecord | null];
+type IsWhole = (body: JsonRecord) => boolean;
+
+/** For what people write: it can be deleted, and an older revision never replaces a newer one. */
+function applyRevised(type: BudgetType, [primary, entry, body]: Given, upsert: Upsert, isWhole: IsWhole): void {
+  const { object, op, rev, at } = entry;
+  if (op === 'delete') markDeleted(type, primary, object, rev, at);
+  else if (body && isWhole(body) && (storedRev(type, object) ?? rev) <= rev) upsert(primary, object, rev, body);
+}
+
+/** For what the service writes: it is taken as it comes, and never deleted. */
+function applyServiced([primary, entry, body]: Given, upsert: Upsert, isWhole: IsWhole): void {
+  if (entry.op !== 'delete' && body && isWhole(body)) upsert(primary, entry.object, entry.rev, body);
+}
+
+function namesPlan({ plan }: JsonRecord): boolean {
+  return typeof plan === 'string';
+}
+
+function applyPlan(...given: Given): void {
+  applyRevised('rec.budget', given, upsertPlan, (body) => body.v === 2 && Number.isInteger(body.fiscal_year));
+}
+
+/** Plans of both formats travel under one type. */
+export function applyBudget(...given: Given): void {
+  const [primary, entry, body] = given;
+  const first = entry.op === 'delete' ? null : betaPlanOfBody(body, primary, entry.at);
+  if (first) applyNetworkPlan(primary, first, entry.rev);
+  else applyPlan(...given);
+}
+
+export function applyLine(...given: Given): void {
+  applyRevised('rec.budget_line', given, upsertLine, namesPlan);
+}
+
+export function applyVersion(...given: Given): void {
+  applyServiced(given, insertVersion, (body) => namesPlan(body) && Number.isInteger(body.version));
+}
+
+export function applyMove(...given: Given): void {
+  applyServiced(given, upsertMove, namesPlan);
+}
+
+export function applyPeriod(...given: Given): void {
+  applyRevised('rec.period', given, upsertPeriod, (body) => Boolean(body.starts_on && body.ends_on));
+}
+
+export function applyAlloc(...given: Given): void {
+  applyRevised('rec.alloc', given, upsertAlloc, (body) => typeof body.target === 'string');
+}
+
+export function applyApa(...given: Given): void {
+  applyServiced(given, upsertApa, (body) => typeof body.period === 'string');
+}
+
+export function applyReserve(...given: Given): void {
+  applyRevised('rec.reserve', given, upsertReserve, () => true);
+}
+
+const REVISED = { 'rec.budget': applyPlan, 'rec.budget_line': applyLine, 'rec.period': applyPeriod };
+
+/**
+ * Makes a row what the log holds, once the service has answered all of this Mac's changes to it. No entry would do
+ * that: a refused edit would stay in an approved budget for good, and one that was sent again would never show here.
+ */
+export function followLog(primary: number, uid: string, type: (typeof ASK_AGAIN)[number], object: string): void {
+  const stored = storedRev(type, object);
+  const { rev = 0, deleted = 1 } = loggedObject(uid, object) ?? {};
+  if (stored === null || stored === rev || queuedRows(uid, object).length > 0) return;
+  const body = priorState(uid, object);
+  if (!body && !deleted) return;
+  transaction(() => {
+    setRev(type, primary, object, rev);
+    REVISED[type](primary, { object, op: body ? 'upsert' : 'delete', rev, at: databaseNow() }, body);
+  });
+}

@@ -1,0 +1,298 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import type { Bridge } from '#bridge/page-bridge';
+import { backgroundIdle } from '#core/base/background';
+import { listLinks } from '#core/documents/transaction-links';
+import { ACCOUNTS } from '#sandbox/demo/books/accounts';
+import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import type { CashAnswer } from '#shared/cash/forecast';
+import { sumBy } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { setUpPaymentKey } from '#testing/addon';
+import { startDevice } from '#testing/device';
+import { addCompanyHolder, signInToBank } from '#testing/fixtures/bank';
+import { startWithCash } from '#testing/fixtures/cash';
+import { pay } from '#testing/fixtures/payments';
+import { temporaryFolder } from '#testing/folder';
+import { readPdf } from '#testing/pdf';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import type { CashQuery } from './forecast/read';
+import { parseCashAnswer } from './forecast/records';
+
+type Core = Awaited<ReturnType<typeof startWithCash>>;
+type Asker = { bridge: Bridge; mcId: number };
+
+const DRAFTING = /POST .*\/cashcalls$/;
+
+function done<Answer extends { ok: boolean }>(answer: Answer) {
+  if (!answer.ok) throw new Error(JSON.stringify(answer));
+  return answer as Extract<Answer, { ok: true }>;
+}
+
+async function forecast({ bridge, mcId }: Asker, query?: CashQuery): Promise<CashAnswer> {
+  const { answer, error } = await bridge.cash(mcId, query);
+  if (!answer) throw new Error(String(error));
+  return answer;
+}
+
+async function drafted(core: Asker, index = 0) {
+  const answer = await forecast(core);
+  const topup = answer.topups[index];
+  if (!topup) throw new Error('No such top-up is proposed.');
+  const { call } = done(await core.bridge.cashcallDraft(core.mcId, topup, answer));
+  await backgroundIdle();
+  return call;
+}
+
+async function sent(core: Core) {
+  const { id } = await drafted(core);
+  return done(await core.bridge.cashcallSend(core.mcId, id, null, 'send it'));
+}
+
+async function listed({ bridge, mcId }: Asker) {
+  return (await bridge.cashcalls(mcId)).calls;
+}
+
+async function readTheBank(core: Core) {
+  await core.clock.run(core.bridge.bankSyncHistory(core.mcId));
+  await core.sync();
+}
+
+describe('the forecast', () => {
+  test('top-ups keep every week at the floor, add up, and are the same at every zoom', async () => {
+    const core = await startWithCash();
+    const [day, week, month] = [
+      await forecast(core, { by: 'day' }),
+      await forecast(core),
+      await forecast(core, { by: 'month' }),
+    ];
+    expect([day, week, month].map(({ periods }) => periods.length)).toEqual([7, 13, 4]);
+    // Sixteen days of spares and the wages leave €105,040 on 30 June; July's spares take it under the floor on the 17th.
+    expect(month.periods[0].balance_minor).toBe(10_504_000);
+    expect(week).toMatchObject({ opening: { minor: 15_000_000 }, first_below: 5 });
+    expect(week.topups[0]).toMatchObject({ due_on: '2026-07-13', ask_by: '2026-07-03', amount_minor: 5_000_000 });
+    for (const { balance_with_topups_minor: balance } of week.periods)
+      expect(balance).toBeGreaterThanOrEqual(10_000_000);
+    for (const { breakdown, working } of week.topups)
+      expect(sumBy(breakdown, ({ minor }) => minor)).toBe(working?.money_out_minor);
+    expect([day.topups, month.topups]).toEqual([week.topups, week.topups]);
+    expect(day.periods.at(-1)?.balance_minor).toBe(week.periods[0].balance_minor);
+    expect(month.periods.at(-1)?.balance_with_topups_minor).toBe(week.periods.at(-1)?.balance_with_topups_minor);
+
+    done(await core.bridge.cashRules(core.mcId, { floor_minor: 12_000_000 }));
+    expect((await forecast(core)).topups[0]).toMatchObject({ due_on: '2026-06-22', amount_minor: 2_000_000 });
+    done(await core.bridge.cashRules(core.mcId, { floor_minor: null }));
+    expect(await forecast(core)).toMatchObject({ floor_minor: null, topups: [], first_below: null });
+  });
+
+  test('the last good answer is confirmed by its tag, and stands in for one that does not come', async () => {
+    const core = await startWithCash();
+    const { sandbox, mcId, clock } = core;
+    const first = await core.bridge.cash(mcId);
+    await clock.advance(MINUTE_MS);
+    const confirmed = await core.bridge.cash(mcId);
+    expect(confirmed).toMatchObject({ notModified: true, kept: false, answer: first.answer });
+    expect(confirmed.at).toBeGreaterThan(first.at ?? 0);
+
+    const kept = { kept: true, at: confirmed.at, answer: first.answer };
+    sandbox.failNext('GET /budget/cash', { status: 200, body: { data: { as_of: '2026-06-15' } } });
+    expect(await core.bridge.cash(mcId)).toMatchObject({
+      ...kept,
+      error: expect.stringContaining('could not be read'),
+    });
+    await core.restart();
+    core.host.machine.online = false;
+    expect(await core.bridge.cash(mcId)).toMatchObject({ ...kept, error: expect.stringContaining('No connection') });
+    expect(await core.bridge.cash(mcId, { by: 'day' })).toMatchObject({ answer: null, kept: false, at: null });
+    core.host.machine.online = true;
+    expect(await core.bridge.cash(mcId, { force: true })).toMatchObject({ notModified: false, error: null });
+  });
+
+  test('says what a yacht still lacks, and nothing to an outsider', async () => {
+    const { bridge, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
+    expect(await bridge.cash(mcId)).toMatchObject({ answer: null, code: 2870 });
+    sandbox.network.budgetPilot.turnOn(AURELIA);
+    expect(await bridge.cash(mcId)).toMatchObject({
+      code: 2926,
+      error: expect.stringContaining('No operating account'),
+    });
+    expect(await bridge.cashSeat(mcId)).toMatchObject({ prepare: true, owner: 'Helena Voss' });
+    expect(await bridge.cashSeat(mcId + 0.5)).toMatchObject({ readOnly: true, read: false });
+  });
+
+  test('an unreadable member is dropped by itself, and a field falls back to its default', () => {
+    const covers = { first: '2', last: 3, from: '2026-03-09', to: '2026-03-22' };
+    const answer = parseCashAnswer({
+      as_of: '2026-03-01T09:00:00Z',
+      as_of_at: 'soon',
+      inputs_sha: 'a',
+      periods: [{ starts: '2026-03-02' }, { starts: '2026-03-02', ends: '2026-03-08', balance_minor: '15.5' }],
+      topups: [{ due_on: '2026-03-09', amount_minor: '1500', covers }, { due_on: '2026-03-09' }],
+      requests: [{ id: 'x', state: 'paid', amount_minor: 1, due_on: '2026-03-09' }, null],
+    });
+    expect(answer).toMatchObject({
+      as_of: '2026-03-01',
+      as_of_at: null,
+      fiscal_year: 2026,
+      window: { from: '2026-03-02', horizon_to: '2026-03-08' },
+      periods: [{ label: '2026-03-02', balance_minor: 0 }],
+      topups: [{ amount_minor: 1500, period: 2, ask_by: '2026-03-09', confidence: 'medium' }],
+      requests: [{ state: 'drafted', currency: 'EUR', rev: 1 }],
+    });
+  });
+});
+
+describe('a funding request', () => {
+  test('is sent by the manager, paid by the owner from her own To Pay, and received', async () => {
+    const core = await startWithCash();
+    const { bridge, clock, sandbox, mcId } = core;
+    const { call, reference, payLink } = await sent(core);
+    expect(reference).toMatch(/^QZ-/);
+    expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { url: payLink, paid_at: null } }]);
+    expect((await forecast(core)).topups[0]?.due_on).not.toBe(call.due_on);
+    expect(await bridge.cashcallSend(mcId, call.id, null)).toMatchObject({ ok: false, code: 2912 });
+    const paper = done(await clock.run(bridge.payreqDocument(mcId, call.pdf?.doc ?? '')));
+    const file = join(temporaryFolder(), 'request.pdf');
+    writeFileSync(file, paper.dataUrl?.split(',')[1] ?? '', 'base64');
+    expect(JSON.stringify(await readPdf(file))).toContain(reference);
+
+    const owner = await startDevice(core, { jobs: true });
+    const { mcIdOf } = await signIn(owner, sandbox, 'owner');
+    const [yacht, personal] = [mcIdOf('aurelia'), mcIdOf('personal')];
+    expect(await owner.bridge.cashSeat(yacht)).toMatchObject({ read: true, prepare: false, rules: false });
+    expect(await owner.bridge.cashcallCancel(yacht, call.id, 'No')).toMatchObject({ ok: false, code: 2095 });
+    const { reserve: amount, ...account } = ACCOUNTS.personal.main;
+    const { holder } = await addCompanyHolder(core, {
+      username: 'helena',
+      profile: { companyName: DEMO_COMPANIES.personal.name },
+      accounts: [{ ...account, amount }],
+    });
+    await signInToBank(core, owner, personal, holder);
+    await setUpPaymentKey(owner);
+    const bill = sandbox.network.bills.of(DEMO_COMPANIES.personal.uid)[0]?.id ?? '';
+    expect(await owner.bridge.billGet(personal, bill)).toMatchObject({ bill: { payreq: { purpose: 'funding' } } });
+    done(await owner.bridge.billAct(personal, bill, 'decide', { decision: 'approve' }));
+    const order = { method: 'bank', fromAccount: account.number };
+    const { payment } = done(await clock.run(owner.bridge.billPay(personal, bill, order)));
+    if (!payment) throw new Error('No payment was ordered.');
+    await pay(core, owner, personal, payment, payment.idempotencyKey);
+    await clock.advance(MINUTE_MS);
+    expect(await listed(core)).toMatchObject([{ state: 'sent', pay: { paid_from: 'personal' } }]);
+
+    await readTheBank(core);
+    expect(await listed(core)).toMatchObject([
+      { state: 'received', left_minor: 0, received: [{ minor: 5_000_000 }], pay: { url: null, payer: 'Helena Voss' } },
+    ]);
+  });
+
+  test('that is part paid is cancelled only with a reason, keeps what came and leaves To Pay', async () => {
+    const core = await startWithCash();
+    const { bridge, sandbox, mcId, holder } = core;
+    const { call, reference } = await sent(core);
+    const account = ACCOUNTS.aurelia.main.number;
+    holder.addRows([{ account, date: '2026-06-15', amount: 20_000, narrative: `Top-up ${reference}` }]);
+    await readTheBank(core);
+    expect(await listed(core)).toMatchObject([{ state: 'part_paid', left_minor: 3_000_000 }]);
+
+    expect(await bridge.cashcallCancel(mcId, call.id, '  ')).toMatchObject({ ok: false, code: 2873 });
+    const { cancelled } = done(await bridge.cashcallCancel(mcId, call.id, 'x'.repeat(600))).call;
+    expect(cancelled).toMatchObject({ received_minor: 2_000_000, left_minor: 3_000_000, reason: 'x'.repeat(500) });
+    expect(sandbox.network.bills.of(DEMO_COMPANIES.personal.uid)).toMatchObject([{ state: 'withdrawn' }]);
+  });
+
+  test('goes by e-mail to an owner without a personal account', async () => {
+    const core = await startWithCash();
+    const { bridge, sandbox, mcId } = core;
+    sandbox.network.directory.company(DEMO_COMPANIES.personal.uid).type = 'holding';
+    const { id } = await drafted(core);
+    expect(await bridge.cashcallSend(mcId, id, null)).toMatchObject({
+      code: 2889,
+      error: expect.stringContaining('e-mail'),
+    });
+    expect(await bridge.cashcallSend(mcId, id, { email: ' h@voss.example ' })).toMatchObject({
+      call: { state: 'sent', to: { email: 'h@voss.example', linked: false } },
+    });
+  });
+
+  test('drafted offline outlasts a restart, a busy service and a lost answer, and arrives once', async () => {
+    const core = await startWithCash();
+    const { sandbox, mcId } = core;
+    await forecast(core);
+    core.host.machine.online = false;
+    await drafted(core);
+    const { id } = await drafted(core);
+    await core.restart();
+    core.host.machine.online = false;
+    expect(await listed(core)).toMatchObject([{ id, queued: true, state: 'drafted' }]);
+
+    core.host.machine.online = true;
+    expect(await core.bridge.cashcallSend(mcId, id, null)).toMatchObject({ error: expect.stringContaining('waiting') });
+    sandbox.failNext(DRAFTING, { status: 503 });
+    expect(await listed(core)).toMatchObject([{ id, queued: true }]);
+    sandbox.dropNext(DRAFTING);
+    await listed(core);
+    expect(await listed(core)).toMatchObject([{ id: expect.stringMatching(/^qz:rec:/) }]);
+    await listed(core);
+    expect(sandbox.requests(DRAFTING)).toHaveLength(3);
+  });
+
+  test('cancelled while the queue is being sent stays cancelled, and a refused one is dropped', async () => {
+    const core = await startWithCash();
+    const { bridge, sandbox, mcId } = core;
+    await forecast(core);
+    core.host.machine.online = false;
+    await drafted(core);
+    const second = await drafted(core, 1);
+    core.host.machine.online = true;
+    const held = sandbox.hold(DRAFTING);
+    const reading = listed(core);
+    await held.arrived;
+    done(await bridge.cashcallCancel(mcId, second.id, ''));
+    held.release();
+    expect(await reading).toMatchObject([{ due_on: '2026-07-13' }]);
+
+    core.host.machine.online = false;
+    await drafted(core, 1);
+    core.host.machine.online = true;
+    sandbox.failNext(DRAFTING, { status: 422 });
+    expect(await listed(core)).toHaveLength(1);
+    expect(core.logText()).toContain('[cash] queued draft refused 422');
+  });
+});
+
+test('an ATM withdrawal is split over lines with its receipts, and then waits no more', async () => {
+  const account = ACCOUNTS.aurelia.main.number;
+  const rows = [
+    { account, date: '2026-06-13', amount: -1_500, card: '4417', narrative: 'ATM Withdrawal Riva SPLIT HR' },
+  ];
+  const core = await startWithCash({ rows });
+  const { bridge, clock, mcId, lines } = core;
+  const waiting = async () => JSON.stringify(await clock.run(bridge.budget2Report(mcId, 2026)));
+  const [withdrawal] = await bridge.cashAtm(mcId);
+  expect(withdrawal).toMatchObject({ minor: 150_000, on: '2026-06-13', currency: 'EUR' });
+  expect(await waiting()).toContain('"unaccounted_minor":150000');
+
+  const folder = temporaryFolder();
+  const share = (line: string, amount_minor: number) => {
+    const receipt = join(folder, `${amount_minor}.pdf`);
+    writeFileSync(receipt, 'receipt');
+    return { line, amount_minor, receipt };
+  };
+  const record = (...shares: ReturnType<typeof share>[]) =>
+    bridge.cashAtmRecord(mcId, withdrawal?.target ?? '', shares);
+  const refusal = (words: string) => ({ ok: false, error: expect.stringContaining(words) });
+  const spares = share(lines.O07, 90_000);
+  expect(await record(spares, share(lines.P01, 50_000))).toMatchObject(refusal('1400.00, the withdrawal is 1500.00'));
+  expect(await record(spares, share(lines.P01, 12.5))).toMatchObject(refusal('Each line needs'));
+  expect(await record(spares, share('qz:rec:gone', 60_000))).toMatchObject(refusal('not in the plan'));
+  const lost = share(lines.P01, 60_000);
+  rmSync(lost.receipt);
+  expect(await record(spares, lost)).toMatchObject(refusal('Not recorded'));
+
+  expect(await record(spares, share(lines.P01, 60_000))).toEqual({ ok: true, recorded: 2 });
+  expect(listLinks(mcId, withdrawal?.transferId.split(':')[1] ?? '')).toHaveLength(2);
+  expect(await waiting()).toContain('"unaccounted_minor":0');
+  expect(await record(share(lines.O07, 150_000))).toMatchObject(refusal('recorded already'));
+});

@@ -1,0 +1,63 @@
+/** Reads a company's cash forecast. Whenever the service gives none, its last good answer is shown. */
+import { isOnline } from '#core/network/installation';
+import { CASH_ZOOMS, type CashAnswer, type CashZoom } from '#shared/cash/forecast';
+import { now } from '#shared/clock';
+import { CADENCES, type CashRules } from '#shared/company/rules';
+import { type JsonRecord, oneOf } from '#shared/values';
+import { flushQueue } from '../funding/queue';
+import { parseCashAnswer } from './records';
+import {
+  callService,
+  companyOf,
+  loadCopy,
+  OFFLINE,
+  SIGN_IN_FIRST,
+  type StoredCopy,
+  saveCopy,
+  UNREADABLE,
+  wordsOf,
+} from './service';
+
+export interface CashQuery {
+  by?: CashZoom;
+  /** In place of the rules' own. */
+  cadence?: CashRules['cadence'] | null;
+  force?: boolean;
+}
+
+export interface CashRead {
+  answer: CashAnswer | null;
+  /** The answer is the stored one, because the service gave none. */
+  kept: boolean;
+  /** When the service last gave or confirmed it. */
+  at: number | null;
+  notModified: boolean;
+  error: string | null;
+  code: number | null;
+}
+
+export function failedRead(error: string, copy: StoredCopy | null = null, code: number | null = null): CashRead {
+  const answer = parseCashAnswer(copy?.data);
+  return { answer, kept: copy !== null, at: copy?.at ?? null, notModified: false, error, code };
+}
+
+export async function readCash(mcId: number, query: JsonRecord): Promise<CashRead> {
+  const company = companyOf(mcId);
+  if (!company) return failedRead(SIGN_IN_FIRST);
+  const by = oneOf(query.by, CASH_ZOOMS) ?? 'week';
+  const cadence = oneOf(query.cadence, CADENCES);
+  const what = `cash:${by}:${cadence ?? '-'}`;
+  const copy = loadCopy(company, what);
+  if (!isOnline()) return failedRead(OFFLINE, copy);
+
+  await flushQueue(mcId);
+  const path = `budget/cash?${new URLSearchParams({ by, ...(cadence && { cadence }) })}`;
+  const reply = await callService('GET', company.uid, path, { etag: query.force === true ? null : copy?.etag });
+  const confirmed = reply.status === 304 ? copy : null;
+  if (!confirmed && !reply.ok) return failedRead(wordsOf(reply), copy, reply.code);
+  const { data, etag } = confirmed ?? reply;
+  const answer = parseCashAnswer(data);
+  if (!answer) return failedRead(UNREADABLE, copy);
+  const { at } = saveCopy(company, what, { etag, at: now(), data });
+  return { answer, kept: false, at, notModified: confirmed !== null, error: null, code: null };
+}

@@ -1,0 +1,120 @@
+/** Drafts made without a network. They wait on this Mac, and every read offers them to the service first. */
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { currentPersonUid } from '#core/identity/session-store';
+import { isOnline } from '#core/network/installation';
+import { bestEffort, jsonSetting } from '#core/store/settings';
+import { SingleFlights } from '#shared/async';
+import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues } from '#shared/cash/forecast';
+import { now } from '#shared/clock';
+import { isRecord, list, record } from '#shared/values';
+import { parseCashCall } from '../forecast/records';
+import { announceChange, type CashCompany, callService, type Reply } from '../forecast/service';
+
+const QUEUE = 'cash0250:queue';
+export const QUEUED_PREFIX = 'queued:';
+
+/** No answer, a lapsed sign-in and a busy service say nothing about the draft itself. */
+const PASSING_STATUSES = [0, 401, 429];
+
+/** What a draft keeps of the forecast that proposed it. */
+export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'series'>;
+
+type DraftBody = ReturnType<typeof draftBody>;
+
+interface QueuedDraft {
+  uid: string;
+  body: DraftBody;
+  at: number;
+  person: string;
+}
+
+const flushes = perRun(() => new SingleFlights<null, void>());
+
+export function draftBody(topup: CashTopUp, { inputs_sha, floor_minor, as_of, series }: DraftBasis) {
+  const { amount_minor, due_on, ask_by, confidence, confidence_base, why, stale, covers, working, breakdown } = topup;
+  const grounds = { confidence, confidence_base, why, stale, covers, working, breakdown, next_year: topup.next_year };
+  return {
+    amount_minor,
+    due_on,
+    breakdown,
+    floor_minor,
+    low_minor: working?.lowest_minor ?? null,
+    forecast_sha: inputs_sha,
+    topup: { amount_minor, due_on, ask_by, ...grounds, as_of, series },
+  };
+}
+
+function isQueuedDraft(value: unknown): value is QueuedDraft {
+  const { at, body } = record(value);
+  return typeof at === 'number' && isRecord(body) && typeof body.forecast_sha === 'string';
+}
+
+function queueSetting() {
+  return bestEffort(jsonSetting(QUEUE, (stored) => list(stored).filter(isQueuedDraft)));
+}
+
+function queued(): QueuedDraft[] {
+  return queueSetting().get() ?? [];
+}
+
+function removeWhere(leaves: (draft: QueuedDraft) => boolean): void {
+  queueSetting().set(queued().filter((draft) => !leaves(draft)));
+}
+
+function idOf({ body }: QueuedDraft): string {
+  return `${QUEUED_PREFIX}${body.forecast_sha.slice(0, 16)}:${body.amount_minor}:${body.due_on}`;
+}
+
+function shownAsCall(draft: QueuedDraft): CashCall | null {
+  const { body, at } = draft;
+  const call = parseCashCall({ ...body.topup, ...body, id: idOf(draft), drafted: { at: new Date(at).toISOString() } });
+  return call && { ...call, queued: true };
+}
+
+export function withQueued(uid: string, calls: readonly CashCall[]): CashCall[] {
+  const waiting = queued().filter((draft) => draft.uid === uid && !callFor(draft.body, calls));
+  return [...calls, ...waiting.flatMap((draft) => shownAsCall(draft) ?? [])];
+}
+
+/** Replaces an earlier draft of the same top-up. Null when it could not be kept. */
+export function queueDraft({ uid, person }: CashCompany, body: DraftBody): CashCall | null {
+  const others = queued().filter((draft) => draft.uid !== uid || !isSameDues(draft.body, body));
+  queueSetting().set([...others, { uid, body, at: now(), person }]);
+  return callFor(body, withQueued(uid, []));
+}
+
+/** Answers the draft as cancelled; null for an id that no draft could have. */
+export function cancelQueued(uid: string, id: string): CashCall | null {
+  const [, , amount_minor, due_on] = id.split(':');
+  removeWhere((draft) => draft.uid === uid && idOf(draft) === id);
+  return parseCashCall({ id, state: 'cancelled', amount_minor, due_on });
+}
+
+function mayPassLater({ status }: Reply): boolean {
+  return PASSING_STATUSES.includes(status) || status >= 500;
+}
+
+/** Answers whether it left the queue. */
+async function offer(draft: QueuedDraft): Promise<boolean> {
+  const isThis = (other: QueuedDraft) =>
+    other.uid === draft.uid && other.at === draft.at && isSameDues(other.body, draft.body);
+  // It may have been cancelled while an earlier one was on its way.
+  if (draft.person !== currentPersonUid() || !queued().some(isThis)) return false;
+  const reply = await callService('POST', draft.uid, 'budget/cashcalls', { body: draft.body });
+  if (mayPassLater(reply)) return false;
+  const { ok, status, code, message } = reply;
+  if (!ok) log.warn(`[cash] queued draft refused ${status} ${code ?? ''}: ${message.slice(0, 120)}`);
+  removeWhere(isThis);
+  return true;
+}
+
+/** Those who ask while it runs wait for the same run. */
+export function flushQueue(mcId: number): Promise<void> {
+  return flushes().run(null, async () => {
+    if (!isOnline()) return;
+    const left: boolean[] = [];
+    for (const draft of queued()) left.push(await offer(draft));
+    if (left.includes(true)) announceChange(mcId);
+  });
+}

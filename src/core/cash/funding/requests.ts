@@ -1,0 +1,95 @@
+/** A company's funding requests, each joined to the payment request that collects it. */
+import { isOnline } from '#core/network/installation';
+import { listPayreqs } from '#core/payments/requests';
+import { type CashCall, isOpenCall } from '#shared/cash/forecast';
+import { now } from '#shared/clock';
+import { indexBy } from '#shared/collections';
+import type { Payreq } from '#shared/payment-requests/records';
+import { type JsonRecord, records } from '#shared/values';
+import { parseCashCall, parseCashCalls } from '../forecast/records';
+import {
+  type CashCompany,
+  callService,
+  companyOf,
+  loadCopy,
+  OFFLINE,
+  SIGN_IN_FIRST,
+  type StoredCopy,
+  saveCopy,
+  wordsOf,
+} from '../forecast/service';
+import { flushQueue, withQueued } from './queue';
+
+const STORED_AS = 'cashcalls';
+const PAYREQ_PAGES = 3;
+
+export interface CashCallsRead {
+  calls: CashCall[];
+  /** The list is the stored one, because the service gave none. */
+  kept: boolean;
+  at: number | null;
+  error: string | null;
+}
+
+export function noCalls(error: string): CashCallsRead {
+  return { calls: [], kept: false, at: null, error };
+}
+
+export function storedCalls(company: CashCompany): CashCall[] {
+  return parseCashCalls(loadCopy(company, STORED_AS)?.data.items);
+}
+
+/** By id. Null when not even the first page came. */
+async function paymentRequests(primary: number): Promise<Map<string, Payreq> | null> {
+  const pages: Payreq[][] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await listPayreqs(primary, { state: 'all', cursor }).catch(() => null);
+    if (!page?.ok) break;
+    pages.push(page.payreqs);
+    cursor = page.cursor ?? undefined;
+  } while (cursor && pages.length < PAYREQ_PAGES);
+  return pages.length > 0 ? indexBy(pages.flat(), ({ request }) => request) : null;
+}
+
+function payOf(call: CashCall, { url, payer, paid }: Payreq): CashCall['pay'] {
+  return {
+    url: isOpenCall(call) ? url : null,
+    payer: payer?.name ?? null,
+    paid_at: paid?.at ?? null,
+    paid_from: paid && (paid.bank ?? 'personal'),
+  };
+}
+
+async function withPayLinks(company: CashCompany, items: JsonRecord[]): Promise<JsonRecord[]> {
+  if (!items.some(({ request }) => typeof request === 'string')) return items;
+  const payreqs = await paymentRequests(company.primary);
+  const before = indexBy(storedCalls(company), ({ id }) => id);
+  return items.map((item) => {
+    const call = parseCashCall(item);
+    if (!call) return item;
+    const payreq = payreqs?.get(call.request?.toLowerCase() ?? '');
+    const pay = payreqs ? payreq && payOf(call, payreq) : before.get(call.id)?.pay;
+    return pay ? { ...item, pay } : item;
+  });
+}
+
+function listed(uid: string, copy: StoredCopy | null, error: string | null): CashCallsRead {
+  const calls = withQueued(uid, parseCashCalls(copy?.data.items));
+  return { calls, kept: copy !== null && error !== null, at: copy?.at ?? null, error };
+}
+
+export async function cashcalls(mcId: number, force: boolean): Promise<CashCallsRead> {
+  const company = companyOf(mcId);
+  if (!company) return noCalls(SIGN_IN_FIRST);
+  const { uid } = company;
+  const copy = loadCopy(company, STORED_AS);
+  if (!isOnline()) return listed(uid, copy, OFFLINE);
+
+  await flushQueue(mcId);
+  const reply = await callService('GET', uid, 'budget/cashcalls', { etag: force ? null : copy?.etag });
+  if (reply.status === 304 && copy) return listed(uid, saveCopy(company, STORED_AS, { ...copy, at: now() }), null);
+  if (!reply.ok) return listed(uid, copy, wordsOf(reply));
+  const items = await withPayLinks(company, records(reply.data.items));
+  return listed(uid, saveCopy(company, STORED_AS, { etag: reply.etag, at: now(), data: { items } }), null);
+}

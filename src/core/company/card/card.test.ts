@@ -1,0 +1,202 @@
+import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
+import { sql } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import { getVatProfile } from '#core/vat/profile';
+import { AURELIA_FRENCH_VAT, seedCompanyCards } from '#sandbox/demo/company-cards';
+import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
+import { BUYERS } from '#sandbox/model/samples/parties';
+import type { CardOp } from '#shared/company/card/records';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { classifyAnswer, refusalWords } from './model/answers';
+import { installCompanyCard } from './timers';
+
+const AURELIA = DEMO_COMPANIES.aurelia.uid;
+const PHONE = 'contact.phone';
+const PATCH = `PATCH /quendrill/${AURELIA}/company-card`;
+const GET = `GET /quendrill/${AURELIA}/company-card`;
+
+const set = (path: string, value: string | null): CardOp => ({ kind: 'set', path, value });
+const served = ({ sandbox }: SignedInCore) => sandbox.network.cards.of(AURELIA);
+
+async function startWithCard(as: DemoPersonName = 'manager'): Promise<SignedInCore> {
+  const core = await startSignedIn({ as, prepare: seedCompanyCards });
+  await core.bridge.companyCardRefresh(core.mcId);
+  await backgroundIdle();
+  return core;
+}
+
+test('a card is read once, mirrored, and then rests', async () => {
+  const { bridge, mcId, sandbox, clock } = await startWithCard();
+  const view = await bridge.companyCardGet(mcId);
+  expect(view).toMatchObject({ mode: 'live', full: true, pending: 0, card: { verification: { status: 'verified' } } });
+  expect(view.logo).toMatch(/^data:image\/png;base64,/);
+  expect(get(mcId)).toMatchObject({ vat_number: BUYERS.aurelia.vatId, vat_country: 'MT' });
+  const { profile } = await bridge.companyProfileGet(mcId);
+  expect(profile.sources).toMatchObject({ legal_name: { source: 'registry' }, phone: { source: 'operator' } });
+  expect(sandbox.requests(GET)).toHaveLength(1);
+
+  const rev = () => sql('SELECT rev FROM company_profile WHERE managed_client_id = ?').pluck().get(mcId);
+  const before = rev();
+  await clock.advance(15 * SECOND_MS);
+  await bridge.companyCardGet(mcId);
+  await backgroundIdle();
+  expect(sandbox.requests(GET).at(-1)?.status).toBe(304);
+  sandbox.network.cards.set(AURELIA, { 'bank.details': null });
+  await bridge.companyCardRefresh(mcId);
+  expect(rev()).toBe(before);
+});
+
+test.each(['a read', 'the sync log'])('what this Mac knew survives a first card from %s', async (path) => {
+  const core = await startSignedIn();
+  const { bridge, mcId, sandbox, clock } = core;
+  await bridge.updateManagedClient(mcId, { vat_number: 'MT26413737', vat_country: 'MT' });
+  sandbox.network.cards.set(AURELIA, { [PHONE]: '+356 2100' });
+  await (path === 'a read' ? bridge.companyCardRefresh(mcId) : clock.run(bridge.syncLogNow(null)));
+  await backgroundIdle();
+  expect(get(mcId)?.vat_number).toBe('MT26413737');
+  expect(served(core).lists['tax.registrations']).toMatchObject([{ vat_number: 'MT26413737', country: 'MT' }]);
+  expect((await bridge.companyCardGet(mcId)).card.contact.phone).toBe('+356 2100');
+});
+
+test('the tax packs’ home country outlives a card that names none', async () => {
+  const { bridge, mcId } = await startSignedIn();
+  await bridge.companyCardRefresh(mcId);
+  await bridge.taxesSetHomeCountry(mcId, 'MT');
+  await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
+  expect(get(mcId)?.vat_country).toBe('MT');
+});
+
+test('a new name reaches the bank records, whether it is given here or elsewhere', async () => {
+  const { bridge, mcId, sandbox, clock } = await startWithCard();
+  await bridge.companyCardEdit(mcId, [set('identity.display_name', 'Aurelia')]);
+  expect(get(mcId)).toMatchObject({ label: 'Aurelia', legal_name: 'Aurelia Yachting Ltd' });
+  sandbox.network.cards.set(AURELIA, { 'identity.display_name': 'M/Y Aurelia' });
+  await clock.run(bridge.syncLogNow(null));
+  await backgroundIdle();
+  expect(get(mcId)?.label).toBe('M/Y Aurelia');
+  expect((await bridge.companyCardGet(mcId)).full).toBe(true);
+
+  sandbox.network.cards.set(AURELIA, { 'identity.display_name': 'Theirs' });
+  const { conflicts } = await bridge.companyCardEdit(mcId, [set('identity.display_name', 'Mine')]);
+  expect([conflicts.length, get(mcId)?.label]).toEqual([1, 'Theirs']);
+});
+
+test('an edit made offline waits, meets another’s, and wins with “Keep mine”', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  installCompanyCard();
+  sandbox.setOffline(true);
+  const waiting = await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111'), set('contact.website', 'a.example')]);
+  expect(waiting).toMatchObject({ pending: 1, pendingPaths: [PHONE, 'contact.website'] });
+  sandbox.network.cards.set(AURELIA, { [PHONE]: '+356 2222' });
+  sandbox.setOffline(false);
+  await clock.advance(MINUTE_MS);
+  await backgroundIdle();
+  expect(await bridge.companyCardGet(mcId)).toMatchObject({
+    pending: 0,
+    card: { contact: { phone: '+356 2222', website: 'a.example' } },
+    conflicts: [{ label: 'Phone', mine: '+356 1111', theirs: '+356 2222' }],
+  });
+
+  expect((await bridge.companyCardResolve(mcId, PHONE, 'mine')).conflicts).toEqual([]);
+  expect(served(core).fields[PHONE]).toBe('+356 1111');
+});
+
+test('a conflict stays when mine cannot be put back', async () => {
+  const { bridge, mcIdOf, sandbox } = await startWithCard();
+  const [boreas, { uid }] = [mcIdOf('boreas'), DEMO_COMPANIES.boreas];
+  await bridge.companyCardRefresh(boreas);
+  sandbox.network.cards.verify(uid, { 'identity.registration_number': 'C 2' });
+  await bridge.companyCardEdit(boreas, [set('identity.registration_number', 'C 1')]);
+  await expect(bridge.companyCardResolve(boreas, 'identity.registration_number', 'mine')).rejects.toThrow(
+    'Registration no. comes from the company register',
+  );
+  expect((await bridge.companyCardGet(boreas)).conflicts).toHaveLength(1);
+});
+
+test('a refused change is taken back everywhere, and said until it is dismissed', async () => {
+  const { bridge, mcId } = await startWithCard();
+  const view = await bridge.companyCardEdit(mcId, [set('contact.billing_email', 'nobody')]);
+  expect(view.refusal).toMatchObject({ code: 2793, words: 'Not saved — Billing email: Not a valid e-mail address.' });
+  expect((await bridge.companyProfileGet(mcId)).profile.billingEmail).toBe('accounts@aurelia.example');
+  await bridge.companyCardDismiss(mcId);
+  expect(await bridge.companyCardGet(mcId)).toMatchObject({ refusal: null, pending: 0 });
+});
+
+test('what the card cannot take is refused before anything is queued', async () => {
+  const { bridge, mcId, mcIdOf, sandbox } = await startWithCard('owner');
+  const personal = mcIdOf('personal');
+  expect((await bridge.companyCardRefresh(personal)).access).toMatchObject([{ name: 'Helena Voss', isOwner: true }]);
+  const certificate = (await bridge.companyCardGet(mcId)).card.documents?.[0]?.ref ?? '';
+  const cases: [number, CardOp[], string][] = [
+    [mcId, [set('identity.legal_name', 'Other')], 'Legal name comes from the company register'],
+    [mcId, [set('identity.display_name', ' ')], 'The company needs a display name.'],
+    [mcId, [set('identity.nationality', 'HR')], 'Nationality can’t be changed from this app'],
+    [
+      mcId,
+      [{ kind: 'item', list: 'documents', ref: certificate, fields: {}, delete: true }],
+      'A verified document stays',
+    ],
+    [mcId, Array(51).fill(set(PHONE, '1')), 'Not a change of the company card.'],
+    [personal, [set('identity.date_of_birth', '17.5.84')], 'A date of birth, e.g. 1984-05-17.'],
+    [personal, [set('identity.nationality', 'HRV')], 'Nationality: two letters, e.g. HR.'],
+  ];
+  for (const [id, ops, words] of cases) await expect(bridge.companyCardEdit(id, ops)).rejects.toThrow(words);
+  expect(sandbox.requests(PATCH)).toEqual([]);
+});
+
+test('the accountant only reads', async () => {
+  const { bridge, mcId } = await startWithCard('accountant');
+  expect(await bridge.companyCardGet(mcId)).toMatchObject({ mode: 'live', can: { edit: false } });
+  await expect(bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')])).rejects.toThrow();
+});
+
+test('another primary registration changes the invoices’ number and the VAT profile', async () => {
+  const { bridge, mcId } = await startWithCard();
+  const maltese = { country: 'MT', vatNumber: BUYERS.aurelia.vatId, kind: 'established', primary: true } as const;
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [maltese] });
+  const ref = (await bridge.companyCardGet(mcId)).card.tax.registrations[1]?.ref ?? null;
+  const { card } = await bridge.companyCardEdit(mcId, [
+    { kind: 'item', list: 'tax.registrations', ref, fields: { is_primary: true } },
+    { kind: 'set', path: 'bank.details', value: { iban: 'FR76' } },
+  ]);
+  expect(card).toMatchObject({ tax: { invoice_vat: AURELIA_FRENCH_VAT }, bank: { details: { iban: 'FR76' } } });
+  expect(getVatProfile(mcId).registrations).toMatchObject([
+    { country: 'MT', primary: false },
+    { country: 'FR', vatNumber: AURELIA_FRENCH_VAT, kind: 'non_established', primary: true },
+  ]);
+});
+
+test('without cards at the service, what fits goes into the profile and the rest is refused aloud', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  sandbox.network.cards.isOn = false;
+  const address: CardOp = { kind: 'item', list: 'addresses.list', ref: null, fields: { address: 'Quay 1' } };
+  const view = await bridge.companyCardEdit(mcId, [address, set(PHONE, '+356 1111')]);
+  expect(view).toMatchObject({ mode: 'legacy', card: { contact: { phone: '+356 1111' } } });
+  expect(view.refusal?.words).toContain('Business addresses, more tax registrations');
+  await expect(bridge.companyCardEdit(mcId, [set('tax.tax_number', '1')])).rejects.toThrow('Bank details and tax');
+
+  await bridge.companyCardEdit(mcId, [set('tax.vat_number', 'mt 999 999')]);
+  await clock.advance(3 * SECOND_MS);
+  await backgroundIdle();
+  expect(served(core).fields[PHONE]).toBe('+356 1111');
+  expect(await bridge.companyProfilePush(mcId)).toEqual({ pushed: true });
+  expect(await bridge.companyProfilePull(mcId)).toMatchObject({
+    data: { fiscal_registrations: [{}, {}, { external_ref: `qd-${AURELIA}-mt`, vat_number: 'mt 999 999' }] },
+  });
+
+  sandbox.network.cards.isOn = true;
+  expect((await bridge.companyCardRefresh(mcId)).mode).toBe('live');
+  expect(await bridge.companyProfilePush(mcId)).toEqual({ pushed: false, reason: 'the company card syncs by itself' });
+});
+
+test('answers are sorted by status and code, and a refusal names each field once', () => {
+  const answers = { legacy: [503, 2790], retry: [503, null], refused: [404, 2796], conflict: [409, 2791] } as const;
+  for (const [outcome, [status, code]] of Object.entries(answers)) expect(classifyAnswer(status, code)).toBe(outcome);
+  expect([classifyAnswer(404, null), classifyAnswer(405, 1)]).toEqual(['legacy', 'refused']);
+  const body = { error: { details: { locked: ['tax.tax_country', 'tax.tax_country_id'] } } };
+  expect(refusalWords({ status: 409, code: 2792, body })).toMatch(/^Tax country comes from/);
+});

@@ -1,0 +1,65 @@
+/** A person's change of the card. It shows at once, here and in the profile, and is sent behind it. */
+import { assertCan } from '#core/identity/access';
+import { primaryOf } from '#core/store/companies';
+import { withTimeout } from '#shared/async';
+import { opForConflict } from '#shared/company/card/merging';
+import type { CardOp, CardView } from '#shared/company/card/records';
+import { SECOND_MS } from '#shared/days';
+import { checkOps } from '../model/checks';
+import { changeShownCard } from '../store/mirror';
+import { queueEdit, refusals } from '../store/queue';
+import { broadcast, cardMode, conflictsOf, setConflicts, uidForAccount } from '../store/rows';
+import { cardView, shownCard } from '../store/view';
+import { applyLegacy } from './older-way';
+import { flush } from './sending';
+
+/** A send that takes longer goes on, and the view shows the change as on its way. */
+const EDIT_WAIT_MS = 8 * SECOND_MS;
+
+/** Throws when the change is refused here. Otherwise it is made, and what is answered is the wait for its send. */
+function makeChange(primary: number, ops: readonly CardOp[]): Promise<void> | null {
+  assertCan(primary, 'people.admin');
+  if (ops.length === 0) return null;
+  const shown = shownCard(primary);
+  const refusal = checkOps(shown, ops);
+  if (refusal) throw new Error(refusal);
+  dismissRefusal(primary);
+
+  const uid = uidForAccount(primary);
+  if (uid && cardMode(primary) !== 'legacy') {
+    changeShownCard(primary, () => queueEdit({ primary, uid }, ops, shown));
+    return withTimeout(flush(uid), EDIT_WAIT_MS, () => {});
+  }
+  try {
+    applyLegacy(primary, ops, shown);
+  } finally {
+    broadcast(primary);
+  }
+  return null;
+}
+
+export async function editCard(mcId: number, ops: readonly CardOp[]): Promise<CardView> {
+  await makeChange(primaryOf(mcId), ops);
+  return cardView(mcId);
+}
+
+/** The stored card holds theirs already. When mine cannot be put back, the conflict stays. */
+export async function resolveConflict(mcId: number, path: string, keep: 'mine' | 'theirs'): Promise<CardView> {
+  const primary = primaryOf(mcId);
+  const uid = uidForAccount(primary);
+  if (!uid) return cardView(primary);
+  const conflicts = conflictsOf(uid);
+  const settled = conflicts.find((conflict) => conflict.path === path);
+  const others = conflicts.filter((conflict) => conflict !== settled);
+  const op = settled && keep === 'mine' ? opForConflict(settled) : null;
+  const sent = op && makeChange(primary, [op]);
+  setConflicts(uid, others);
+  broadcast(primary);
+  await sent;
+  return cardView(primary);
+}
+
+export function dismissRefusal(mcId: number): void {
+  const uid = uidForAccount(mcId);
+  if (uid) refusals().delete(uid);
+}

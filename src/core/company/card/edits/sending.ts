@@ -1,0 +1,186 @@
+/** Sends each company's queued changes, one send at a time. */
+import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { personModeFor } from '#core/identity/access';
+import { type FullAnswer, personRequest, statusWords } from '#core/network/client';
+import { isOnline } from '#core/network/installation';
+import { shortUid } from '#core/sharing/context';
+import { primaryIdForUid } from '#core/store/companies';
+import { SERVICE_NAME } from '#shared/addresses';
+import { SerialQueues } from '#shared/async';
+import { now, nowIso } from '#shared/clock';
+import { coalesce, opPaths, patchBody } from '#shared/company/card/changes';
+import { mergeOnConflict } from '#shared/company/card/merging';
+import { normalizeCard } from '#shared/company/card/reading';
+import type { CardOp, CompanyCard } from '#shared/company/card/records';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { record } from '#shared/values';
+import { CARD_CODES, classifyAnswer, refusalWords } from '../model/answers';
+import { changeShownCard, takeCard } from '../store/mirror';
+import {
+  countAttempt,
+  dropEdits,
+  type EditRow,
+  editOps,
+  edits,
+  queueEdit,
+  refusals,
+  uidsWithEdits,
+} from '../store/queue';
+import { refreshCard } from '../store/reading';
+import {
+  broadcast,
+  type CardCompany,
+  cardUrl,
+  confirmedCard,
+  conflictsOf,
+  markAbsent,
+  setConflicts,
+  storeCard,
+} from '../store/rows';
+import { localCard } from '../store/view';
+import { applyLegacy, legacyRefusal } from './older-way';
+
+const RETRY_MS = [15, 60, 120, 300, 600].map((seconds) => seconds * SECOND_MS);
+const MOST_ROUNDS = 3;
+
+/** Both by company uid. */
+const sends = perRun(() => ({ queues: new SerialQueues<string>(), nextTryAt: new Map<string, number>() }));
+
+function later({ uid }: CardCompany, rows: EditRow[], why: string): void {
+  const step = Math.min(countAttempt(rows, why), RETRY_MS.length) - 1;
+  sends().nextTryAt.set(uid, now() + (RETRY_MS[step] ?? 0));
+}
+
+function keepRefusal(uid: string, words: string, code: number | null, ops: CardOp[]): void {
+  refusals().set(uid, { words, code, at: nowIso(), paths: opPaths(ops) });
+}
+
+/** What the profile cannot hold is kept as a refusal, so that it does not vanish unsaid. */
+function sendTheOlderWay({ primary, uid }: CardCompany, rows: EditRow[]): void {
+  const { ops } = editOps(rows);
+  const { fitting = [], unfit = [] } = Object.groupBy(ops, (op) => (legacyRefusal(op) ? 'unfit' : 'fitting'));
+  applyLegacy(primary, fitting, localCard(primary));
+  const words = unfit[0] && legacyRefusal(unfit[0]);
+  if (words) keepRefusal(uid, words, CARD_CODES.absent, unfit);
+  dropEdits(rows);
+  broadcast(primary);
+}
+
+/** Makes the queue one edit against the confirmed card. Edits made before any card was stored go as they are. */
+function rebaseQueue(company: CardCompany, confirmed: CompanyCard): void {
+  const { primary, uid } = company;
+  const rows = edits(uid);
+  if (rows.every(({ base_rev }) => base_rev === confirmed.rev)) return;
+  const isStale = ({ base_rev }: EditRow) => base_rev !== null && base_rev !== confirmed.rev;
+  const stale = editOps(rows.filter(isStale));
+  const merged = mergeOnConflict(stale.ops, stale.base, confirmed);
+  const { ops } = coalesce([{ ops: merged.ops, base: {} }, editOps(rows.filter((row) => !isStale(row)))]);
+  changeShownCard(primary, () => {
+    dropEdits(rows);
+    setConflicts(uid, [...conflictsOf(uid), ...merged.conflicts]);
+    if (ops.length > 0) queueEdit(company, ops, confirmed);
+  });
+}
+
+function accepted(company: CardCompany, rows: EditRow[], { data, etag }: FullAnswer): void {
+  const card = normalizeCard(data);
+  sends().nextTryAt.delete(company.uid);
+  changeShownCard(company.primary, () => {
+    dropEdits(rows);
+    if (card) storeCard(company, card, { etag, full: true });
+  });
+}
+
+function refused({ primary, uid }: CardCompany, rows: EditRow[], answer: FullAnswer): void {
+  const { ops } = editOps(rows);
+  const card = normalizeCard(record(answer.body).card) ?? confirmedCard(uid);
+  keepRefusal(uid, refusalWords(answer, card), answer.code, ops);
+  log.warn(`[company-card] ${shortUid(uid)}: refused (${statusWords(answer)}) — ${opPaths(ops).join(', ')}`);
+  changeShownCard(primary, () => dropEdits(rows));
+  if (answer.status === 409 && answer.code === CARD_CODES.locked) {
+    background('[company-card] reading the new locks', () => refreshCard(primary, { force: true }));
+  }
+}
+
+/** Answers whether the service gave a newer card, on which the queue can be tried again. */
+async function sendRound(company: CardCompany, confirmed: CompanyCard): Promise<boolean> {
+  const { primary, uid } = company;
+  rebaseQueue(company, confirmed);
+  const rows = edits(uid);
+  const { ops } = editOps(rows);
+  if (ops.length === 0) {
+    dropEdits(rows);
+    broadcast(primary);
+    return false;
+  }
+  const answer = await personRequest('PATCH', cardUrl(uid), uid, patchBody(ops, confirmed.rev));
+  switch (classifyAnswer(answer.status, answer.code)) {
+    case 'ok':
+      accepted(company, rows, answer);
+      return false;
+    case 'conflict': {
+      const newer = normalizeCard(record(answer.body).card ?? answer.data);
+      if (newer) takeCard(company, newer, { etag: answer.etag, full: true });
+      else later(company, rows, 'the card changed meanwhile');
+      return newer !== null;
+    }
+    case 'legacy':
+      markAbsent();
+      sendTheOlderWay(company, rows);
+      return false;
+    case 'retry':
+      later(company, rows, answer.status === 0 ? 'offline' : statusWords(answer));
+      if (answer.status === 428) await refreshCard(primary, { force: true });
+      return false;
+    case 'refused':
+      refused(company, rows, answer);
+      return false;
+  }
+}
+
+async function readFirstCard(company: CardCompany): Promise<void> {
+  const { primary, uid } = company;
+  const result = await refreshCard(primary, { force: true });
+  if (result === 'legacy') {
+    sendTheOlderWay(company, edits(uid));
+  } else if (!confirmedCard(uid)) {
+    later(company, edits(uid), result === 'refused' ? 'the card could not be read' : `${SERVICE_NAME} did not answer`);
+  }
+}
+
+async function flushNow(uid: string): Promise<void> {
+  const rows = edits(uid);
+  const primary = primaryIdForUid(uid);
+  if (rows.length === 0 || primary === null) return;
+  const company = { primary, uid };
+  if (!personModeFor(primary)) return later(company, rows, 'signed out — sent after the next sign-in');
+  if (!isOnline()) return later(company, rows, 'offline');
+  if (!confirmedCard(uid)) await readFirstCard(company);
+  for (let round = 0; round < MOST_ROUNDS; round += 1) {
+    const confirmed = confirmedCard(uid);
+    if (!confirmed || !(await sendRound(company, confirmed))) return;
+  }
+}
+
+/** Never fails: what could not be sent stays queued. */
+export async function flush(uid: string): Promise<void> {
+  try {
+    await sends().queues.run(uid, () => flushNow(uid));
+  } catch (error) {
+    log.warn(`[company-card] ${shortUid(uid)}: not sent — ${errorText(error, 160)}`);
+  }
+}
+
+export function flushInBackground(uid: string): void {
+  background('[company-card] sending', () => flush(uid));
+}
+
+/** Sends every queue whose pause after a failure is over, or with `now` every one. */
+export async function flushAll(options: { now?: boolean } = {}): Promise<void> {
+  for (const uid of uidsWithEdits()) {
+    if (options.now || (sends().nextTryAt.get(uid) ?? 0) <= now()) await flush(uid);
+  }
+}

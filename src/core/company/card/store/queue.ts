@@ -1,0 +1,68 @@
+/** The changes that the network service has not confirmed yet, and the last one that it refused. */
+import { perRun } from '#core/base/lifecycle';
+import { isOnline } from '#core/network/installation';
+import { sql } from '#core/store/db';
+import { applyOps, baseOf, coalesce, readOp } from '#shared/company/card/changes';
+import type { CardEdit, CardOp, CardRefusal, CompanyCard } from '#shared/company/card/records';
+import { list, parseJson, record } from '#shared/values';
+import { type CardCompany, confirmedCard } from './rows';
+
+const LONGEST_ERROR = 200;
+
+export interface EditRow {
+  id: number;
+  ops: string;
+  base: string | null;
+  /** Null for an edit that was made before any card was stored. */
+  base_rev: number | null;
+  attempts: number;
+}
+
+/** By company uid. */
+export const refusals = perRun(() => new Map<string, CardRefusal>());
+
+/** Oldest first. */
+export function edits(uid: string): EditRow[] {
+  const query = 'SELECT id, ops, base, base_rev, attempts FROM company_card_edits WHERE company_uid = ? ORDER BY id';
+  return sql<EditRow>(query).all(uid);
+}
+
+export function uidsWithEdits(): string[] {
+  return sql<string>('SELECT DISTINCT company_uid FROM company_card_edits').pluck().all();
+}
+
+/** The rows as one edit. */
+export function editOps(rows: readonly EditRow[]): CardEdit {
+  return coalesce(
+    rows.map(({ ops, base }) => ({
+      ops: list(parseJson(ops)).flatMap((op) => readOp(op) ?? []),
+      base: record(parseJson(base)),
+    })),
+  );
+}
+
+export function withQueuedOps(uid: string, card: CompanyCard): CompanyCard {
+  const { ops } = editOps(edits(uid));
+  return ops.length > 0 ? applyOps(card, ops) : card;
+}
+
+/** `against` is the card on which the ops were made. */
+export function queueEdit({ primary, uid }: CardCompany, ops: readonly CardOp[], against: CompanyCard): void {
+  const [base, baseRev] = [baseOf(against, ops), confirmedCard(uid)?.rev ?? null];
+  sql(`
+    INSERT INTO company_card_edits (company_uid, managed_client_id, ops, base, base_rev, offline) VALUES (?, ?, ?, ?, ?, ?)
+  `).run(uid, primary, JSON.stringify(ops), JSON.stringify(base), baseRev, Number(!isOnline()));
+}
+
+export function dropEdits(rows: readonly EditRow[]): void {
+  const drop = sql('DELETE FROM company_card_edits WHERE id = ?');
+  for (const { id } of rows) drop.run(id);
+}
+
+/** Answers how many attempts the rows have now had. */
+export function countAttempt(rows: readonly EditRow[], why: string): number {
+  const attempts = Math.max(0, ...rows.map((row) => row.attempts)) + 1;
+  const count = sql('UPDATE company_card_edits SET attempts = ?, error = ? WHERE id = ?');
+  for (const { id } of rows) count.run(attempts, why.slice(0, LONGEST_ERROR), id);
+  return attempts;
+}

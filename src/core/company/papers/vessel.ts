@@ -1,0 +1,109 @@
+/** Stores what a vessel's paper, or a person, says of her particulars. */
+import { emit } from '#bridge/events';
+import { mayWriteRecord } from '#core/identity/access';
+import { recordAuthorLabel } from '#core/sharing/records/kinds';
+import { saveRecord } from '#core/sharing/records/local';
+import {
+  applyDocumentFacts,
+  applyTypedFacts,
+  PARTICULARS_KIND,
+  particulars,
+  provesVessel,
+} from '#core/vessel/particulars';
+import { nowIso } from '#shared/clock';
+import type { FactKey, PaperOrigin, RawFacts } from '#shared/vessel/facts';
+import { PAPER_TITLE, paperKindOf } from '#shared/vessel/papers';
+import { accountProfile } from '../account-profile';
+import type { CompanyDocument } from './documents';
+import type { CompanyDocReading, VesselReading } from './reading';
+
+export interface PaperOutcome {
+  changed: FactKey[];
+  /** How many facts the paper disagrees on. */
+  flagged: number;
+  /** Whether the paper settled that the company is a vessel. */
+  typed: boolean;
+}
+
+function factsFromParsed(vessel: VesselReading): RawFacts {
+  return {
+    type: vessel.type,
+    name: vessel.name,
+    flag: vessel.flag,
+    port: vessel.portOfRegistry,
+    imo: vessel.imo,
+    officialNo: vessel.officialNumber,
+    mmsi: vessel.mmsi,
+    callSign: vessel.callSign,
+    loa: vessel.lengthOverall,
+    beam: vessel.beam,
+    draft: vessel.draft,
+    gt: vessel.grossTonnage,
+    nt: vessel.netTonnage,
+    yearBuilt: vessel.yearBuilt,
+    builder: vessel.builder,
+    buildPlace: vessel.buildPlace,
+    hullNo: vessel.hullNumber,
+    class: vessel.classSociety,
+    classNotation: vessel.classNotation,
+    owner: vessel.owner,
+    guests: vessel.guests,
+    crew: vessel.crew,
+    cabins: vessel.cabins,
+    commercial: vessel.commercialUse,
+    use: vessel.use,
+  };
+}
+
+export function mayWriteParticulars(mcId: number): boolean {
+  return mayWriteRecord(mcId, PARTICULARS_KIND);
+}
+
+/** A kind that a person chose, here or on the network service, is left alone. */
+function proveVessel(mcId: number, { sha256, title, ref }: PaperOrigin): boolean {
+  const { source, role } = accountProfile(mcId);
+  if (source === 'set' || source === 'network' || !mayWriteRecord(mcId, 'account_profile')) return false;
+  const provenBy = { sha256, title, ref: ref ?? null };
+  saveRecord(mcId, 'account_profile', { body: { entityType: 'vessel', role, provenBy } });
+  return true;
+}
+
+export function applyVesselPaper(
+  mcId: number,
+  document: Pick<CompanyDocument, 'externalRef' | 'fileHash' | 'name' | 'issueDate'>,
+  parsed: Pick<CompanyDocReading, 'docType' | 'title' | 'issueDate' | 'vessel'>,
+  now = nowIso(),
+): PaperOutcome {
+  const kind = paperKindOf(parsed.docType);
+  if (!kind || kind === 'photo' || !parsed.vessel || !document.fileHash || !mayWriteParticulars(mcId)) {
+    return { changed: [], flagged: 0, typed: false };
+  }
+  const facts = factsFromParsed(parsed.vessel);
+  const origin: PaperOrigin = {
+    kind: 'document',
+    sha256: document.fileHash.toLowerCase(),
+    title: parsed.title?.trim() || document.name || PAPER_TITLE[kind],
+    date: parsed.issueDate ?? document.issueDate,
+    readAt: now,
+    ref: document.externalRef,
+  };
+  const { body, changed, flagged } = applyDocumentFacts(particulars(mcId), facts, origin, now);
+  const isNews = changed.length > 0 || flagged.length > 0;
+  if (isNews) saveRecord(mcId, PARTICULARS_KIND, { body });
+  const typed = provesVessel(kind, facts) && proveVessel(mcId, origin);
+  if (isNews || typed) emit('vesselChanged', mcId);
+  return { changed, flagged: flagged.length, typed };
+}
+
+export function saveTypedParticulars(
+  mcId: number,
+  typed: RawFacts,
+  by = recordAuthorLabel(),
+): { changed: FactKey[]; refused: FactKey[] } {
+  const { body, changed, refused } = applyTypedFacts(particulars(mcId), typed, by, nowIso());
+  if (changed.length > 0) {
+    saveRecord(mcId, PARTICULARS_KIND, { body });
+    emit('vesselChanged', mcId);
+  }
+  return { changed, refused };
+}

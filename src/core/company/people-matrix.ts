@@ -1,0 +1,121 @@
+/** A company's people with their departments and abilities. The network service holds them. */
+import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
+import { type Member, peopleOf } from '#core/provisioning/members';
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { withTimeout } from '#shared/async';
+import { unique } from '#shared/collections';
+import type { CrewGroup, DepartmentId, MatrixPerson, PeopleMatrix } from '#shared/company/people';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
+import { type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
+import { callSettings, offline, type Refusal } from './rules/source';
+import { seatsChanged } from './seats/badges';
+
+const SYNC_WAIT_MS = 4 * SECOND_MS;
+
+const CREW_ORDER: readonly DepartmentId[] = ['bridge', 'engineering', 'galley', 'interior', 'deck'];
+
+/** The first that matches decides. */
+const RANKS: [DepartmentId, RegExp][] = [
+  ['engineering', /engineer|eto|motorman|oiler/],
+  ['galley', /chef|cook|galley/],
+  ['interior', /stew|interior|purser|housekeep|butler|laundry/],
+  ['bridge', /captain|master|officer|mate|bridge/],
+  ['deck', /bosun|deck|tender|sailor|a\/?b\b/],
+];
+
+interface Placed {
+  name: string;
+  dept: string | null;
+}
+
+export function deptOfRank(rank: string | null | undefined): DepartmentId | null {
+  const written = rank?.toLowerCase() ?? '';
+  return RANKS.find(([, words]) => words.test(written))?.[0] ?? null;
+}
+
+/** This Mac's record of a membership comes first for the department, even when it names none. */
+function personRow(member: JsonRecord, local: Map<string, Member>): MatrixPerson {
+  const person = record(member.person);
+  const uid = text(person.uid).toLowerCase();
+  const known = local.get(uid);
+  const served = record(member.department);
+  const servedDept = textOrNull(served.dept);
+  const { dept, lead } = known ?? { dept: servedDept, lead: servedDept !== null && served.lead === true };
+  return {
+    uid,
+    membership: text(member.membership_uid),
+    name: text(person.name) || known?.name || uid,
+    role: text(member.role) || 'crew',
+    dept,
+    lead,
+    abilities: texts(member.abilities),
+    switched: texts(records(member.switches).map(({ ability }) => ability)),
+  };
+}
+
+function employees(primary: number): Placed[] {
+  try {
+    return sql<{ name: string; role: string | null }>(
+      "SELECT full_name AS name, role FROM payroll_employees WHERE managed_client_id = ? AND status = 'active' ORDER BY id",
+    )
+      .all(primary)
+      .map(({ name, role }) => ({ name, dept: deptOfRank(role) }));
+  } catch (error) {
+    log.warn(`[people] mc=${primary}: employees not read — ${errorText(error, 120)}`);
+    return [];
+  }
+}
+
+function crewGroups(primary: number, people: readonly MatrixPerson[], served: unknown): CrewGroup[] {
+  const placed: Placed[] = [
+    ...people.filter(({ role }) => role === 'captain').map(({ name }) => ({ name, dept: 'bridge' })),
+    ...people.filter(({ role }) => role === 'crew'),
+    ...records(served).flatMap(({ name, dept }) => (typeof name === 'string' ? { name, dept: textOrNull(dept) } : [])),
+  ];
+  for (const employee of employees(primary)) {
+    if (!placed.some(({ name, dept }) => dept && name === employee.name)) placed.push(employee);
+  }
+  return CREW_ORDER.flatMap((dept) => {
+    const names = unique(placed.filter((each) => each.dept === dept).map(({ name }) => name));
+    return names.length > 0 ? { dept, names } : [];
+  });
+}
+
+export async function peopleMatrix(mcId: number): Promise<{ ok: true; answer: PeopleMatrix } | Refusal> {
+  const primary = primaryOf(mcId);
+  const read = await callSettings(primary, 'GET', 'people', { unanswered: offline('People is read there') });
+  if (!read.ok) return read;
+  const local = peopleOf(primary);
+  const people = records(read.data.members)
+    .filter(({ status }) => status !== 'suspended')
+    .map((member) => personRow(member, local));
+  const crew = crewGroups(primary, people, read.data.crew);
+  return { ok: true, answer: { people, crew, canAdmin: read.data.can_admin === true } };
+}
+
+/** The matrix prefers this Mac's records, so a read straight after a change would show the old department. */
+async function catchUp(primary: number): Promise<void> {
+  try {
+    await withTimeout(signals().syncWanted(primary), SYNC_WAIT_MS, () => undefined);
+  } catch (error) {
+    log.warn(`[people] mc=${primary}: no sync after a department was set — ${errorText(error, 120)}`);
+  }
+}
+
+/** `offered` are the abilities that the service switched on with the department. */
+export async function department(
+  mcId: number,
+  personUid: string,
+  dept: DepartmentId | null,
+  lead: boolean,
+): Promise<{ ok: true; offered: string[]; abilities: string[] } | Refusal> {
+  const body = { dept, lead: dept !== null && lead };
+  const sent = await callSettings(mcId, 'POST', `people/${personUid.toLowerCase()}/department`, { body });
+  if (!sent.ok) return sent;
+  await catchUp(primaryOf(mcId));
+  seatsChanged();
+  return { ok: true, offered: texts(sent.data.switches_offered), abilities: texts(sent.data.abilities) };
+}

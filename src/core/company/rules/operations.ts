@@ -1,0 +1,28 @@
+import type { Operations, Sender } from '#bridge/operations';
+import type { CashRules } from '#shared/company/rules';
+import { numberOrNull, record, textOrNull } from '#shared/values';
+import { accounts, cashRules, reserve, rules } from '.';
+import { codeRefusal, managesPeople, memberCompany, NOT_MEMBER, RULES_NEED_ADMIN, refusal } from './source';
+
+export const rulesOperations = {
+  rules: async (_sender: Sender, id: number) => {
+    const company = memberCompany(id);
+    return company === null ? NOT_MEMBER : rules(company);
+  },
+  cashRules: async (_sender: Sender, id: number, cash: Partial<CashRules>) => {
+    const company = memberCompany(id);
+    if (company === null) return NOT_MEMBER;
+    return managesPeople(company) ? cashRules(company, record(cash)) : codeRefusal(RULES_NEED_ADMIN);
+  },
+  reserve: async (_sender: Sender, id: number, body: { target_annual_minor: number; account?: string | null }) => {
+    const company = memberCompany(id);
+    if (company === null) return NOT_MEMBER;
+    if (!managesPeople(company)) return refusal('The reserve is set by a person who manages people', RULES_NEED_ADMIN);
+    const { target_annual_minor: target, account } = record(body);
+    return reserve(company, { target_annual_minor: numberOrNull(target), account: textOrNull(account) || null });
+  },
+  accounts: (_sender: Sender, id: number) => {
+    const company = memberCompany(id);
+    return company === null ? [] : accounts(company);
+  },
+} satisfies Operations;

@@ -1,0 +1,75 @@
+/** The company's settings at the network service, and the words for its refusals. */
+import { accessOf } from '#core/identity/access';
+import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/client';
+import { uidOf } from '#core/network/company-calls';
+import { companyUrl } from '#core/network/endpoint';
+import { primaryOf } from '#core/store/companies';
+import { SERVICE_NAME } from '#shared/addresses';
+import { isKeyOf, isPositiveInteger, isRecord, type JsonRecord, recordOrNull } from '#shared/values';
+
+export interface Refusal {
+  ok: false;
+  error: string;
+  code: number | null;
+  /** No answer came. */
+  offline?: true;
+}
+
+export function refusal(error: string, code: number | null = null): Refusal {
+  return { ok: false, error, code };
+}
+
+export const RULES_NEED_ADMIN = 2915;
+
+const CODE_WORDS = {
+  2870: 'Budget v2 is not switched on for this company yet',
+  2915: 'The rules are changed by a person who manages people',
+  2916: 'That is not a value the cash rules take',
+};
+
+export function codeRefusal(code: keyof typeof CODE_WORDS): Refusal {
+  return refusal(CODE_WORDS[code], code);
+}
+
+export function offline(what = 'try again when you are online'): Refusal {
+  return { ...refusal(`No connection to ${SERVICE_NAME} — ${what}.`), offline: true };
+}
+
+export const NOT_MEMBER: Refusal = {
+  ok: false,
+  error: `You are not a member of this company on ${SERVICE_NAME}`,
+  code: null,
+};
+
+/** The primary managed client of the company that a page named, when the person has a grant on it. */
+export function memberCompany(id: unknown): number | null {
+  return isPositiveInteger(id) && accessOf(primaryOf(id)) ? primaryOf(id) : null;
+}
+
+export function managesPeople(primary: number): boolean {
+  return accessOf(primary)?.abilities.includes('people.admin') ?? false;
+}
+
+/** The service's own words come first, unless they say nothing. */
+function refusalOf({ status, message, code }: FullAnswer): Refusal {
+  const generic = `${SERVICE_NAME} answered`;
+  const isTelling = message !== '' && message !== 'OK' && !message.startsWith(generic);
+  const words = isKeyOf(code, CODE_WORDS) ? CODE_WORDS[code] : `${generic} ${status}`;
+  return refusal(isTelling ? message : words, code);
+}
+
+/** `path` follows the company's uid. `unanswered` is the refusal for when no answer comes. Never throws. */
+export async function callSettings(
+  mcId: number,
+  method: HttpMethod,
+  path: string,
+  { body, unanswered = offline() }: { body?: JsonRecord; unanswered?: Refusal } = {},
+): Promise<{ ok: true; data: JsonRecord } | Refusal> {
+  const uid = uidOf(primaryOf(mcId))?.toLowerCase();
+  if (!uid) return refusal('This company has no Tolvik UID yet');
+  const answer = await personRequest(method, companyUrl(uid, path), uid, body).catch(() => null);
+  if (!answer || answer.status === 0) return unanswered;
+  const data = recordOrNull(isRecord(answer.body) && 'data' in answer.body ? answer.data : answer.body);
+  const succeeded = method === 'GET' ? answer.status === 200 && data : answer.status >= 200 && answer.status < 300;
+  return succeeded ? { ok: true, data: data ?? {} } : refusalOf(answer);
+}

@@ -1,0 +1,77 @@
+/** The service opens a bill again when its payment is cancelled, also when that came too late to stop the bank. */
+import { signals } from '#core/base/signals';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { isCancelledInLog } from '#core/sharing/outbox/hooks/payments';
+import { billPaymentDraft } from '#shared/bills/conversions';
+import type { BillDetail } from '#shared/bills/detail';
+import { errorText } from '#shared/errors';
+import { compactIban } from '#shared/iban';
+import { machineStateOfBody } from '#shared/payment-states';
+import { text } from '#shared/values';
+import { settleAtBank } from '../follow';
+import { companyPaymentRows, paymentRowOfKey } from '../intents';
+import type { PaymentRow } from '../records';
+import { filedDocumentId } from './filing/documents';
+
+const REFUSALS = {
+  paid: 'The bank paid this bill before its payment was cancelled — mark it as paid instead',
+  on_its_way: 'The bank is still making this bill’s cancelled payment — wait until it has ended there',
+  unpaid: null,
+};
+const UNKNOWN = 'This bill’s cancelled payment may have been made, and its bank cannot be asked now';
+const ELSEWHERE =
+  'This bill’s payment was cancelled on another device and may have been made — pay it there, or try again once that device has synced';
+
+/** A payment from before `bill_id` was kept is known by the bill's document. */
+function paymentsOf(primary: number, bill: BillDetail): PaymentRow[] {
+  const documentId = filedDocumentId(primary, bill);
+  return companyPaymentRows(primary).filter(
+    (row) => row.bill_id === bill.bill || (documentId !== null && row.source_invoice_id === documentId),
+  );
+}
+
+function wasPaidDespiteCancelling(row: PaymentRow): boolean {
+  return (row.status === 'executed' || row.status === 'posted') && isCancelledInLog(row);
+}
+
+function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {
+  return status === 'cancelled' && (error ?? bank_transfer_id) !== null;
+}
+
+/**
+ * The log tells of another device's payment at once, but its row comes later, by the vault, and only the row names
+ * the bill. Until then the payment is known by its payee and amount.
+ */
+function isInDoubtElsewhere(primary: number, bill: BillDetail): boolean {
+  const draft = billPaymentDraft(bill);
+  const companyUid = companyUidOf(primary);
+  if (!draft || !companyUid) return false;
+  return keptStates(companyUid, 'pay').some(
+    ({ state: logged }) =>
+      machineStateOfBody(logged) === 'cancelled' &&
+      Boolean(logged.error || logged.bank_transfer_id) &&
+      logged.amount === draft.amount &&
+      logged.currency === draft.currency &&
+      compactIban(text(logged.beneficiary_iban)) === compactIban(draft.beneficiaryIban) &&
+      !paymentRowOfKey(text(logged.idempotency_key)),
+  );
+}
+
+/** Why an earlier payment forbids paying the bill now; null when none does. */
+export async function earlierPaymentRefusal(primary: number, bill: BillDetail): Promise<string | null> {
+  if (bill.history.some(({ from }) => from === 'paying')) {
+    await signals().syncWanted(primary);
+    if (isInDoubtElsewhere(primary, bill)) return ELSEWHERE;
+  }
+  const earlier = paymentsOf(primary, bill);
+  if (earlier.some(wasPaidDespiteCancelling)) return REFUSALS.paid;
+  for (const row of earlier.filter(wasCancelledInDoubt)) {
+    const refusal = await settleAtBank(row).then(
+      (state) => REFUSALS[state],
+      (error) => `${UNKNOWN}: ${errorText(error)}`,
+    );
+    if (refusal) return refusal;
+  }
+  return null;
+}

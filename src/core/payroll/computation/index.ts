@@ -1,0 +1,40 @@
+/** The way into the engine for runs and previews: a company's contract, a month and its one-off items. */
+import { isDeductionKind } from '#shared/payroll/pay-items';
+import type { Contract, PayItem } from '#shared/payroll/records';
+import { getRulePack } from '../rules/packs';
+import { verificationFor } from '../rules/verification';
+import { computePayslip } from './payslip';
+import { type Computation, type OneOff, PayrollRulesError, type Terms } from './records';
+
+type Item = Pick<PayItem, 'id' | 'kind' | 'label' | 'amount' | 'taxable'>;
+
+function listOf({ kind, taxable }: Item): keyof OneOff {
+  if (isDeductionKind(kind)) return 'deductions';
+  return taxable ? 'taxableExtras' : 'nonTaxableExtras';
+}
+
+export function oneOffFor(items: readonly Item[]): OneOff {
+  const oneOff: OneOff = { taxableExtras: [], nonTaxableExtras: [], deductions: [] };
+  for (const item of items) {
+    oneOff[listOf(item)].push({
+      label: item.label,
+      amount: item.amount,
+      code: `${item.kind.toUpperCase()}_${item.id}`,
+    });
+  }
+  return oneOff;
+}
+
+export function computeFor(
+  mcId: number,
+  contract: Terms & Pick<Contract, 'rulePack' | 'ruleVersion'>,
+  period: string,
+  items: readonly Item[] = [],
+): Computation {
+  const { rulePack, ruleVersion, ...terms } = contract;
+  if (!rulePack) throw new PayrollRulesError('No rule pack chosen for this contract');
+  const pack = getRulePack(rulePack, ruleVersion);
+  if (!pack) throw new PayrollRulesError(`Rule pack ${rulePack} ${ruleVersion ?? ''} is not available in this build`);
+  const verified = verificationFor(mcId, pack.id, pack.version) !== null;
+  return computePayslip(pack, { ...terms, oneOff: oneOffFor(items) }, period, { verified });
+}

@@ -1,0 +1,133 @@
+/** The people whom a company pays. Their link to a person at the service is the crew's to write. */
+import { withRecordEntries } from '#core/sharing/records';
+import { databaseNow, sql } from '#core/store/db';
+import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
+import { collapseSpaces } from '#shared/text';
+import type { JsonRecord } from '#shared/values';
+import { accountOf, textOf, upperOf } from './fields';
+import { deleteRow, isNamedIn, saveRow, updateRow } from './rows';
+
+const TABLE = 'payroll_employees';
+
+type ContractPerson = Pick<
+  Contract,
+  'employeeName' | 'role' | 'employeeIban' | 'employeeBic' | 'employeeAddress' | 'nationality' | 'residenceCountry'
+>;
+
+/** The active ones first, by name. */
+export function listEmployees(mcId: number): Employee[] {
+  const contracts = sql<Employee['contracts'][number] & Pick<Contract, 'employeeId'>>(
+    `SELECT id, status, start_date AS startDate, end_date AS endDate, provider_id AS providerId, employee_id AS employeeId
+     FROM payroll_contracts WHERE managed_client_id = ? ORDER BY start_date DESC, id DESC`,
+  ).all(mcId);
+  const byEmployee = Map.groupBy(contracts, (contract) => contract.employeeId);
+  return sql<Omit<Employee, 'contracts'>>(
+    `SELECT id, managed_client_id AS managedClientId, full_name AS fullName, role, email, phone,
+       date_of_birth AS dateOfBirth, nationality, residence_country AS residenceCountry, address, iban, bic,
+       id_document AS idDocument, tax_id AS taxId, social_security_no AS socialSecurityNo, notes,
+       iif(status = 'inactive', status, 'active') AS status, created_at AS createdAt, updated_at AS updatedAt
+     FROM payroll_employees WHERE managed_client_id = ? ORDER BY status = 'inactive', full_name COLLATE NOCASE, id`,
+  )
+    .all(mcId)
+    .map((employee) => ({
+      ...employee,
+      contracts: (byEmployee.get(employee.id) ?? []).map(({ employeeId: _employeeId, ...contract }) => contract),
+    }));
+}
+
+export function getEmployee(mcId: number, id: number): Employee | null {
+  return listEmployees(mcId).find((employee) => employee.id === id) ?? null;
+}
+
+function writeEmployee(mcId: number, input: EmployeeInput): number {
+  const fullName = textOf(input.fullName);
+  if (!fullName) throw new Error('Full name is required');
+  return saveRow(TABLE, mcId, input.id, {
+    full_name: fullName,
+    role: textOf(input.role),
+    email: textOf(input.email),
+    phone: textOf(input.phone),
+    date_of_birth: textOf(input.dateOfBirth),
+    nationality: textOf(input.nationality),
+    residence_country: upperOf(input.residenceCountry),
+    address: textOf(input.address),
+    iban: accountOf(input.iban),
+    bic: upperOf(input.bic),
+    id_document: textOf(input.idDocument),
+    tax_id: textOf(input.taxId),
+    social_security_no: textOf(input.socialSecurityNo),
+    notes: textOf(input.notes),
+    status: input.status === 'inactive' ? 'inactive' : 'active',
+  });
+}
+
+function shared<Result>(mcId: number, write: () => Result): Result {
+  return withRecordEntries(mcId, write, TABLE);
+}
+
+/** Null when the id names no employee of the company. */
+export function saveEmployee(mcId: number, input: EmployeeInput): Employee | null {
+  return shared(mcId, () => getEmployee(mcId, writeEmployee(mcId, input)));
+}
+
+export function removeEmployee(mcId: number, id: number): void {
+  if (isNamedIn('payroll_contracts', 'employee_id', mcId, id)) {
+    throw new Error('This employee has contracts — mark the profile inactive instead');
+  }
+  shared(mcId, () => deleteRow(TABLE, mcId, id));
+}
+
+function nameKey(name: string): string {
+  return collapseSpaces(name).toLowerCase();
+}
+
+/** Finds the contract's employee by account, else by name, else makes one. A contract only fills what is empty. */
+export function ensureEmployeeForContract(mcId: number, terms: ContractPerson): number {
+  const { employeeName: fullName, role, employeeAddress: address, nationality, residenceCountry } = terms;
+  const { employeeIban: iban, employeeBic: bic } = terms;
+  const employees = listEmployees(mcId).sort((one, other) => one.id - other.id);
+  const found =
+    employees.find((employee) => iban && employee.iban === iban) ??
+    employees.find((employee) => nameKey(employee.fullName) === nameKey(fullName));
+
+  return shared(mcId, () => {
+    if (!found) return writeEmployee(mcId, { fullName, role, iban, bic, address, nationality, residenceCountry });
+    updateRow(TABLE, mcId, found.id, {
+      role: found.role || role,
+      iban: found.iban || iban,
+      bic: found.bic || bic,
+      address: found.address || address,
+      nationality: found.nationality || nationality,
+      residence_country: found.residenceCountry || residenceCountry,
+      updated_at: databaseNow(),
+    });
+    return found.id;
+  });
+}
+
+/** As the ledger push sends them: never with the identity document or the notes. */
+export function employeesForSync(mcId: number): JsonRecord[] {
+  return listEmployees(mcId).map((employee) => ({
+    external_ref: `emp:${employee.id}`,
+    full_name: employee.fullName,
+    role: employee.role,
+    email: employee.email,
+    phone: employee.phone,
+    date_of_birth: employee.dateOfBirth,
+    nationality: employee.nationality,
+    residence_country: employee.residenceCountry,
+    address: employee.address,
+    iban: employee.iban,
+    bic: employee.bic,
+    tax_id: employee.taxId,
+    social_security_no: employee.socialSecurityNo,
+    status: employee.status,
+    contracts: employee.contracts.map(({ id, status, startDate, endDate, providerId }) => ({
+      external_ref: `contract:${id}`,
+      status,
+      start_date: startDate,
+      end_date: endDate,
+      provider_ref: providerId ? `provider:${providerId}` : null,
+    })),
+  }));
+}

@@ -1,0 +1,104 @@
+import type { Operations, Sender } from '#bridge/operations';
+import { perRun } from '#core/base/lifecycle';
+import { mayRead } from '#core/identity/access';
+import { NotAllowed } from '#core/identity/errors';
+import { changed } from '#core/sharing/changed';
+import { primaryOf } from '#core/store/companies';
+import { getOrThrow } from '#core/store/managed-clients';
+import { SerialQueues } from '#shared/async';
+import type { ContractInput, EmployeeInput, PayItemInput, ProviderInput } from '#shared/payroll/records';
+import { idOf, record, text } from '#shared/values';
+import { listContracts, removeContract, saveContract } from './contracts';
+import { pickAndExtractContract } from './contracts/extract';
+import { previewContract } from './contracts/preview';
+import { listEmployees, removeEmployee, saveEmployee } from './employees';
+import { markPaidByDocuments } from './paid';
+import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
+import { listProviders, removeProvider, saveProvider } from './providers';
+import { rulePackInfos, verifyRulePack } from './rules/verification';
+import { approveRun, computeRun, listRuns } from './runs';
+import { listPayItems, removePayItem, savePayItem } from './runs/pay-items';
+import { issueSettlement, openSettlement, settlementPayDraft } from './settlements';
+
+/** A company's writes take turns: a run computed during a print would delete the payslip that is being issued. */
+const turns = perRun(() => new SerialQueues<number>());
+
+/** Payroll is kept under the company's primary managed client. */
+export function companyOf(id: number): number {
+  return primaryOf(idOf(id));
+}
+
+export function write<Result>(id: number, work: (mcId: number) => Result | Promise<Result>): Promise<Result> {
+  const mcId = getOrThrow(companyOf(id)).id;
+  return changed(mcId, 'payroll', () => turns().run(mcId, async () => work(mcId)));
+}
+
+/** Empty for a person who may not see pay. */
+function listed<Item>(id: number, list: (mcId: number) => Item[]): Item[] {
+  const mcId = companyOf(id);
+  return mayRead(mcId, 'payroll.read') ? list(mcId) : [];
+}
+
+function readable(id: number): number {
+  const mcId = companyOf(id);
+  if (!mayRead(mcId, 'payroll.read'))
+    throw new NotAllowed('Your role in this company doesn’t allow you to see payroll.');
+  return mcId;
+}
+
+/** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
+function runsAsPaid(mcId: number) {
+  markPaidByDocuments(mcId);
+  return listRuns(mcId);
+}
+
+export const payrollOperations = {
+  payrollRulePacks: (_sender: Sender, id: number) => rulePackInfos(companyOf(id)),
+  payrollVerifyPack: (_sender: Sender, id: number, packId: string, version: string, by: string, note?: string | null) =>
+    write(id, (mcId) => verifyRulePack(mcId, text(packId), text(version), by, note)),
+
+  payrollEmployeesList: (_sender: Sender, id: number) => listed(id, listEmployees),
+  payrollEmployeeSave: (_sender: Sender, id: number, employee: EmployeeInput) =>
+    write(id, (mcId) => saveEmployee(mcId, record(employee))),
+  payrollEmployeeRemove: (_sender: Sender, id: number, employeeId: number) =>
+    write(id, (mcId) => removeEmployee(mcId, idOf(employeeId))),
+
+  payrollProvidersList: (_sender: Sender, id: number) => listed(id, listProviders),
+  payrollProviderSave: (_sender: Sender, id: number, provider: ProviderInput) =>
+    write(id, (mcId) => saveProvider(mcId, record(provider))),
+  payrollProviderRemove: (_sender: Sender, id: number, providerId: number) =>
+    write(id, (mcId) => removeProvider(mcId, idOf(providerId))),
+
+  payrollContractsList: (_sender: Sender, id: number) => listed(id, listContracts),
+  payrollContractExtract: (_sender: Sender, id: number) => pickAndExtractContract(getOrThrow(companyOf(id)).id),
+  payrollContractSave: (_sender: Sender, id: number, contract: ContractInput) =>
+    write(id, (mcId) => saveContract(mcId, record(contract))),
+  payrollContractRemove: (_sender: Sender, id: number, contractId: number) =>
+    write(id, (mcId) => removeContract(mcId, idOf(contractId))),
+  payrollPreview: (_sender: Sender, id: number, contract: ContractInput, period: string) =>
+    previewContract(companyOf(id), record(contract), text(period)),
+
+  payrollItemsList: (_sender: Sender, id: number, contractId: number, period: string) =>
+    listed(id, (mcId) => listPayItems(mcId, idOf(contractId), text(period))),
+  payrollItemSave: (_sender: Sender, id: number, item: PayItemInput) =>
+    write(id, (mcId) => savePayItem(mcId, record(item))),
+  payrollItemRemove: (_sender: Sender, id: number, itemId: number) =>
+    write(id, (mcId) => removePayItem(mcId, idOf(itemId))),
+
+  payrollRunsList: (_sender: Sender, id: number) => listed(id, runsAsPaid),
+  payrollRunCompute: (_sender: Sender, id: number, period: string) => write(id, (mcId) => computeRun(mcId, period)),
+  payrollRunApprove: (_sender: Sender, id: number, runId: number) => write(id, (mcId) => approveRun(mcId, idOf(runId))),
+
+  payrollPayslipIssue: (_sender: Sender, id: number, payslipId: number) =>
+    write(id, (mcId) => issuePayslip(mcId, idOf(payslipId))),
+  payrollPayslipOpen: (_sender: Sender, id: number, payslipId: number) => openPayslip(readable(id), idOf(payslipId)),
+  payrollPayslipPayDraft: (_sender: Sender, id: number, payslipId: number) =>
+    payslipPayDraft(readable(id), idOf(payslipId)),
+
+  payrollSettlementIssue: (_sender: Sender, id: number, settlementId: number) =>
+    write(id, (mcId) => issueSettlement(mcId, idOf(settlementId))),
+  payrollSettlementOpen: (_sender: Sender, id: number, settlementId: number) =>
+    openSettlement(readable(id), idOf(settlementId)),
+  payrollSettlementPayDraft: (_sender: Sender, id: number, settlementId: number) =>
+    settlementPayDraft(readable(id), idOf(settlementId)),
+} satisfies Operations;

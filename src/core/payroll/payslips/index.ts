@@ -1,0 +1,67 @@
+/** A computed payslip is issued once, and then paid by a transfer of its own unless a provider's settlement carries it. */
+import { pad2 } from '#shared/days';
+import { periodBounds, periodLabel } from '#shared/payroll/periods';
+import type { PayrollDraft, Payslip } from '#shared/payroll/records';
+import { joinPresent } from '#shared/text';
+import { requireContract } from '../contracts';
+import { verificationFor } from '../rules/verification';
+import { beginsLikeIban, companyName, draftFor, issueDocument, openDocument } from './documents';
+import { getPayslip, requirePayslip } from './store';
+
+function payDateOf(period: string, payDay: number | null): string {
+  const { days } = periodBounds(period);
+  return `${period}-${pad2(Math.min(payDay ?? days, days))}`;
+}
+
+export async function issuePayslip(mcId: number, id: number): Promise<Payslip> {
+  const payslip = requirePayslip(mcId, id);
+  if (payslip.status !== 'computed') return payslip;
+  const { period, gross, net, employerCost, rulePack, ruleVersion } = payslip;
+  const contract = requireContract(mcId, payslip.contractId);
+  const { employeeAddress, employeeIban, role } = contract;
+  const employerName = contract.employerName ?? companyName(mcId) ?? 'Employer';
+  const { by: verifiedBy = null, at: verifiedAt = null } = verificationFor(mcId, rulePack, ruleVersion) ?? {};
+
+  await issueDocument(mcId, {
+    kind: 'payslip',
+    of: payslip,
+    printed: { payslip: { ...payslip, employerName, employeeAddress, employeeIban, role, verifiedBy, verifiedAt } },
+    employerName,
+    vendor: {
+      name: contract.employeeName,
+      address: employeeAddress,
+      countryCode: contract.residenceCountry,
+      vatId: null,
+      iban: employeeIban,
+      bic: contract.employeeBic,
+    },
+    issueDate: payDateOf(period, contract.payDay),
+    total: net,
+    payroll: { payslipId: id, period, gross, employerCost, rulePack, ruleVersion },
+  });
+  return requirePayslip(mcId, id);
+}
+
+export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
+  const payslip = requirePayslip(mcId, id);
+  if (payslip.status === 'computed') throw new Error('Issue the payslip before paying it');
+  // A settlement that carries the payslip pays it, whomever the contract names by now.
+  if (payslip.providerId || payslip.settlementId) {
+    throw new Error('This employee is paid through the payroll company — pay the provider settlement instead');
+  }
+  const { employeeName, employeeIban, employeeBic, employeeAddress } = requireContract(mcId, payslip.contractId);
+  const reference = joinPresent([`Salary ${periodLabel(payslip.period)}`, employeeName, payslip.ref], ' — ');
+  return draftFor(payslip, reference, {
+    type: employeeBic && !beginsLikeIban(employeeIban) ? 'swift' : 'sepa',
+    amount: payslip.net,
+    beneficiaryName: employeeName,
+    beneficiaryIban: employeeIban,
+    beneficiaryBic: employeeBic,
+    beneficiaryAddress: employeeAddress,
+    payslipId: id,
+  });
+}
+
+export function openPayslip(mcId: number, id: number): Promise<void> {
+  return openDocument(getPayslip(mcId, id)?.pdfPath, 'Issue the payslip first');
+}

@@ -1,0 +1,156 @@
+import { readFileSync } from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
+import { listInvoices } from '#core/documents/lists';
+import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
+import { updateConnectorSecrets } from '#core/store/secret-files';
+import { MINUTE_MS } from '#shared/days';
+import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
+import { connectBank } from '#testing/fixtures/bank';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
+import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
+import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
+import { readPdf } from '#testing/pdf';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { startVaultDevices } from '#testing/vault';
+import { getPayslip } from './store';
+
+const PERIOD = '2026-06';
+
+/** Signs contracts, and answers them with the month's run. */
+async function hire({ bridge, mcId }: SignedInCore, ...changes: ContractInput[]) {
+  for (const change of changes) await bridge.payrollContractSave(mcId, { ...MATE, ...change });
+  return bridge.payrollRunCompute(mcId, PERIOD);
+}
+
+async function payFromPortal(core: SignedInCore, { draft }: PayrollDraft) {
+  await connectBank(core);
+  const outcome = await pay(core, core, core.mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount });
+  if (outcome.status !== 'executed') throw new Error(JSON.stringify(outcome));
+  return outcome.payment;
+}
+
+async function complianceOf({ bridge, clock }: SignedInCore, bankId: number, transferId: string | null | undefined) {
+  await clock.advance(MINUTE_MS);
+  await clock.run(bridge.bankSyncHistory(bankId));
+  await clock.advance(MINUTE_MS);
+  await backgroundIdle();
+  return (await bridge.complianceGet(bankId, transferId ?? ''))?.status;
+}
+
+describe('issuing and paying', { timeout: 120_000 }, () => {
+  test('a payslip is printed once, verifies, is filed, and documents the transfer that pays it', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox, host } = core;
+    await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-01', 'Anton Zammit');
+    await hire(core, {
+      employeeName: 'Ana Kovač',
+      monthlyAmount: 3000,
+      rulePack: 'hr-2026',
+      payDay: 31,
+      allowances: [
+        { label: 'Seniority', amount: 200, taxable: true },
+        { label: 'Food', amount: 150, taxable: false },
+      ],
+      deductions: [{ label: 'Cabin', amount: 50 }],
+    });
+    const item = { contractId: 1, period: PERIOD, label: 'Agreed' };
+    await bridge.payrollItemSave(mcId, { ...item, kind: 'bonus', amount: 500 });
+    await bridge.payrollItemSave(mcId, { ...item, kind: 'reimbursement', amount: 80, taxable: false });
+    const { payslips } = await bridge.payrollItemSave(mcId, { ...item, kind: 'advance', amount: 100 });
+    const id = payslips[0]?.id ?? 0;
+
+    const issue = () => bridge.payrollPayslipIssue(mcId, id);
+    const [issued, run, again] = await Promise.all([issue(), bridge.payrollRunCompute(mcId, PERIOD), issue()]);
+    const ref = `QZY-${mcId}-202606-${id}`;
+    expect(issued).toMatchObject({ status: 'issued', ref, pdfPath: expect.stringContaining('2026-06-Ana-Kova-') });
+    expect([...run.payslips, again]).toEqual([issued, issued]);
+    expect(host.shown.printed).toHaveLength(1);
+    await expect(bridge.payrollItemRemove(mcId, 1)).rejects.toThrow('The payslip is already issued');
+
+    const { pages, scanned } = await readPdf(issued.pdfPath ?? '');
+    expect(pages[0]).toContain('Taxable base after allowances 2,360.00');
+    expect(pages[0]).toContain('Statutory rates verified by Anton Zammit on 2026-06-15.');
+    expect(sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified', summary: { net: 2483.04 } });
+    expect(listInvoices(mcId)).toMatchObject([{ invoiceNumber: ref, issueDate: '2026-06-30', total: 2483.04 }]);
+    const statutory = payrollFor(payslipsOf(mcId, PERIOD, PERIOD), 'HR').lines;
+    expect(statutory.map(({ code }) => code)).toEqual(['MIO_I', 'MIO_II', 'INCOME_TAX', 'HZZO']);
+
+    const salary = await bridge.payrollPayslipPayDraft(mcId, id);
+    expect(salary.draft).toMatchObject({ type: 'sepa', reference: `Salary June 2026 — Ana Kovač — ${ref}` });
+    const { id: paymentId, bankTransferId: transferId } = await payFromPortal(core, salary);
+    expect(await complianceOf(core, mcId, transferId)).toBe('complete');
+
+    // Moved to a provider afterwards, she is not owed again.
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    expect(await hire(core, { id: 1, providerId })).toMatchObject({
+      payslips: [{ status: 'paid', paymentId, transferId, net: 2483.04, settlementId: null }],
+      settlements: [],
+    });
+  });
+
+  test('a salary that waits at Revolut is owed to no provider, and is paid and documented once it is sent', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, clock } = core;
+    const { business } = addCompanyBusiness(core);
+    const bankId = await connectRevolut(core, mcId, business);
+    updateConnectorSecrets(bankId, (secrets) => Object.assign(secrets, { paymentsMode: 'bank_app' }));
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(bankId, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(bankId, 1);
+    const waiting = await pay(core, core, bankId, { ...draft, fromAccount: REVOLUT_IBAN });
+    expect(waiting.status).toBe('awaiting_bank');
+    await expect(bridge.payrollPayslipPayDraft(bankId, 1)).rejects.toThrow('already under way');
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    expect(await hire(core, { id: 1, providerId })).toMatchObject({
+      payslips: [{ status: 'issued' }],
+      settlements: [],
+    });
+
+    const sent = business.sendDraft();
+    await clock.run(bridge.paymentRefreshAtBank(1));
+    expect(getPayslip(mcId, 1)).toMatchObject({ status: 'paid', paymentId: 1, transferId: sent.id });
+    expect(await complianceOf(core, bankId, sent.id)).toBe('complete');
+  });
+
+  test('one statement and one payment settle a provider’s payslips, and nobody joins or leaves it later', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    const hands = ['Ana', 'Bo', 'Cy'].map((employeeName) => ({ employeeName, monthlyAmount: 1000, providerId }));
+    expect((await hire(core, ...hands)).settlements).toMatchObject([{ payroll: 3000, fees: 1150, total: 4150 }]);
+    await expect(bridge.payrollSettlementPayDraft(mcId, 1)).rejects.toThrow('before paying it');
+
+    const { ref, pdfPath } = await bridge.payrollSettlementIssue(mcId, 1);
+    const [page] = (await readPdf(pdfPath ?? '')).pages;
+    expect(ref).toBe(`QZS-${mcId}-202606-1`);
+    for (const words of [`Cy QZY-${mcId}-202606-3`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,150.00 EUR']) {
+      expect(page).toContain(words);
+    }
+
+    expect(await hire(core, { id: 1, employeeName: 'Ana' }, { employeeName: 'Di', providerId })).toMatchObject({
+      settlements: [{ total: 4150 }],
+      blocked: [{ employeeName: 'Di', reason: expect.stringContaining('already issued') }],
+    });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
+
+    const owed = await bridge.payrollSettlementPayDraft(mcId, 1);
+    expect(owed.draft).toMatchObject({ amount: 4150, reference: `Payroll June 2026 — 3 employees — ${ref}` });
+    const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
+    expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
+  });
+
+  test('a second device shows the same run and opens its PDF', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const { totals } = await hire(core, {});
+    const { ref, pdfPath } = await core.bridge.payrollPayslipIssue(mcId, 1);
+    const printed = readFileSync(pdfPath ?? '');
+    await core.clock.run(backgroundIdle());
+    await push();
+    on('B');
+    await pull();
+    expect(await core.bridge.payrollRunsList(mcId)).toMatchObject([{ totals, payslips: [{ ref, status: 'issued' }] }]);
+    await core.bridge.payrollPayslipOpen(mcId, 1);
+    expect(readFileSync(core.host.shown.paths[0]?.path ?? '').equals(printed)).toBe(true);
+  });
+});

@@ -1,0 +1,69 @@
+/** Stored payslips, each with its contract's name and provider and the month's pay items. */
+import { sql } from '#core/store/db';
+import type { Payslip } from '#shared/payroll/records';
+import { isRecord, parseJson } from '#shared/values';
+import { type Computation, toLines } from '../computation/records';
+import { storedItems } from '../runs/stored-items';
+
+type Derived = 'daysWorked' | 'daysInPeriod' | 'lines' | 'notes' | 'isFinal' | 'items';
+type PayslipRow = Omit<Payslip, Derived> & { computation: string | null; isFinal: number };
+type Stored = Pick<Computation, 'daysWorked' | 'daysInPeriod' | 'lines' | 'notes'>;
+
+const UNREADABLE: Stored = { daysWorked: 0, daysInPeriod: 0, lines: [], notes: [] };
+
+function isComputation(value: unknown): value is Stored {
+  return isRecord(value) && Array.isArray(value.lines) && value.lines.every(isRecord) && Array.isArray(value.notes);
+}
+
+function itemKey({ contractId, period }: Pick<Payslip, 'contractId' | 'period'>): string {
+  return `${contractId}|${period}`;
+}
+
+function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' | 'id', value: number, mcId: number) {
+  const items = Map.groupBy(storedItems(mcId), itemKey);
+  const rows = sql<PayslipRow>(
+    `SELECT slip.id, run_id AS runId, contract_id AS contractId, employee_name AS employeeName, period, slip.currency,
+       gross_cents / 100.0 AS gross, net_cents / 100.0 AS net, employer_cost_cents / 100.0 AS employerCost,
+       slip.rule_pack AS rulePack, slip.rule_version AS ruleVersion, computation_json AS computation, ref,
+       pdf_path AS pdfPath, document_id AS documentId, payment_id AS paymentId, transfer_id AS transferId, slip.status,
+       is_final AS isFinal, provider_id AS providerId, settlement_id AS settlementId
+     FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
+     WHERE slip.managed_client_id = ? AND slip.${column} = ? ORDER BY employee_name COLLATE NOCASE, slip.id`,
+  ).all(mcId, value);
+  return rows.map(({ computation, ...row }): Payslip => {
+    const parsed = parseJson(computation);
+    const stored = isComputation(parsed) ? parsed : UNREADABLE;
+    return Object.assign(row, {
+      daysWorked: stored.daysWorked,
+      daysInPeriod: stored.daysInPeriod,
+      lines: toLines(stored),
+      notes: stored.notes,
+      isFinal: Boolean(row.isFinal),
+      items: items.get(itemKey(row)) ?? [],
+    });
+  });
+}
+
+/** Of every run, by employee name. */
+export function listPayslips(mcId: number): Payslip[] {
+  return payslipsWhere('managed_client_id', mcId, mcId);
+}
+
+export function slipsForRun(mcId: number, runId: number): Payslip[] {
+  return payslipsWhere('run_id', runId, mcId);
+}
+
+/** In the order of the settlement's lines. */
+export function slipsForSettlement(mcId: number, settlementId: number): Payslip[] {
+  return payslipsWhere('settlement_id', settlementId, mcId).sort((one, other) => one.id - other.id);
+}
+
+export function getPayslip(mcId: number, id: number): Payslip | null {
+  return payslipsWhere('id', id, mcId)[0] ?? null;
+}
+
+export function requirePayslip(mcId: number, id: number): Payslip {
+  const payslip = getPayslip(mcId, id);
+  if (!payslip) throw new Error('Payslip not found');
+  return payslip;
+}

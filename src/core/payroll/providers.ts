@@ -1,0 +1,60 @@
+/** The payroll companies through which a company's crew is paid. */
+import { sql } from '#core/store/db';
+import type { NamedAmount, Provider, ProviderInput } from '#shared/payroll/records';
+import { numberOr, parseJson, records } from '#shared/values';
+import { accountOf, namedAmountsOf, textOf, upperOf } from './fields';
+import { deleteRow, isNamedIn, saveRow } from './rows';
+
+const TABLE = 'payroll_providers';
+
+export function listProviders(mcId: number): Provider[] {
+  return sql<Omit<Provider, 'otherFees'> & { otherFees: string | null }>(
+    `SELECT id, managed_client_id AS managedClientId, name, address, country, vat_number AS vatNumber, iban, bic,
+       bank_name AS bankName, intermediary_bic AS intermediaryBic, currency, fee_per_employee AS feePerEmployee,
+       management_fee AS managementFee, other_fees_json AS otherFees, rule_pack AS rulePack, notes
+     FROM payroll_providers WHERE managed_client_id = ? ORDER BY name COLLATE NOCASE, id`,
+  )
+    .all(mcId)
+    .map((row) => ({ ...row, otherFees: otherFeesOf(parseJson(row.otherFees)) }));
+}
+
+export function getProvider(mcId: number, id: number): Provider | null {
+  return listProviders(mcId).find((provider) => provider.id === id) ?? null;
+}
+
+/** A fee whose amount was left empty is 0. */
+function otherFeesOf(value: unknown): NamedAmount[] {
+  return namedAmountsOf(
+    records(value).map((fee) => (fee.amount === '' || fee.amount === null ? { ...fee, amount: 0 } : fee)),
+  );
+}
+
+/** Null when the id names no provider of the company. */
+export function saveProvider(mcId: number, input: ProviderInput): Provider | null {
+  const name = textOf(input.name);
+  if (!name) throw new Error('Provider name is required');
+  const id = saveRow(TABLE, mcId, input.id, {
+    name,
+    address: textOf(input.address),
+    country: upperOf(input.country),
+    vat_number: textOf(input.vatNumber),
+    iban: accountOf(input.iban),
+    bic: upperOf(input.bic),
+    bank_name: textOf(input.bankName),
+    intermediary_bic: upperOf(input.intermediaryBic),
+    currency: upperOf(input.currency) ?? 'EUR',
+    fee_per_employee: numberOr(input.feePerEmployee, 0),
+    management_fee: numberOr(input.managementFee, 0),
+    other_fees_json: JSON.stringify(otherFeesOf(input.otherFees)),
+    rule_pack: textOf(input.rulePack),
+    notes: textOf(input.notes),
+  });
+  return getProvider(mcId, id);
+}
+
+export function removeProvider(mcId: number, id: number): void {
+  if (isNamedIn('payroll_contracts', 'provider_id', mcId, id)) {
+    throw new Error('Contracts reference this provider — reassign them first');
+  }
+  deleteRow(TABLE, mcId, id);
+}

@@ -1,0 +1,49 @@
+/** What may be owed when a contract ends. These are only offered: a person confirms each as a pay item. */
+import { daysBetween } from '#shared/days';
+import type { Contract, FinalPaySuggestion } from '#shared/payroll/records';
+import { centsText, fromCents } from '../computation/cents';
+import { dailyRateCents } from '../computation/days';
+import { getRulePack, type RulePack } from '../rules/packs';
+
+const DAYS_IN_MEAN_MONTH = 30.4375;
+
+const TO_BE_ENTERED: readonly FinalPaySuggestion[] = [
+  {
+    kind: 'notice_pay',
+    label: 'Pay in lieu of notice',
+    amount: 0,
+    taxable: true,
+    basis: 'Per the contract’s notice clause — enter the agreed amount if notice is not worked',
+  },
+  {
+    kind: 'severance',
+    label: 'Severance / end-of-contract payment',
+    amount: 0,
+    taxable: true,
+    basis:
+      'Only if the contract or law provides one; taxability depends on the jurisdiction — confirm with the accountant',
+  },
+];
+
+function leavePayout(contract: Contract, daysServed: number, pack: RulePack, period: string): FinalPaySuggestion[] {
+  const perYear = contract.leaveDaysPerYear ?? 0;
+  const months = Math.max(0, daysServed / DAYS_IN_MEAN_MONTH);
+  const days = Math.round(((perYear * months) / 12) * 2) / 2;
+  if (!(days > 0)) return [];
+  const rate = dailyRateCents(pack, contract.monthlyAmount, period);
+  return [
+    {
+      kind: 'leave_payout',
+      label: `Unused leave payout — ${days} days`,
+      amount: fromCents(Math.round(rate.cents * days)),
+      taxable: true,
+      basis: `${perYear} days/year × ${months.toFixed(1)} months served ÷ 12 = ${days} days accrued (leave TAKEN is not tracked — reduce accordingly) × daily rate ${centsText(rate.cents)} (${rate.basis})`,
+    },
+  ];
+}
+
+export function finalPaySuggestions(contract: Contract, period: string): FinalPaySuggestion[] {
+  const pack = getRulePack(contract.rulePack, contract.ruleVersion);
+  if (!contract.endDate || !pack) return [];
+  return [...leavePayout(contract, daysBetween(contract.startDate, contract.endDate), pack, period), ...TO_BE_ENTERED];
+}

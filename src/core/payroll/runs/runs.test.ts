@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+
+import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
+import { startSignedIn } from '#testing/sign-in';
+import { saveContract } from '../contracts';
+import { saveProvider } from '../providers';
+import { computeRun } from '.';
+
+test('an unverified pack blocks its contract; items count until the run is approved', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const contract = await bridge.payrollContractSave(mcId, { ...MATE, monthlyAmount: 3000, rulePack: 'hr-2026' });
+  expect(await bridge.payrollRunCompute(mcId, '2026-03')).toMatchObject({
+    payslips: [],
+    blocked: [{ employeeName: 'Ana Horvat', reason: expect.stringContaining('has not been verified') }],
+  });
+  const packs = await bridge.payrollVerifyPack(mcId, 'hr-2026', '2026-01', ' Anton ', ' ');
+  expect(packs.map((pack) => pack.verified)).toMatchObject([null, { by: 'Anton', note: null }, null, null]);
+  const run = await bridge.payrollRunCompute(mcId, '2026-03');
+  expect(run.totals).toEqual({ EUR: { gross: 3000, net: 1975.2, employerCost: 3495 } });
+
+  const bonus = { contractId: contract.id, period: '2026-03', kind: 'bonus', label: 'Season', amount: 500 } as const;
+  expect((await bridge.payrollItemSave(mcId, bonus)).payslips).toMatchObject([{ gross: 3500, net: 2280.8 }]);
+  await bridge.payrollItemSave(mcId, { ...bonus, kind: 'advance', taxable: true });
+  expect(await bridge.payrollItemsList(mcId, contract.id, '2026-03')).toMatchObject([
+    { taxable: true },
+    { taxable: false },
+  ]);
+  expect((await bridge.payrollItemRemove(mcId, 1)).payslips).toMatchObject([{ gross: 3000, net: 1475.2 }]);
+
+  await bridge.payrollRunApprove(mcId, run.id);
+  await expect(bridge.payrollItemSave(mcId, bonus)).rejects.toThrow('This run is approved — items are frozen');
+  await expect(bridge.payrollItemRemove(mcId, 2)).rejects.toThrow('items are frozen');
+  await expect(bridge.payrollContractRemove(mcId, contract.id)).rejects.toThrow('end it instead');
+  await bridge.payrollContractSave(mcId, { ...contract, monthlyAmount: 9000 });
+  expect((await bridge.payrollRunCompute(mcId, '2026-03')).payslips).toMatchObject([{ gross: 3000 }]);
+});
+
+test('an ended contract counts to its last month, which suggests the final pay', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  await bridge.payrollContractSave(mcId, { ...MATE, status: 'ended', endDate: '2026-06-30', leaveDaysPerYear: 30 });
+  await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Draft', status: 'draft' });
+  for (const period of ['2026-05', '2026-06', '2026-07']) await bridge.payrollRunCompute(mcId, period);
+  const suggestions = [
+    { label: 'Unused leave payout — 15 days', amount: 2250, basis: expect.stringContaining('5.9 months') },
+    { kind: 'notice_pay' },
+    { kind: 'severance' },
+  ];
+  expect(await bridge.payrollRunsList(mcId)).toMatchObject([
+    { period: '2026-07', payslips: [] },
+    { payslips: [{ isFinal: true }], finalPay: [{ suggestions }] },
+    { payslips: [{ isFinal: false }], finalPay: [] },
+  ]);
+});
+
+test('a settlement adds no other currency, and goes when its last payslip does', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+  const ana = await bridge.payrollContractSave(mcId, { ...MATE, providerId });
+  const bo = await bridge.payrollContractSave(mcId, { ...MATE, employeeName: 'Bo', currency: 'USD', providerId });
+  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
+    payslips: [{ employeeName: 'Ana Horvat' }],
+    settlements: [{ employees: 1, total: 5350 }],
+    blocked: [{ employeeName: 'Bo', reason: 'Crew Pay Ltd is paid in EUR; the contract is in USD.' }],
+  });
+  for (const contract of [ana, bo]) await bridge.payrollContractSave(mcId, { ...contract, providerId: null });
+  expect(await bridge.payrollRunCompute(mcId, '2026-06')).toMatchObject({
+    settlements: [],
+    totals: { EUR: { net: 4500 }, USD: { net: 4500 } },
+  });
+});
+
+test.each([
+  ['accountant', 1],
+  ['captain', 0],
+] as const)('the %s changes nothing, and sees %d of each', async (as, seen) => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'], as });
+  saveProvider(mcId, CREW_AGENCY);
+  saveContract(mcId, MATE);
+  computeRun(mcId, '2026-06');
+  const { payrollRunsList, payrollContractsList, payrollEmployeesList, payrollProvidersList } = bridge;
+  for (const list of [payrollRunsList, payrollContractsList, payrollEmployeesList, payrollProvidersList]) {
+    expect(await list(mcId)).toHaveLength(seen);
+  }
+  await expect(bridge.payrollRunApprove(mcId, 1)).rejects.toThrow('run payroll');
+  await expect(bridge.payrollPayslipIssue(mcId, 1)).rejects.toThrow('run payroll');
+  await expect(bridge.payrollPayslipOpen(mcId, 1)).rejects.toThrow(seen ? 'Issue the payslip first' : 'see payroll');
+  await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow(seen ? 'before paying it' : 'see payroll');
+});

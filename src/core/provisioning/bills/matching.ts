@@ -1,0 +1,139 @@
+/** The order that a bill names, or the one that it most likely pays. Nothing here links them. */
+import { big } from '#shared/budget/engine/exact';
+import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
+import { nameKey } from '#shared/budget/rules/default-placement';
+import { money2 } from '#shared/budget/words/formats';
+import { daysBetween, isDay } from '#shared/days';
+import { orderDayOnBoard } from '#shared/provisioning/order/check';
+import { currencyOf, LANDED_KINDS } from '#shared/provisioning/order/rules';
+import { UNBILLED } from '#shared/provisioning/order/states';
+import type { OrderRow } from '#shared/provisioning/records';
+import { pw } from '#shared/provisioning/words/fill';
+import { localDay } from '#shared/provisioning/zoned-time';
+import { isOneOf, isPositiveInteger, isPresent } from '#shared/values';
+import { orderDataOf, type RecordData, recordDataOf } from '../data-set';
+import { isBilled, listRow, type OrderListRow } from '../orders/lists';
+import { listedOrders, supplierOf } from '../orders/summary';
+import { onFor } from '../state';
+import { latest } from '../stock/levels';
+import { pendingProv } from '../store/records';
+
+/** The ways of paying that get a bill. */
+const BILL_MATCH_PAY_BY = ['on_account', 'proforma'];
+/** The largest gap between a bill and an estimate. */
+const BILL_MATCH_BP = 1000n;
+const BILL_DAYS_BEFORE = 3;
+const BILL_DAYS_AFTER = 60;
+/** The fewest characters of a name that may match inside a longer one. */
+const BILL_NAME_MIN = 4;
+const BEST_MATCHES = 3;
+
+export interface BillToMatch {
+  order?: string | null;
+  payee?: string | null;
+  amountMinor?: number | null;
+  currency?: string | null;
+  /** Its issue day, or when it arrived. Today when absent. */
+  date?: string | null;
+  landed?: string | null;
+}
+
+export interface BillOrder {
+  linked: OrderListRow | null;
+  proposed: { row: OrderListRow; why: string } | null;
+  tolerance: (ReturnType<typeof tolerance> & { words: string }) | null;
+  credit_words: string | null;
+}
+
+const NO_ORDER: BillOrder = { linked: null, proposed: null, tolerance: null, credit_words: null };
+
+function namesMatch(one: string, other: string): boolean {
+  const [shorter, longer] = one.length <= other.length ? [one, other] : [other, one];
+  return shorter === longer || ([...shorter].length >= BILL_NAME_MIN && longer.includes(shorter));
+}
+
+/** How many days a bill lies outside the span from an order's approval to its last delivery. Null when too many. */
+function daysOutside(data: RecordData, { qzid, body }: OrderRow, day: string): number | null {
+  const first = orderDayOnBoard(data, body);
+  const deliveries = [body.deliver?.from, ...data.receiptsOf(qzid).map((receipt) => receipt.body.at)];
+  const last = latest([first, ...deliveries.map((time) => time && localDay(time, data.tz))]) ?? first;
+  const [early, late] = [daysBetween(day, first), daysBetween(last, day)];
+  return early > BILL_DAYS_BEFORE || late > BILL_DAYS_AFTER ? null : Math.max(0, early, late);
+}
+
+function compareBytes(left: string, right: string): number {
+  return Buffer.compare(Buffer.from(left), Buffer.from(right));
+}
+
+/** The likeliest first: by the gap in amount, then in days. */
+function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
+  const { amountMinor: amount } = bill;
+  const payee = nameKey(bill.payee ?? '');
+  const currency = bill.currency?.trim().toUpperCase();
+  const day = (bill.date ?? data.today).slice(0, 10);
+  if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
+
+  const matches = listedOrders(data).flatMap((order) => {
+    const { body } = order;
+    const awaitsBill = isOneOf(body.state, UNBILLED) && isOneOf(body.pay_by ?? 'on_account', BILL_MATCH_PAY_BY);
+    if (!awaitsBill || currencyOf(body) !== currency || isBilled(data, order)) return [];
+    const gap = Math.abs(amount - body.est_minor);
+    if (BigInt(gap) * 10_000n > big(body.est_minor) * BILL_MATCH_BP) return [];
+    const outside = namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)
+      ? daysOutside(data, order, day)
+      : null;
+    return outside === null ? [] : [{ order, gap, outside }];
+  });
+  matches.sort(
+    (a, b) =>
+      a.gap - b.gap ||
+      a.outside - b.outside ||
+      compareBytes(a.order.body.number ?? '', b.order.body.number ?? '') ||
+      compareBytes(a.order.qzid, b.order.qzid),
+  );
+  return matches.slice(0, BEST_MATCHES).map(({ order }) => order);
+}
+
+/** The id of the order proposed for a bill that names none. */
+export async function proposedOrder(mcId: number, bill: BillToMatch): Promise<string | null> {
+  return onFor(mcId) ? (billOrderMatch(await recordDataOf(mcId), bill)[0]?.qzid ?? null) : null;
+}
+
+function toleranceWords({ excess_minor, tolerance_minor, result }: ReturnType<typeof tolerance>, currency: string) {
+  const [excess, limit] = [money2(Math.abs(excess_minor), currency), money2(tolerance_minor, currency)];
+  if (result === 'reapprove') return `Above its order by ${excess} (limit ${limit}) · needs approving again`;
+  if (excess_minor > 0) return `Within its order’s tolerance · ${excess} above (limit ${limit})`;
+  return excess_minor < 0 ? `${excess} below its order` : 'The same as its order';
+}
+
+function toleranceOf(row: OrderListRow, { amountMinor }: BillToMatch, rules: StoredRules): BillOrder['tolerance'] {
+  if (!isPresent(amountMinor)) return null;
+  const found = tolerance(row.est_minor, amountMinor, rules);
+  return { ...found, words: toleranceWords(found, row.currency) };
+}
+
+/** Null once the bill has taken the credit off. */
+function creditWords({ credit, est_minor, number, currency }: OrderListRow, { amountMinor }: BillToMatch) {
+  const asked = credit?.state === 'asked' ? (credit.requested_minor ?? 0) : 0;
+  const after = est_minor - asked;
+  if (asked <= 0 || (isPresent(amountMinor) && amountMinor <= after)) return null;
+  return pw('receive.credit_on_bill', { credit_minor: asked, number, after_minor: after }, currency);
+}
+
+function whyProposed({ supplier, est_minor, currency, state }: OrderListRow): string {
+  const stands = `${money2(est_minor, currency)} ${state === 'received' ? 'received' : 'approved'}`;
+  return `${supplier?.name ?? 'The supplier'} · ${stands} · within 10% of this bill`;
+}
+
+export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {
+  const qzid = onFor(mcId) && (bill.order || (await proposedOrder(mcId, bill)));
+  if (!qzid) return NO_ORDER;
+  const data = await orderDataOf(mcId);
+  const order = listedOrders(data).find((listed) => listed.qzid === qzid);
+  if (!order) return NO_ORDER;
+  const row = listRow(data, order, pendingProv(mcId).orders);
+  if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
+  const compared = { ...NO_ORDER, tolerance: toleranceOf(row, bill, data.rules) };
+  if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, bill) };
+  return { ...compared, proposed: { row, why: whyProposed(row) } };
+}

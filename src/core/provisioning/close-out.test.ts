@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest';
+import { seedBills } from '#sandbox/demo/bills';
+import { CHARTERERS } from '#sandbox/demo/books/traders';
+import { seedBudgets } from '#sandbox/demo/budget';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { seedProvisioning } from '#sandbox/demo/provisioning';
+import type { Bill } from '#sandbox/network/bills/bills';
+import { unique } from '#shared/collections';
+import { type CharterAccount, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
+import { text } from '#shared/values';
+import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+
+const TRIP = 'qz:rec:charter-in-june';
+
+test('a charter goes from its statement to a refund in To Pay and a true-up, and reads offline after a restart', async () => {
+  const core = await startProvisioning('captain');
+  const { mcId, clock, sandbox } = core;
+  const { bills, provisioning } = sandbox.network;
+  const captain = core.aboard('captain');
+  const charter = { terms: 'myba_wmt', broker: CHARTERERS.broker };
+  captain.put('rec.period', TRIP, {
+    kind: 'charter',
+    starts_on: '2026-06-05',
+    ends_on: '2026-06-12',
+    guests: 8,
+    charter,
+  });
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  await core.sync();
+  const wine = await core.order(45_000, { funding: 'apa', for: { period: TRIP } });
+  const step = (name: string, body = {}) => clock.run(core.bridge.provApaStep(mcId, TRIP, name, body));
+  const read = async () => succeeded(await clock.run(core.bridge.provCharter(mcId, TRIP)));
+  function pay(bill: Bill | undefined, txn?: string): void {
+    if (!bill) throw new Error('There is no such bill.');
+    bill.body.payment = { method: 'outside', paid_at: sandbox.network.nowIso(), txn };
+    bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.manager);
+  }
+
+  const statement = { email: 'broker@example.com', holdback_minor: 45_000, holdback_for: 'the wine invoice to come' };
+  captain.tickChecklist(TRIP);
+  expect(await step('send', statement)).toMatchObject({ code: 2903 });
+  captain.receive(wine);
+  expect(await step('refund')).toMatchObject({ code: 2902 });
+  expect(await step('send', { ...statement, holdback_minor: 955_001 })).toMatchObject({ code: 2905 });
+  expect(await step('send', { ...statement, holdback_for: 'x'.repeat(81) })).toMatchObject({
+    error: expect.stringContaining('80 characters'),
+  });
+  const link = text(succeeded(await step('send', statement)).data.ack_link);
+  expect(await step('send', statement)).toMatchObject({ code: 2904 });
+  provisioning.acknowledge(link);
+  expect(() => provisioning.acknowledge(link)).toThrow();
+
+  succeeded(await step('refund'));
+  const [refund] = bills.of(AURELIA);
+  expect(refund).toMatchObject({ state: 'to_review', body: { kind: 'apa_refund', money: { amount: '910000' } } });
+  pay(refund, 'qz:txn:refund');
+  const late = { source: { channel: 'api' }, money: { amount: '52000', currency: 'EUR' }, budget: { order: wine } };
+  bills.create(AURELIA, late, null);
+  expect((await read()).detail).toMatchObject({
+    statement: { note: 'The wine invoice is to come.', estimated_minor: 45_000, guest_days: 56 },
+    apa: { state: 'settled', refund: { state: 'matched' }, true_up_due: { refund_minor: 38_000 } },
+  });
+  await core.sync();
+  expect(await core.bridge.budget2Report(mcId, 2026)).toMatchObject({ totals: { unbudgeted_minor: 0, paid_minor: 0 } });
+
+  succeeded(await step('true-up'));
+  succeeded(await step('acknowledged', { how: 'manual', note: 'By e-mail' }));
+  expect(bills.of(AURELIA)[0]?.body.money.amount).toBe('38000');
+  pay(bills.of(AURELIA)[0], 'qz:txn:true-up');
+  const { detail } = await read();
+  expect(detail).toMatchObject({
+    apa: { state: 'closed' },
+    statements: [{ spent_minor: 45_000 }, { spent_minor: 52_000 }],
+  });
+
+  core.setOnline(false);
+  await core.restart();
+  expect(await read()).toEqual({ ok: true, detail, kept_at: expect.stringMatching(/^2026-06-15T/) });
+  expect(await step('refund')).toMatchObject({ ok: false, offline: true });
+});
+
+test('a draft charges crew food by its terms, and holds back what is on order as far as it is due back', () => {
+  const period = { qzid: TRIP, starts_on: '2026-07-10', ends_on: '2026-07-17', guests: 8, crew: 9 };
+  const account: CharterAccount = {
+    period: { ...period, charter: { crew_food: { charged: true } } },
+    apa: { period: TRIP, state: 'open', received: [{ minor: 305_000 }] },
+    lines: [{ group: 'food', amount_minor: 56_000, evidence: 'receipt' }],
+    open_orders: [{ order: 'qz:prov:open', number: null, amount_minor: 100_000 }],
+  };
+  const held = { crew_food_minor: 189_000, holdback_minor: 60_000, refund_now_minor: 0 };
+  expect(draftOf(account)).toMatchObject({ ...held, food_bar_per_guest_day_minor: 1000 });
+  expect(checklistOf(account)).toMatchObject({ done: 1, items: { evidence: false, fx_lines: true } });
+  const backwards = draftOf({ ...account, apa: null, period: { ...account.period, ends_on: '2026-07-01' } });
+  expect(backwards).toMatchObject({
+    currency: 'EUR',
+    guest_days: 0,
+    crew_food_minor: 0,
+    food_bar_per_guest_day_minor: null,
+  });
+});
+
+test.for(['2026-01-02', '2026-03-31', '2026-07-20', '2026-12-26'])(
+  'the demo tells its whole story on %s',
+  async (day) => {
+    const { bridge, mcId, clock, sandbox } = await startSignedIn({
+      as: 'captain',
+      now: `${day}T10:00:00Z`,
+      async prepare(world) {
+        for (const seed of [seedBills, seedBudgets, seedProvisioning]) await seed(world);
+      },
+    });
+    await clock.run(bridge.provState(mcId));
+    await clock.run(bridge.syncLogNow(null));
+    const states = (await bridge.provOrders(mcId)).map(({ state }) => state);
+    expect(unique(states).sort()).toEqual([...ORDER_STATES, ...ORDER_ENDS].sort());
+    expect(await clock.run(bridge.provHome(mcId))).toMatchObject({
+      first_day: { catalogue: 80, places: 6, suppliers: 6 },
+      today: {
+        deliveries: [{ place: 'tender' }],
+        to_approve: { over_plan: 1 },
+        critical_below_min: [{ on_order: {} }],
+      },
+    });
+    expect((await bridge.provCounts(mcId)).counts.filter((count) => count.needs_approval)).toHaveLength(1);
+
+    async function charterOf(name: string) {
+      const period = sandbox.network.budget.periodsOf(AURELIA).find(({ body }) => body.name === name);
+      return succeeded(await clock.run(bridge.provCharter(mcId, period?.qzid ?? ''))).detail;
+    }
+    expect(await charterOf('Harcourt party')).toMatchObject({ apa: { state: 'open' }, checklist: { missing: [] } });
+    expect((await charterOf('Moreau family')).apa?.true_up_due?.refund_minor).toBe(38_000);
+    expect((await charterOf('Castellane party')).refund).toMatchObject({ kind: 'top_up', state: 'due' });
+  },
+);

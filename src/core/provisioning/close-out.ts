@@ -1,0 +1,51 @@
+/** One charter and the steps that close its advance. The service keeps both; this Mac keeps a copy to read offline. */
+import { companyUidOf } from '#core/sharing/outbox';
+import { bestEffort, jsonSetting } from '#core/store/settings';
+import { type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { nowSeconds } from '#shared/provisioning/zoned-time';
+import { isRecord, type JsonRecord, record, recordOrNull, records } from '#shared/values';
+import { charter as readCharter } from './client/routes';
+
+function keptCharter(primary: number, period: string) {
+  const key = `prov:charter:${companyUidOf(primary) ?? `mc${primary}`}:${period}`;
+  return bestEffort(
+    jsonSetting(key, (stored) => {
+      const { at, data } = record(stored);
+      return typeof at === 'string' && isRecord(data) ? { at, data } : null;
+    }),
+  );
+}
+
+/** Where the service gives no draft or no checklist, they are worked out here. */
+function charterOf(answer: JsonRecord): CharterDetail {
+  const listed: JsonRecord = {
+    ...answer,
+    period: record(answer.period),
+    lines: records(answer.lines),
+    open_orders: records(answer.open_orders),
+    statements: records(answer.statements),
+  };
+  // The rest is the service's own, and is passed on as it came.
+  const served = listed as CharterDetail;
+  return {
+    ...served,
+    draft: served.draft ?? (served.statement ? null : draftOf(served)),
+    checklist: recordOrNull(served.checklist)?.items ? served.checklist : checklistOf(served),
+  };
+}
+
+function detailOf(answer: JsonRecord, keptAt: string | null) {
+  return { ok: true, detail: charterOf(answer), kept_at: keptAt } as const;
+}
+
+export async function charter(primary: number, period: string) {
+  const answer = await readCharter(primary, period);
+  const copy = keptCharter(primary, period);
+  if (answer.ok && !answer.stale_at) {
+    copy.set({ at: nowSeconds(), data: answer.data });
+    return detailOf(answer.data, null);
+  }
+  const kept = copy.get();
+  if (kept) return detailOf(kept.data, kept.at);
+  return answer.ok ? detailOf(answer.data, answer.stale_at ?? null) : answer;
+}

@@ -1,0 +1,103 @@
+/** What only the network service knows, as its last answers told it. Nothing here asks. */
+import { groupsOf, uniqueBy } from '#shared/collections';
+import { bareUid } from '#shared/provisioning/ids';
+import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
+import { allergensPath, HOME_PATH, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
+import { lastAnswer } from './client/transport';
+import { type Department, knownCompanyName, peopleOf } from './members';
+
+/** A guest's allergies, each a record with `allergen` and `severity`. */
+export interface GuestAllergies {
+  guest: string;
+  allergies: JsonRecord[];
+}
+
+/** A supplier's link to its own company at the network service. */
+export interface TolvikLink {
+  linked_at: string | null;
+  linked_by_label: string | null;
+  card: { vat_number: string | null; iban: string | null } | null;
+}
+
+function heard(mcId: number, path: string): JsonRecord {
+  return lastAnswer(mcId, path)?.data ?? {};
+}
+
+export function heardDepartment(mcId: number): Department | null {
+  const { dept, lead } = record(heard(mcId, HOME_PATH).me);
+  return typeof dept === 'string' ? { dept, lead: lead === true } : null;
+}
+
+/** Only the next trip's are told. */
+export function heardPrefs(mcId: number, period: string): { in: number; of: number; allergies: number } | null {
+  const { period: next, prefs } = record(heard(mcId, HOME_PATH).next_trip);
+  if (next !== period || !isRecord(prefs)) return null;
+  return { in: numberOr(prefs.in, 0), of: numberOr(prefs.of, 0), allergies: numberOr(prefs.allergies, 0) };
+}
+
+function namedIn({ me, orders, recent_orders }: JsonRecord) {
+  const submitters = [...records(orders), ...records(recent_orders)].map(({ submitted }) => record(submitted));
+  return [{ by: record(me).uid, name: record(me).name }, ...submitters].map(({ by, name }) => ({
+    uid: bareUid(text(by)),
+    name: textOrNull(name),
+  }));
+}
+
+/** Crew cannot read the membership records, so the service's answers help out. */
+export function nameIn(mcId: number, people = peopleOf(mcId)): (person: string | null | undefined) => string | null {
+  const told = ['prov/orders', HOME_PATH].flatMap((path) => namedIn(heard(mcId, path)));
+  return (person) => {
+    const uid = bareUid(person);
+    return (uid && (people.get(uid)?.name ?? told.find((known) => known.uid === uid && known.name)?.name)) || null;
+  };
+}
+
+function linkedSuppliers(mcId: number) {
+  const suppliers = records(heard(mcId, SUPPLIERS_PATH).suppliers);
+  return suppliers.flatMap(({ supplier, on_tolvik }) => (isRecord(on_tolvik) ? [{ supplier, link: on_tolvik }] : []));
+}
+
+export function tolvikLinks(mcId: number): (supplier: string) => TolvikLink | null {
+  const linked = linkedSuppliers(mcId);
+  return (qzid) => {
+    const link = linked.find(({ supplier }) => supplier === qzid)?.link;
+    if (!link) return null;
+    const { card } = link;
+    return {
+      linked_at: textOrNull(link.linked_at),
+      linked_by_label: textOrNull(link.linked_by_label),
+      card: isRecord(card) ? { vat_number: textOrNull(card.vat_number), iban: textOrNull(card.iban) } : null,
+    };
+  };
+}
+
+export function companyNames(mcId: number): (uid: string) => string | null {
+  const links = linkedSuppliers(mcId).map(({ link }) => link);
+  return (uid) => {
+    const named = links.find((link) => text(link.uid).toLowerCase() === uid.toLowerCase() && link.name);
+    return textOrNull(named?.name) ?? knownCompanyName(uid);
+  };
+}
+
+/** The allergies are a list, or a record of them. */
+function guestOf({ guest, allergens, allergies }: JsonRecord): GuestAllergies {
+  const given = allergens ?? allergies;
+  return { guest: text(guest), allergies: records(isRecord(given) ? Object.values(given) : given) };
+}
+
+export function tripAllergies(mcId: number, period: string): GuestAllergies[] {
+  const answer = heard(mcId, allergensPath(period));
+  return answer.period === period ? records(answer.guests).map(guestOf) : [];
+}
+
+/** Whoever may not read the owner's file learns from each order of an owner's trip whom its lines concern. */
+export function ownerAllergies(mcId: number, ownerTripOrders: readonly string[]): GuestAllergies[] {
+  const file = lastAnswer(mcId, OWNER_FILE_PATH);
+  if (file) return records(file.data.sheets).map(guestOf);
+  const lines = ownerTripOrders.flatMap((order) => records(heard(mcId, orderPath(order)).allergens));
+  const mentions = lines.flatMap(({ guests }) => records(guests));
+  return groupsOf(mentions, ({ guest }) => [text(guest)]).map((ofGuest) => ({
+    guest: text(ofGuest[0].guest),
+    allergies: uniqueBy(ofGuest, ({ allergen }) => allergen).map(({ allergen, severity }) => ({ allergen, severity })),
+  }));
+}

@@ -1,0 +1,162 @@
+/** The lists of orders: provisioning's own, and those that To Pay, the cash book and the budget show. */
+import { mapInSteps, promptly } from '#core/base/steps';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { isPaidDirectly, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
+import { check } from '#shared/provisioning/order/check';
+import { fits, needs, type Routing } from '#shared/provisioning/order/routing';
+import {
+  APPROVED_STATES,
+  COUNTING,
+  DELIVERED,
+  ORDER_ENDS,
+  UNBILLED,
+  UNSUBMITTED,
+} from '#shared/provisioning/order/states';
+import type { OrderBody, OrderRow } from '#shared/provisioning/records';
+import { compareText } from '#shared/text';
+import { isKeyOf, isOneOf, isPresent } from '#shared/values';
+import { billFacts, linkedBills } from '../bills/rows';
+import { type OrderData, orderDataOf, type RecordData } from '../data-set';
+import { onFor } from '../state';
+import { pendingProv } from '../store/records';
+import { briefCheck, listedOrders, summary } from './summary';
+
+const ORDERS_PER_STEP = 50;
+
+const GROUPS = {
+  to_approve: ['submitted'],
+  drafts: UNSUBMITTED,
+  open: ['submitted', ...UNBILLED],
+  done: ['billed', 'closed', ...ORDER_ENDS],
+};
+
+export interface OrderFilter {
+  dept?: string | null;
+  /** Any other than those of `GROUPS` takes every order. */
+  group?: string | null;
+}
+
+export type OrderListRow = ReturnType<typeof listRow>;
+
+/** The check as it stood when the order was approved. */
+function approvedFacts({ state, check: kept, approvals }: OrderBody) {
+  const last = approvals?.at(-1);
+  return {
+    approved_check: kept && isOneOf(state, APPROVED_STATES) ? { ...kept, at: kept.at ?? last?.at ?? null } : null,
+    approved_move: Boolean(last?.move),
+  };
+}
+
+/** An order that is out for quotes is checked at the chosen one. */
+function quotingFacts(data: OrderData, { qzid, body }: OrderRow) {
+  const quotes = data.quotesOf(qzid).map((quote) => quote.body);
+  const priced = quotes.filter(({ amount_minor }) => isPresent(amount_minor));
+  const estimate = priced.findLast(({ state }) => state === 'chosen')?.amount_minor ?? body.est_minor;
+  // The check adds up the lines, so what the quote differs by goes in as fees.
+  const quoted = { ...body, est_minor: estimate, fees_minor: (body.fees_minor ?? 0) + estimate - body.est_minor };
+  const asks = quotes.flatMap(({ asked }) => (asked?.at ? [{ at: asked.at, by: asked.by ?? null }] : []));
+  const [first = { at: null, by: null }] = asks.sort((a, b) => compareText(a.at, b.at));
+  const received = priced.filter(({ state }) => !isOneOf(state, ['requested', 'declined', 'expired'])).length;
+  return {
+    check: estimate > 0 ? briefCheck(check(data, quoted, qzid)) : null,
+    quotes: quotes.length > 0 ? { received, asked: quotes.length, ...first } : null,
+  };
+}
+
+function lastReceipt(data: RecordData, qzid: string) {
+  const last = data.receiptsOf(qzid).findLast(({ body }) => body.at)?.body;
+  return last?.at ? { last_receipt: { at: last.at, by: last.by ?? null } } : null;
+}
+
+/** `queued` are the orders with an entry that waits in the outbox. */
+export function listRow(data: OrderData, order: OrderRow, queued: ReadonlySet<string>) {
+  const { qzid, body } = order;
+  return {
+    ...summary(data, order),
+    ...approvedFacts(body),
+    ...billFacts(body, data.bill),
+    ...(body.state === 'quoting' && quotingFacts(data, order)),
+    ...(body.state === 'billed' && lastReceipt(data, qzid)),
+    ...(body.state === 'submitted' && { waiting_for: needs(data, body, null, qzid).approver }),
+    ...(queued.has(qzid) && { queued: true }),
+  };
+}
+
+function listRows(data: OrderData, listed: readonly OrderRow[]): Promise<OrderListRow[]> {
+  const queued = pendingProv(data.mcId).orders;
+  return promptly(mapInSteps(listed, ORDERS_PER_STEP, (order) => listRow(data, order, queued)));
+}
+
+export async function orders(mcId: number, { dept, group }: OrderFilter = {}): Promise<OrderListRow[]> {
+  const data = await orderDataOf(mcId);
+  const isAsked = ({ body }: OrderRow) => !isKeyOf(group, GROUPS) || isOneOf<string>(body.state, GROUPS[group]);
+  return listRows(data, listedOrders(data, dept).filter(isAsked));
+}
+
+/** The submitted orders, each with who must approve it. */
+export async function routed(data: OrderData, dept?: string | null): Promise<(OrderRow & { routing: Routing })[]> {
+  const submitted = data.orders.filter(({ body }) => body.state === 'submitted' && (!dept || body.dept === dept));
+  const route = (order: OrderRow) => ({ ...order, routing: needs(data, order.body, null, order.qzid) });
+  return promptly(mapInSteps(submitted, ORDERS_PER_STEP, route));
+}
+
+/** How many orders the viewer may decide. Null while provisioning is off. */
+export async function waiting(mcId: number): Promise<{ decide: number } | null> {
+  if (!onFor(mcId)) return null;
+  const data = await orderDataOf(mcId);
+  const theirs = (await routed(data)).filter(({ body, routing }) => fits(data, data.viewer, routing.approver, body));
+  return { decide: theirs.length };
+}
+
+function billsOfGoods(data: RecordData, qzid: string) {
+  return data.billsNaming(qzid).filter(({ landed }) => !landed);
+}
+
+export function isBilled(data: RecordData, { qzid, body }: OrderRow): boolean {
+  return Boolean(body.links?.bills?.length) || billsOfGoods(data, qzid).length > 0;
+}
+
+function isPaidInCash({ body }: OrderRow): boolean {
+  return isOneOf(body.pay_by, ['cash', 'apa_cash']);
+}
+
+async function unbilled(mcId: number, isWanted: (order: OrderRow, data: RecordData) => boolean) {
+  if (!onFor(mcId)) return [];
+  const data = await orderDataOf(mcId);
+  const wanted = listedOrders(data).filter((order) => isOneOf(order.body.state, UNBILLED) && isWanted(order, data));
+  return listRows(data, wanted);
+}
+
+/** The approved orders that wait for their bill or their card payment. */
+export function expected(mcId: number): Promise<OrderListRow[]> {
+  return unbilled(mcId, (order, data) => !isPaidInCash(order) && !isBilled(data, order));
+}
+
+export function cashOrders(mcId: number): Promise<OrderListRow[]> {
+  return unbilled(mcId, isPaidInCash);
+}
+
+function countsAs(data: RecordData, { qzid, body }: OrderRow): 'paid' | 'nothing' | 'incurred' | 'ordered' {
+  const bills = [...linkedBills(body, data.bill), ...billsOfGoods(data, qzid)];
+  if (isPaidDirectly(body) || bills.some(({ state }) => COUNTED_BILLS.has(state))) return 'paid';
+  if (!isOneOf(body.state, COUNTING)) return 'nothing';
+  return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
+}
+
+/** The orders with a share on one line of the budget, the newest first. */
+export async function lineOrders(mcId: number, line: string) {
+  if (!onFor(mcId)) return [];
+  const data = await orderDataOf(mcId);
+  const plan = planLookups(data.lines ?? [], data.itemHead);
+  const queued = pendingProv(mcId).orders;
+  const placed = listedOrders(data).filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]));
+  const rowsOnLine = (order: OrderRow) =>
+    orderGroups(order.body, plan)
+      .filter((group) => group.line === line)
+      .map((group) => ({
+        ...listRow(data, order, queued),
+        on_line_minor: group.est_minor,
+        counts: countsAs(data, order),
+      }));
+  return (await promptly(mapInSteps(placed, ORDERS_PER_STEP, rowsOnLine))).flat();
+}

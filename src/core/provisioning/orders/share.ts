@@ -1,0 +1,37 @@
+/** An order for its supplier. The service writes it; this Mac hands over the text, or opens the file. */
+import { join } from 'node:path';
+import { ensureDir, OWNER_ONLY, writeFileAtomic } from '#core/base/files';
+import { host } from '#core/base/host';
+import { refusal } from '#core/budget/refusal';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { DocumentLanguage } from '#shared/provisioning/document-languages';
+import { share as askForOrder } from '../client/routes';
+import { storedOrder, whileOn } from '../workflow/guards';
+
+export type ShareFormat = 'text' | 'pdf' | 'eml';
+
+/** Whatever the service suggests, it stays in its folder and opens as what was asked for. */
+function fileNameOf(suggested: string, format: ShareFormat): string {
+  const name = suggested.replace(/[^\w. -]+/g, '_');
+  return name.endsWith(`.${format}`) ? name : `${name}.${format}`;
+}
+
+/** Changes nothing: marking the order as sent is a step of its own. */
+export function share(mcId: number, qzid: string, format: ShareFormat, language: DocumentLanguage) {
+  return whileOn(mcId, async () => {
+    const { kind, number } = storedOrder(mcId, qzid).body;
+    if (kind === 'parts' && format === 'text') {
+      return refusal('A parts order goes by e-mail or PDF, with its part numbers — not WhatsApp');
+    }
+    const answer = await askForOrder(mcId, qzid, format, language);
+    if (!answer.ok) return answer;
+    if (format === 'text') return { ok: true, text: answer.text, opened: null } as const;
+    if (!answer.content_b64) return refusal(`${SERVICE_NAME} sent nothing to open`);
+
+    const folder = ensureDir(join(host().app.path('temp'), 'tolvik-orders'));
+    const path = join(folder, fileNameOf(answer.filename || number || 'order', format));
+    writeFileAtomic(path, Buffer.from(answer.content_b64, 'base64'), OWNER_ONLY);
+    await host().shell.openPath(path);
+    return { ok: true, text: null, opened: path } as const;
+  });
+}

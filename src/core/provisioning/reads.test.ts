@@ -1,0 +1,210 @@
+import { expect, test } from 'vitest';
+import { currentPersonUid } from '#core/identity/session-store';
+import type { OrderBody } from '#shared/provisioning/records';
+import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
+import { orderBody } from '#testing/order-rows';
+import { approvalStale, orderFingerprint } from './orders/approval';
+import { periodLabel } from './trips';
+
+const id = (name: string) => `qz:prov:${name}`;
+const CHARTER = 'qz:rec:charter';
+const APPROVED = { approvals: [{ at: '2026-06-10T08:00:00Z' }], supplier_name: 'ABC Foods Ltd' };
+const SUBMITTED = { state: 'submitted', submitted: { by: 'chef', at: '2026-06-15T08:00:00Z' } };
+const BILL = { payee: ' abc foods', amountMinor: 11_000, currency: 'eur', date: '2026-06-15' };
+
+function billOf(order: string, state: string, amount: number, landed?: string) {
+  const money = { amount: String(amount), currency: 'EUR', issue_date: '2026-06-12' };
+  return { state, money, payee: { name: 'ABC' }, budget: { order, landed } };
+}
+
+test('an approved order is committed on its line until its bill or a cash payment takes over', async () => {
+  const { bridge, mcId, logged, lines } = await startWithLoggedOrders();
+  const galley = async () => (await bridge.budget2Report(mcId, 2026))?.lines.find(({ qzid }) => qzid === lines.O03);
+  const expected = async () => (await bridge.provExpected(mcId)).map(({ order }) => order);
+  await logged('prov.order', {
+    [id('billed')]: orderBody(10_000, { ...APPROVED, number: 'AUR-GAL-0001' }),
+    [id('cash')]: orderBody([{ line: lines.O03 }], { ...APPROVED, pay_by: 'cash' }),
+    [id('waits')]: orderBody(70_000, SUBMITTED),
+  });
+  await logged('bill', { 'qz:bill:freight': billOf(id('billed'), 'approved', 500, 'freight') });
+  expect(await galley()).toMatchObject({ ordered_minor: 12_000, committed_minor: 12_500 });
+  expect(await expected()).toEqual([id('billed')]);
+  expect(await bridge.provCashOrders(mcId)).toMatchObject([{ order: id('cash') }]);
+  const asked = await bridge.budget2BillBudget(mcId, { ...BILL, currency: 'EUR' });
+  expect(asked).toMatchObject({ why: 'order', order: id('billed'), check: { adds_minor: 1000 } });
+
+  await logged('bill', { 'qz:bill:goods': billOf(id('billed'), 'approved', 10_400) });
+  const paid = { kind: 'expense', amount_minor: -1900, date: '2026-06-14', order: id('cash') };
+  await logged('cash.move', { 'qz:cash:market': paid });
+  expect(await galley()).toMatchObject({ ordered_minor: 0, committed_minor: 10_900, paid_minor: 1900 });
+  expect(await expected()).toEqual([]);
+  const { movements } = await bridge.budget2Movements(mcId, 2026, lines.O03);
+  expect(movements.map(({ what }) => what)).toContain('ABC · Freight · AUR-GAL-0001');
+  expect((await bridge.provLineOrders(mcId, lines.O03)).map(({ counts }) => counts)).toEqual([
+    'nothing',
+    'ordered',
+    'paid',
+  ]);
+  expect((await bridge.provOrder(mcId, id('billed')))?.answer.landed).toMatchObject({ total_minor: 10_500 });
+});
+
+test('a bill is proposed the nearest order of its payee within a tenth and the days around it', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  const credit = { state: 'asked', requested_minor: 600 };
+  await logged('prov.order', {
+    [id('b')]: orderBody(10_000, { ...APPROVED, number: 'B' }),
+    [id('a')]: orderBody(10_000, { ...APPROVED, number: 'A', credit }),
+    [id('card')]: orderBody(11_000, { ...APPROVED, pay_by: 'card' }),
+  });
+  expect(await bridge.provBillOrder(mcId, BILL)).toMatchObject({
+    proposed: { row: { number: 'A' }, why: 'ABC Foods Ltd · €100.00 approved · within 10% of this bill' },
+    tolerance: { words: 'Within its order’s tolerance · €10.00 above (limit €50.00)' },
+  });
+  const matches = async (changes: object) =>
+    (await bridge.provBillOrder(mcId, { ...BILL, ...changes })).proposed !== null;
+  for (const near of [{ amountMinor: 9000 }, { date: '2026-06-07' }, { date: '2026-08-09' }]) {
+    expect(await matches(near), JSON.stringify(near)).toBe(true);
+  }
+  const days = [{ date: '2026-06-06' }, { date: '2026-08-10' }];
+  for (const far of [...days, { amountMinor: 11_001 }, { payee: 'ABC' }, { currency: 'USD' }, { landed: 'duty' }]) {
+    expect(await matches(far), JSON.stringify(far)).toBe(false);
+  }
+  expect(await bridge.provBillOrder(mcId, { order: id('a'), amountMinor: 16_000 })).toMatchObject({
+    tolerance: { result: 'reapprove' },
+    credit_words: expect.stringContaining('€94.00'),
+  });
+});
+
+test('orders are checked, routed and listed for whoever looks, whatever another holds', async () => {
+  const { bridge, mcId, logged, lines, answerNext } = await startWithLoggedOrders();
+  const june = { kind: 'charter', name: 'Rossi', starts_on: '2026-06-28', ends_on: '2026-07-04', guests: 8, crew: 9 };
+  await logged('rec.period', { [CHARTER]: june });
+  await logged('apa.charter', { 'qz:apa:june': { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  const onAdvance = { funding: 'apa', for: { period: CHARTER } };
+  await logged('prov.quote', { [id('q')]: { for: { order: id('quoting') }, state: 'chosen', amount_minor: 150_000 } });
+  await logged('prov.order', {
+    [id('over')]: orderBody([{ line: lines.O07, price_minor: 22_345 }, { use: 'crew_mess' }], SUBMITTED),
+    [id('apa')]: orderBody([{ price_minor: 70_000 }], { ...APPROVED, ...onAdvance }),
+    [id('short')]: orderBody(300_001, { ...SUBMITTED, ...onAdvance }),
+    [id('quoting')]: orderBody(50_000, { state: 'quoting', dept: 'deck', made: { by: currentPersonUid() } }),
+    [id('theirs')]: orderBody(1, { state: 'draft', made: { by: 'chef' } }),
+    [id('odd')]: { state: 'teleported', lines: [null, { qty_milli: 'x' }], deliver: { from: 7 }, approvals: 3 },
+  });
+  expect(await bridge.provOrders(mcId)).toMatchObject([
+    { status_words: 'teleported' },
+    { check: { level: 'over', over_by_minor: 50_000 }, quotes: { received: 1, asked: 1 } },
+    { waiting_for: 'manager', check: { level: 'over', note: 'The APA is €0.01 short' } },
+    { status_words: 'Approved · paid from APA', check: { level: 'amber', apa_left_after_minor: 300_000 } },
+    { waiting_for: 'captain', status_words: 'To approve · over plan', check: { over_by_minor: 123_450 } },
+  ]);
+  expect(await bridge.provWaiting(mcId)).toEqual({ decide: 2 });
+  expect(await bridge.provOrder(mcId, id('over'))).toMatchObject({
+    answer: { approver: { needs_reason: true, can_decide: true } },
+    line: { qzid: lines.O07 },
+    moves_from: [{ qzid: lines.O03, left_minor: 1_000_000 }],
+  });
+
+  answerNext('GET /prov/home', { next_trip: { period: CHARTER, prefs: { in: 6, of: 8, allergies: 1 } } });
+  expect(await bridge.provHome(mcId)).toMatchObject({
+    today: { to_approve: { count: 2, over_plan: 2 } },
+    next_trip: { apa: { left_minor: 300_000, allowance_minor: 600_000 }, prefs: { in: 6 } },
+    trips: [{ label: 'Charter 28 Jun – 4 Jul · Rossi' }],
+    departments: [{ dept: 'galley', words: '€10,000 left of €10,000' }, { dept: 'deck' }],
+  });
+});
+
+test('the chef reads no budget, but sees which guests a line concerns', async () => {
+  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders('chef');
+  await logged('prov.order', {
+    [id('apa')]: orderBody([{ allergens: ['nuts'] }, {}], { for: { period: CHARTER } }),
+  });
+  expect(await bridge.provState(mcId)).toMatchObject({ on: true, dept: 'galley', lead: true, can: { budget: false } });
+  await expect(bridge.provLineOrders(mcId, 'line')).rejects.toThrow();
+  const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];
+  answerNext('GET /prov/allergens', { period: CHARTER, guests });
+  expect((await bridge.provOrder(mcId, id('apa')))?.answer.allergens).toEqual([
+    { n: 1, allergens: ['nuts'], guests: [{ guest: 'Anna', allergen: 'nuts', severity: 'severe' }] },
+  ]);
+});
+
+test('stock follows its moves, and says what to order and what to count', async () => {
+  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
+  const [store, milk, oil, belt] = [id('store'), id('milk'), id('oil'), id('belt')];
+  const par = { min_milli: 10_000, max_milli: 12_000 };
+  await logged('prov.location', { [store]: { name: 'Dry store', count: { every: 'monthly' } } });
+  await logged('prov.supplier', { [id('abc')]: { name: 'ABC', terms: 'on_account' } });
+  await logged('prov.item', {
+    [milk]: { name: 'Milk, whole', unit: 'l', par, pack: { size: 6 }, high_value: true, last_price: { minor: 100 } },
+    [oil]: { name: 'Oil', par, critical: true },
+    [belt]: { name: 'Belt', location: store },
+  });
+  const arrived = { to: store, qty_milli: 4000, at: '2026-01-10T10:00:00Z' };
+  await logged('prov.move', { [id('m1')]: { ...arrived, item: milk }, [id('m2')]: { ...arrived, item: oil } });
+  const counted = [{ item: milk, counted_milli: 3000, expected_milli: 4000, cost_minor: 100 }];
+  await logged('prov.count', { [id('c')]: { location: store, at: '2026-01-31T10:00:00Z', lines: counted } });
+  const delivery = { supplier: id('abc'), deliver: { to: '2026-06-01T10:00:00Z' } };
+  await logged('prov.order', {
+    [id('came')]: orderBody([{ item: milk, price_minor: 399, received_milli: 10_000 }], {
+      state: 'received',
+      ...delivery,
+    }),
+    [id('comes')]: orderBody([
+      { item: milk, qty_milli: 5000 },
+      { item: oil, qty_milli: 8000 },
+    ]),
+  });
+  const receiptAt = (at: string) => ({ order: id('came'), at });
+  await logged('prov.receipt', {
+    [id('r1')]: receiptAt('2026-06-01T11:00:00Z'),
+    [id('r2')]: receiptAt('2026-06-01T11:00:01Z'),
+  });
+
+  expect(await bridge.provItems(mcId)).toMatchObject({
+    stock_value_minor: 1596,
+    items: [
+      { words: 'Below par · high value · order 6 l (1 drum) · on order', counted: true },
+      { attention: ['below_min', 'critical', 'on_order'], suggest: null },
+      { on_hand_milli: null, attention: ['no_count'] },
+    ],
+  });
+  expect((await bridge.provItems(mcId, { q: ' BEL', filter: 'critical,untracked' })).count).toBe(1);
+  expect(await bridge.provSuggest(mcId)).toMatchObject({
+    suggestions: [{ item: milk, packs: 1 }],
+    covered: [{ item: oil }],
+  });
+  expect((await bridge.provStock(mcId)).places).toMatchObject([{ value_minor: 1596, items: [{}, {}] }]);
+  expect(await bridge.provCounts(mcId)).toMatchObject({
+    places: [{ next_on: '2026-03-03', due: true }],
+    counts: [{ variance_minor: -100, needs_approval: true }],
+  });
+  answerNext('GET /prov/suppliers', { suppliers: [] });
+  expect((await bridge.provSuppliers(mcId)).suppliers).toMatchObject([{ on_time_bp: 5000, payment_days: 30 }]);
+  answerNext('GET /prov/home', {});
+  expect((await bridge.provHome(mcId)).today).toMatchObject({
+    below_par: { words: 'milk' },
+    critical_below_min: [{ item: oil }],
+  });
+  expect((await bridge.provOrder(mcId, id('comes')))?.critical).toMatchObject([{ n: 2, on_hand_milli: 4000 }]);
+});
+
+test('an approval goes stale with any change but a small one of the supplier', () => {
+  const seen = orderBody(100_000);
+  const stale = (changes: Partial<OrderBody>) =>
+    approvalStale({ ...seen, approvals: [{ fingerprint: orderFingerprint(seen) }], ...changes });
+  const raisedTo = (minor: number) => ({
+    est_minor: minor,
+    supplier_changes: [{ before_minor: 100_000, after_minor: minor }],
+  });
+  expect([{ dept: 'deck' }, { supplier: 'other' }, raisedTo(105_000), raisedTo(105_001)].map(stale)).toEqual([
+    false,
+    true,
+    false,
+    true,
+  ]);
+});
+
+test('an owner trip keeps a name that says so', () => {
+  const label = (name: string) =>
+    periodLabel({ kind: 'owner_trip', name, starts_on: '2026-06-03', ends_on: '2026-06-09' });
+  expect(['Owner trip with family', 'Summer'].map(label)).toEqual(['Owner trip with family', 'Owner trip 3–9 Jun']);
+});

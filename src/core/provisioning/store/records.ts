@@ -1,0 +1,103 @@
+/** Reads provisioning's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
+import { companyUidOf } from '#core/sharing/outbox';
+import { primaryOf } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import type { Row } from '#shared/budget/plan/records';
+import {
+  readCount,
+  readItem,
+  readOrder,
+  readPlace,
+  readQuote,
+  readReceipt,
+  readStockMove,
+  readSupplier,
+} from '#shared/provisioning/bodies';
+import { COUNTING } from '#shared/provisioning/order/states';
+import { distinctReceipts } from '#shared/provisioning/receiving';
+import type { OrderRow } from '#shared/provisioning/records';
+import { isOneOf, isRecord, parseJson } from '#shared/values';
+import { hasDeleted, PROV_TABLES, type ProvType } from './tables';
+
+const READERS = {
+  'prov.item': readItem,
+  'prov.location': readPlace,
+  'prov.supplier': readSupplier,
+  'prov.order': readOrder,
+  'prov.quote': readQuote,
+  'prov.receipt': readReceipt,
+  'prov.move': readStockMove,
+  'prov.count': readCount,
+};
+
+export type RowOf<Type extends ProvType> = Row<ReturnType<(typeof READERS)[Type]>>;
+
+/**
+ * The live rows in the order in which they were first stored; those with one `value` in the column `where`, if given.
+ * A body that cannot be read is passed over. Pause between rows only in a snapshot.
+ */
+export function* eachRow<Type extends ProvType>(
+  mcId: number,
+  type: Type,
+  where?: { column: 'qzid' | 'order_qzid'; value: string },
+): Generator<RowOf<Type>> {
+  // The plus keeps the index out of a whole reading, which would then have to be sorted before its first row.
+  const company = where ? `managed_client_id = @primary AND ${where.column} = @value` : '+managed_client_id = @primary';
+  const live = hasDeleted(type) ? 'AND deleted_at IS NULL' : '';
+  const rows = sql<Row<string>>(
+    `SELECT qzid, rev, body FROM ${PROV_TABLES[type]} WHERE ${company} ${live} ORDER BY rowid`,
+  );
+  for (const { qzid, rev, body } of rows.iterate({ primary: primaryOf(mcId), value: where?.value })) {
+    const parsed = parseJson(body);
+    if (isRecord(parsed)) yield { qzid, rev, body: READERS[type](parsed) } as RowOf<Type>;
+  }
+}
+
+function ofOrder(order: string | undefined) {
+  return order === undefined ? undefined : ({ column: 'order_qzid', value: order } as const);
+}
+
+export function itemsOf(mcId: number) {
+  return [...eachRow(mcId, 'prov.item')];
+}
+
+export function locationsOf(mcId: number) {
+  return [...eachRow(mcId, 'prov.location')];
+}
+
+export function suppliersOf(mcId: number) {
+  return [...eachRow(mcId, 'prov.supplier')];
+}
+
+export function quotesOf(mcId: number, order?: string) {
+  return [...eachRow(mcId, 'prov.quote', ofOrder(order))];
+}
+
+export function receiptsOf(mcId: number, order?: string) {
+  return distinctReceipts([...eachRow(mcId, 'prov.receipt', ofOrder(order))]);
+}
+
+export function orderOf(mcId: number, qzid: string): OrderRow | null {
+  const [order] = eachRow(mcId, 'prov.order', { column: 'qzid', value: qzid });
+  return order ?? null;
+}
+
+/** How many provisioning entries still wait in the outbox, and the orders that they concern. */
+export function pendingProv(mcId: number): { entries: number; orders: Set<string> } {
+  const concerned = sql<string | null>(
+    `SELECT CASE type
+       WHEN 'prov.order' THEN object
+       WHEN 'prov.receipt' THEN (SELECT order_qzid FROM prov_receipts WHERE qzid = object)
+     END
+     FROM entries_outbox WHERE status = 'queued' AND company_uid = ? AND type GLOB 'prov.*'`,
+  )
+    .pluck()
+    .all(companyUidOf(primaryOf(mcId)));
+  return { entries: concerned.length, orders: new Set(concerned.filter((order) => order !== null)) };
+}
+
+/** The orders that this Mac counts as committed while their entries still wait. */
+export function queuedApprovedOrders(mcId: number): number {
+  const bodies = [...pendingProv(mcId).orders].map((order) => orderOf(mcId, order)?.body);
+  return bodies.filter((body) => isOneOf(body?.state, COUNTING) && body?.approvals?.length).length;
+}

@@ -1,0 +1,138 @@
+/** Approving an order: at the service, or on this Mac while the service is out of reach. */
+import { refusal } from '#core/budget/refusal';
+import { isOnline } from '#core/network/installation';
+import { routeMove } from '#shared/budget/rules/approvals';
+import { approveNeeds, quotesReceived } from '#shared/provisioning/order/approval';
+import { check } from '#shared/provisioning/order/check';
+import { type LineEdit, lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
+import { fits, needs, type RoutingData } from '#shared/provisioning/order/routing';
+import { validateOrder } from '#shared/provisioning/order/rules';
+import { assertStep } from '#shared/provisioning/order/states';
+import type { Approval, MoveToMake, OrderBody } from '#shared/provisioning/records';
+import { nowSeconds } from '#shared/provisioning/zoned-time';
+import { integerOrNull, isRecord, text, trimmedOrNull } from '#shared/values';
+import { provCodeSentence } from '../client/refusals';
+import { orderStep } from '../client/routes';
+import { orderDataOf } from '../data-set';
+import { orderFingerprint } from '../orders/approval';
+import { order as orderDetail } from '../orders/reads';
+import { whoOf } from '../state';
+import { applyAnswer } from '../store/appliers';
+import { quotesOf } from '../store/records';
+import { writeOrder } from '../store/writer';
+import { CODES, demand, storedOrder, syncSoon, whileOn } from './guards';
+
+export interface ApproveChoice {
+  /** The fingerprint of the order that the approver saw. */
+  seen: string;
+  lines?: LineEdit[];
+  /** Why it is approved over plan. */
+  reason?: string | null;
+  move?: Approval['move'];
+  quote_reason?: string | null;
+}
+
+/** What the approver gave, as it is both sent and recorded. */
+type Grounds = Pick<Approval, 'reason' | 'move' | 'quote_reason'>;
+
+const THIS_DEVICE = { app: 'quendrill', class: 'mac' };
+
+function moveToSend(move: ApproveChoice['move']): string | MoveToMake | null {
+  if (!isRecord(move)) return trimmedOrNull(move);
+  const [to, amount, reason] = [trimmedOrNull(move.to), integerOrNull(move.amount_minor), trimmedOrNull(move.reason)];
+  return {
+    from: text(move.from),
+    ...(to && { to }),
+    ...(amount !== null && { amount_minor: amount }),
+    ...(reason && { reason }),
+  };
+}
+
+function groundsOf(choice: Partial<ApproveChoice>): Grounds {
+  const [reason, quote_reason] = [choice.reason, choice.quote_reason].map(trimmedOrNull);
+  const move = moveToSend(choice.move);
+  return { ...(reason && { reason }), ...(move && { move }), ...(quote_reason && { quote_reason }) };
+}
+
+async function askedMove(mcId: number, order: string, move: string) {
+  return (await orderDetail(mcId, order))?.moves_asked.find(({ qzid }) => qzid === move);
+}
+
+/** A move that names no amount is for what the order is over by. */
+async function amountMoved(mcId: number, qzid: string, { check: checked }: OrderBody, move: Grounds['move']) {
+  if (!move) return 0;
+  const named = typeof move === 'string' ? await askedMove(mcId, qzid, move) : move;
+  return named?.amount_minor ?? (checked?.kind === 'line' ? checked.over_by_minor : 0);
+}
+
+function stateOfNewMove({ lines, rules }: RoutingData, move: MoveToMake, amount: number, role: string | null) {
+  const source = lines?.find(({ qzid }) => qzid === move.from);
+  if (!source) return null;
+  const limits = { from_budget_minor: source.budget_minor, from_left_minor: Number.MAX_SAFE_INTEGER };
+  const { result } = routeMove({ ...limits, amount_minor: amount, by_role: role ?? 'crew', rules });
+  return result === 'applied' ? 'applied' : 'asked';
+}
+
+/** The edited order is what is approved, so it is the one that is routed and fingerprinted. */
+function approveHere(mcId: number, data: RoutingData, qzid: string, edited: OrderBody, given: Approval): void {
+  const { body: stored } = storedOrder(mcId, qzid);
+  assertStep(stored, 'approve');
+  demand(given.fingerprint === orderFingerprint(stored), provCodeSentence(CODES.changedSince), CODES.changedSince);
+  const viewer = whoOf(mcId);
+  const routing = needs(data, edited, edited.check, qzid);
+  demand(fits(data, viewer, routing.approver, edited), provCodeSentence(CODES.notYours), CODES.notYours);
+  const approval: Approval = {
+    ...given,
+    by: viewer.uid ?? '',
+    role: viewer.role ?? 'crew',
+    rule: routing.rule,
+    limit_minor: routing.limit_minor,
+    over_plan: edited.check?.kind === 'line' && edited.check.level === 'over',
+    fingerprint: orderFingerprint(edited),
+    device: THIS_DEVICE,
+  };
+  writeOrder(mcId, qzid, { ...edited, state: 'approved', approvals: [...(edited.approvals ?? []), approval] });
+}
+
+export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoice>) {
+  const at = nowSeconds();
+  return whileOn(mcId, async () => {
+    const { body } = storedOrder(mcId, qzid);
+    const { elevated, role } = whoOf(mcId);
+    demand(!elevated, 'Tolvik never approves an order', CODES.notYours);
+    assertStep(body, 'approve');
+    const edits = lineEditsOf(choice.lines);
+    const changed = withEdits(body, edits);
+    demand(changed.lines.length > 0, 'An order keeps at least one line — reject it instead');
+    validateOrder(changed);
+
+    const data = await orderDataOf(mcId);
+    const edited = { ...changed, check: check(data, changed, qzid) ?? body.check ?? null };
+    const grounds = groundsOf(choice);
+    const { move } = grounds;
+    const amount_minor = await amountMoved(mcId, qzid, edited, move);
+    const received = quotesReceived(quotesOf(mcId, qzid).map((quote) => quote.body));
+    const carried = { reason: grounds.reason, move: move ? { amount_minor } : null };
+    const verdict = approveNeeds(edited, carried, received, data.rules);
+    const isExplained = !verdict.ok && verdict.code === CODES.tooFewQuotes && grounds.quote_reason;
+    if (!verdict.ok && !isExplained) return refusal(verdict.error, verdict.code);
+
+    const given = { ...grounds, fingerprint: text(choice.seen), at };
+    const sent = { ...given, ...(edits.length > 0 && { lines: edits }) };
+    const answer = isOnline() ? await orderStep(mcId, qzid, 'approve', sent) : null;
+    if (!answer || (!answer.ok && answer.offline)) {
+      approveHere(mcId, data, qzid, edited, given);
+      return { ok: true, move_state: null, queued: true } as const;
+    }
+    if (!answer.ok) {
+      if (answer.code === CODES.changedSince) syncSoon(mcId);
+      return answer;
+    }
+    applyAnswer(mcId, answer.order);
+    if (typeof move === 'string') {
+      return { ok: true, move_state: (await askedMove(mcId, qzid, move))?.state ?? null } as const;
+    }
+    const isMade = move && edited.check?.kind === 'line';
+    return { ok: true, move_state: isMade ? stateOfNewMove(data, move, amount_minor, role) : null } as const;
+  });
+}

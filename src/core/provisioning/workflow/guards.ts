@@ -1,0 +1,68 @@
+/** What every change in provisioning begins and ends with. */
+import { attempt, background } from '#core/base/background';
+import { signals } from '#core/base/signals';
+import { type BudgetRefusal, refuse } from '#core/budget/refusal';
+import { withTimeout } from '#shared/async';
+import { OrderError } from '#shared/provisioning/order/states';
+import type { OrderRow } from '#shared/provisioning/records';
+import { offRefusal } from '../state';
+import { orderOf } from '../store/records';
+
+export const CODES = {
+  roleRefused: 2095,
+  reasonMissing: 2873,
+  notYours: 2875,
+  wrongState: 2891,
+  changedSince: 2892,
+  tooFewQuotes: 2894,
+  countNotYours: 2897,
+  sheetsNotYours: 2898,
+  notFound: 2900,
+  badField: 2901,
+} as const;
+
+/** How long a screen waits for the service before it shows what this Mac has. */
+export const PATIENCE_MS = 2500;
+
+/** Answers what the work throws as a refusal. */
+export async function orRefusal<Answer>(work: () => Answer): Promise<Awaited<Answer> | BudgetRefusal> {
+  try {
+    return await work();
+  } catch (error) {
+    return refuse(error);
+  }
+}
+
+/** The same, for work that needs provisioning to be on. */
+export async function whileOn<Answer>(mcId: number, work: () => Answer): Promise<Awaited<Answer> | BudgetRefusal> {
+  return offRefusal(mcId) ?? orRefusal(work);
+}
+
+export function demand(holds: unknown, sentence: string, code: number = CODES.badField): asserts holds {
+  if (!holds) throw new OrderError(code, sentence);
+}
+
+export function storedOrder(mcId: number, qzid: string): OrderRow {
+  const order = orderOf(mcId, qzid);
+  demand(order, 'No such order', CODES.notFound);
+  return order;
+}
+
+/** With minutes, and a zone. */
+export function isMoment(value: unknown): value is string {
+  const shape = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d)$/;
+  return typeof value === 'string' && shape.test(value) && !Number.isNaN(Date.parse(value));
+}
+
+export function synced(mcId: number): Promise<void> {
+  return attempt('[prov] sync', () => signals().syncWanted(mcId));
+}
+
+export function syncSoon(mcId: number): void {
+  background('[prov] sync', () => signals().syncWanted(mcId));
+}
+
+/** For a change whose screen reloads at once, and must find what the log brings of it. */
+export function syncedOrLate(mcId: number): Promise<void> {
+  return withTimeout(synced(mcId), PATIENCE_MS, () => undefined);
+}

@@ -1,0 +1,306 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { requeueRefused } from '#core/sharing/outbox/refused';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { fingerprintOf } from '#sandbox/network/bills/bills';
+import { MINUTE_MS } from '#shared/days';
+import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { temporaryFolder } from '#testing/folder';
+import { readPdf } from '#testing/pdf';
+import { AURELIA } from '#testing/sync-log';
+
+type Yacht = Awaited<ReturnType<typeof startProvisioning>>;
+
+const SEVEN_OF_TEN = [{ n: 1, outcome: 'short', received_milli: 7000 }];
+
+/** Submitted by the engineer, who may approve €1,000 himself. */
+async function engineersOrder({ aboard, sync, supplier }: Yacht, prices: number[]): Promise<string> {
+  const engineer = aboard('engineer');
+  const lines = prices.map((minor, index) => {
+    return { n: index + 1, text: `Part ${index + 1}`, qty_milli: 1000, price_minor: minor, est_minor: minor };
+  });
+  const est_minor = prices.reduce((total, minor) => total + minor);
+  const draft = { state: 'draft', dept: 'engineering', kind: 'parts', funding: 'owner', currency: 'EUR', supplier };
+  const { qzid } = engineer.add('prov.order', { ...draft, lines, est_minor, made: engineer.stamp() });
+  engineer.step(qzid, 'submit');
+  await sync();
+  return qzid;
+}
+
+async function flourOnHand({ bridge, mcId }: Yacht) {
+  return (await bridge.provItems(mcId)).items[0]?.on_hand_milli;
+}
+
+test('the chef’s €4,000 is approved at once and numbered on another device; €6,000 waits for the captain', async () => {
+  const { bridge, mcId, clock, order, detail, secondDevice } = await startProvisioning('chef');
+  const [small, large] = [await order(400_000), await order(600_000)];
+  expect((await detail(small)).answer.order).toMatchObject({ approvals: [{ rule: 'hod' }], send: { by: 'tolvik' } });
+  const own = await clock.run(bridge.provApprove(mcId, large, { seen: (await detail(large)).answer.fingerprint }));
+  expect(own).toMatchObject({ code: 2875, error: 'Not approved: it needs the captain' });
+
+  const captain = await secondDevice('captain');
+  expect(await captain.bridge.provOrders(captain.mcId)).toMatchObject([
+    { order: large, number: 'AUR-GAL-0002', state: 'submitted', waiting_for: 'captain' },
+    { order: small, number: 'AUR-GAL-0001', state: 'sent' },
+  ]);
+  expect(await captain.bridge.provWaiting(captain.mcId)).toEqual({ decide: 1 });
+  expect(JSON.stringify((await captain.bridge.badges(true)).rows)).toContain('"provisioning":1');
+});
+
+test('an order over plan is refused with its figure, and a reason or a move commits it', async () => {
+  const { bridge, mcId, clock, lines, order, detail, sync } = await startProvisioning('manager');
+  async function approve(qzid: string, choice: object = {}) {
+    const seen = (await detail(qzid)).answer.fingerprint;
+    return clock.run(bridge.provApprove(mcId, qzid, { seen, ...choice }));
+  }
+  const first = await order(223_450, { dept: 'deck' });
+  const error = 'Over plan by €1,234.50: approve with a reason, or move money from another line';
+  expect(await approve(first)).toEqual({ ok: false, code: 2873, error });
+  expect(await approve(first, { move: { from: lines.O08, amount_minor: 123_449 } })).toMatchObject({ code: 2873 });
+  expect(await approve(first, { reason: 'Storm damage', seen: 'older' })).toMatchObject({ code: 2892 });
+  expect(await approve(first, { move: { from: lines.O08 } })).toEqual({ ok: true, move_state: 'applied' });
+  await sync();
+  expect((await detail(first)).line).toMatchObject({ budget_minor: 223_450, committed_minor: 223_450 });
+
+  const second = await order(10_000, { dept: 'deck' });
+  expect(await approve(second, { reason: ' Storm damage ' })).toEqual({ ok: true, move_state: null });
+  const { answer, line } = await detail(second);
+  expect(answer.order.approvals).toMatchObject([{ over_plan: true, reason: 'Storm damage' }]);
+  expect(line?.committed_minor).toBe(233_450);
+});
+
+test('submitting, approving and receiving work offline and arrive once; rejecting does not', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, aboard, detail } = yacht;
+  const [sent, waiting] = [await yacht.order(2000), await engineersOrder(yacht, [150_000, 90_000])];
+  const seen = (await detail(waiting)).answer.fingerprint;
+
+  yacht.setOnline(false);
+  const rejected = await clock.run(bridge.provStep(mcId, waiting, 'reject', { reason: 'No' }));
+  expect(rejected).toMatchObject({ ok: false, code: null, offline: true });
+  expect(await bridge.provApprove(mcId, waiting, { seen: 'older' })).toMatchObject({ code: 2892 });
+  const withoutFirst = { seen, lines: [{ n: 1, qty_milli: 0 }] };
+  expect(await bridge.provApprove(mcId, waiting, withoutFirst)).toMatchObject({ ok: true, queued: true });
+  expect(await detail(waiting)).toMatchObject({ stale: false, queued: true });
+  expect(await bridge.provReceive(mcId, sent, SEVEN_OF_TEN)).toMatchObject({ credit_minor: 600, queued: true });
+  const fresh = await yacht.order(5000);
+  expect((await detail(fresh)).answer.order).toMatchObject({ state: 'submitted', number: null });
+
+  yacht.setOnline(true);
+  await yacht.sync();
+  await yacht.sync();
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
+  const edited = { state: 'approved', lines: [{ n: 1, text: 'Part 2' }], approvals: [{ by: DEMO_PEOPLE.captain.uid }] };
+  expect(aboard('captain').order(waiting).body).toMatchObject(edited);
+  expect((await detail(fresh)).answer.order).toMatchObject({ state: 'sent', number: 'AUR-GAL-0002', approvals: [{}] });
+  expect((await detail(sent)).answer).toMatchObject({ order: { state: 'received' }, receipts: [{ offline: true }] });
+  expect(await flourOnHand(yacht)).toBe(7000);
+});
+
+test('steps taken while the service cannot be reached arrive in their order', async () => {
+  const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('captain');
+  sandbox.setOffline(true);
+  const qzid = await order(5000);
+  const choice = { seen: (await detail(qzid)).answer.fingerprint, lines: [{ n: 1, qty_milli: 4000 }] };
+  expect(await clock.run(bridge.provApprove(mcId, qzid, choice))).toMatchObject({ queued: true });
+  sandbox.setOffline(false);
+  await sync();
+  await sync();
+  expect((await detail(qzid)).answer.order).toMatchObject({ state: 'sent', number: 'AUR-GAL-0001', est_minor: 2000 });
+});
+
+test('a draft whose last change has not reached the service is submitted with that change', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, draft, draftOf, sync } = await startProvisioning('chef');
+  const qzid = await draft(1000);
+  await sync();
+  const barCode = await bridge.provSaveDraft(mcId, qzid, draftOf(40_063_813_339_310));
+  expect(barCode).toMatchObject({ code: 2901, error: 'Line 1: the quantity or the price is too large' });
+  succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(7000)));
+  sandbox.failNext('POST /entries', { status: 503 });
+  expect(await clock.run(bridge.provSubmit(mcId, qzid, { send_when_approved: true }))).toMatchObject({ queued: true });
+  await clock.advance(2 * MINUTE_MS);
+  await sync();
+  expect(aboard('chef').order(qzid).body).toMatchObject({ state: 'sent', est_minor: 7000 });
+});
+
+test('what was done offline and is refused stops counting here, and counts again if it is taken later', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock, sandbox, aboard, detail, sync } = yacht;
+  const [sent, drafted] = [await yacht.order(2000), await yacht.draft(1000)];
+  await sync();
+  yacht.setOnline(false);
+  succeeded(await bridge.provReceive(mcId, sent, SEVEN_OF_TEN));
+  succeeded(await bridge.provSaveDraft(mcId, drafted, yacht.draftOf(5000)));
+  succeeded(await bridge.provSubmit(mcId, drafted));
+  aboard('captain').receive(sent);
+  aboard('chef').step(drafted, 'cancel');
+  yacht.setOnline(true);
+  await sync();
+  expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 2 });
+  expect((await detail(sent)).answer.received).toMatchObject({ receipts: 1, received_minor: 2000, credit_minor: 0 });
+  expect((await detail(drafted)).answer.order).toMatchObject({ state: 'cancelled', est_minor: 1000 });
+
+  sandbox.network.log.guards.length = 0;
+  requeueRefused('all');
+  await sync();
+  expect((await detail(sent)).answer.receipts).toHaveLength(2);
+  expect((await detail(drafted)).answer.order.est_minor).toBe(5000);
+});
+
+test('7 of 10 kg asks €6.00 credit and adds 7 kg to stock', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const qzid = await yacht.order(2000);
+  const tooMany = await bridge.provReceive(mcId, qzid, [{ n: 1, outcome: 'short', received_milli: 11_000 }]);
+  expect(tooMany).toMatchObject({ code: 2896 });
+  expect(await bridge.provPhoto(mcId, qzid, { b64: '', mime: 'image/png' })).toMatchObject({ code: 2901 });
+  const { doc } = succeeded(await clock.run(bridge.provPhoto(mcId, qzid, { b64: 'cGljdHVyZQ==', mime: 'IMAGE/PNG' })));
+
+  const answer = await clock.run(bridge.provReceive(mcId, qzid, SEVEN_OF_TEN, { photos: [doc, 'qz:doc:ABC'] }));
+  expect(answer).toEqual({ ok: true, credit_minor: 600, to_follow_minor: 0, committed_after_minor: 1400 });
+  expect(await flourOnHand(yacht)).toBe(7000);
+  expect((await yacht.detail(qzid)).answer).toMatchObject({
+    order: { state: 'received', received_minor: 1400, credit: { state: 'asked', requested_minor: 600 } },
+    receipts: [{ photos: [doc] }],
+  });
+});
+
+test('a receipt whose answer is lost counts once', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock, sandbox } = yacht;
+  const qzid = await yacht.order(2000);
+  sandbox.dropNext('POST /receive');
+  const fourOfTen = [{ n: 1, outcome: 'to_follow', received_milli: 4000 }];
+  expect(await clock.run(bridge.provReceive(mcId, qzid, fourOfTen))).toMatchObject({ queued: true });
+  await yacht.sync();
+  expect(yacht.aboard('chef').all('prov.receipt')).toHaveLength(2);
+  expect((await yacht.detail(qzid)).answer.received).toMatchObject({ receipts: 1, received_minor: 800 });
+  expect(await flourOnHand(yacht)).toBe(4000);
+
+  await clock.advance(MINUTE_MS);
+  succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
+  expect(await flourOnHand(yacht)).toBe(10_000);
+});
+
+test('an order is expected until its bill is linked, billed when that is approved and closed when it is paid', async () => {
+  const { bridge, mcId, clock, sandbox, order, detail, sync } = await startProvisioning('manager');
+  const qzid = await order(10_000);
+  expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
+  const asked = { payee: 'Gozo Market Ltd', currency: 'EUR', date: '2026-06-16', order: null, landed: null };
+  expect((await bridge.provBillOrder(mcId, { ...asked, amountMinor: 11_000 })).proposed?.row.order).toBe(qzid);
+  expect((await bridge.provBillOrder(mcId, { ...asked, amountMinor: 11_001 })).proposed).toBeNull();
+
+  const { bills } = sandbox.network;
+  const money = { amount: '11000', currency: 'EUR', invoice_number: 'GM-1' };
+  const bill = bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  bill.approvals.push({ by: DEMO_PEOPLE.owner, at: sandbox.network.nowIso(), fingerprint: fingerprintOf(bill) });
+  bills.move(bill, 'decide', 'approved', DEMO_PEOPLE.owner);
+  await sync();
+  expect((await detail(qzid)).answer.order.state).toBe('billed');
+  expect(await bridge.provExpected(mcId)).toEqual([]);
+
+  bill.body.payment = { method: 'card', paid_at: sandbox.network.nowIso() };
+  bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.captain);
+  await sync();
+  expect((await detail(qzid)).answer.order.state).toBe('closed');
+  expect(await clock.run(bridge.provOrderBills(mcId, qzid))).toMatchObject([
+    { number: 'GM-1', adds_minor: 1000, approved: { name: 'Helena Voss' }, paid: { name: 'Callum Reid' } },
+  ]);
+});
+
+test('sharing gives a message, and opens a readable PDF and an e-mail that holds it', async () => {
+  const { bridge, mcId, clock, host, sandbox, order } = await startProvisioning('chef');
+  const deliver = { from: '2026-06-16T06:00:00Z', to: '2026-06-16T08:00:00Z', place: 'tender' };
+  const qzid = await order(123_450, { deliver });
+  const share = async (format: 'text' | 'pdf' | 'eml') =>
+    succeeded(await clock.run(bridge.provShare(mcId, qzid, format, 'fr')));
+  const said = ['Order AUR-GAL-0001', 'Delivery: 16 Jun 08:00 – 10:00', 'by tender', '10 kg Flour', 'total: €1,234.50'];
+
+  const [{ text }, pdf, mail] = [await share('text'), await share('pdf'), await share('eml')];
+  const { pages } = await readPdf(pdf.opened ?? '');
+  for (const words of said)
+    expect([text, pages[0]]).toEqual([expect.stringContaining(words), expect.stringContaining(words)]);
+  const raw = readFileSync(mail.opened ?? '', 'utf8');
+  expect(raw).toContain('orders@gozo-market.example');
+  const [, attached = ''] = /filename="AUR-GAL-0001.pdf"\s+([\w+/=\s]+)/.exec(raw) ?? [];
+  const saved = join(temporaryFolder(), 'attached.pdf');
+  writeFileSync(saved, attached, 'base64');
+  expect((await readPdf(saved)).pages).toEqual(pages);
+  expect(host.shown.paths.map(({ path }) => path)).toEqual([pdf.opened, mail.opened]);
+
+  sandbox.failNext('GET /share', { status: 200, body: { data: { pdf: 'eA==', filename: '../run:me.sh' } } });
+  expect((await share('pdf')).opened).toMatch(/tolvik-orders\/\.\._run_me\.sh\.pdf$/);
+  const parts = await bridge.provShare(mcId, await order(1000, { kind: 'parts' }), 'text');
+  expect(parts).toMatchObject({ ok: false, code: null });
+});
+
+test('quotes that lost still count, and the chosen one becomes the estimate', async () => {
+  const { bridge, mcId, clock, aboard, draft, detail, sync } = await startProvisioning('engineer');
+  const qzid = await draft(600_000, { dept: 'engineering', kind: 'parts' });
+  const add = async (name: string) => succeeded(await bridge.provSupplierSave(mcId, null, { name })).qzid;
+  const [first, second, silent] = [await add('First'), await add('Second'), await add('Silent')];
+  await sync();
+  const asked = await clock.run(bridge.provQuotesAsk(mcId, qzid, [first, second, silent, first], { notify: true }));
+  expect(asked).toMatchObject({ quotes: 3, emailed: [{ sent: false }, {}, {}] });
+
+  const lower = aboard('engineer').answerQuote(qzid, first, 580_000);
+  expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toMatchObject({ code: 2894 });
+  aboard('engineer').answerQuote(qzid, second, 640_000);
+  expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toEqual({ ok: true });
+  succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
+  aboard('captain').approve(qzid);
+  await sync();
+  const chosen = { state: 'approved', supplier: first, est_minor: 580_000, fees_minor: -20_000 };
+  expect((await detail(qzid)).answer.order).toMatchObject(chosen);
+});
+
+test('the captain approves an order whose other quotes were not chosen, and takes it through its later steps', async () => {
+  const yacht = await startProvisioning('captain');
+  const { bridge, mcId, clock, aboard, detail } = yacht;
+  const qzid = await engineersOrder(yacht, [600_000]);
+  const step = (...given: [name: Parameters<typeof bridge.provStep>[2], body?: Record<string, unknown>]) =>
+    clock.run(bridge.provStep(mcId, qzid, ...given));
+  const seen = (await detail(qzid)).answer.fingerprint;
+  expect(await bridge.provApprove(mcId, qzid, { seen })).toMatchObject({ code: 2894 });
+  expect(await bridge.provApprove(mcId, qzid, { seen, lines: [{ n: 1, remove: true }] })).toMatchObject({ code: 2901 });
+  expect(await step('send-back')).toMatchObject({ code: 2873, error: 'Say what to change — the chef reads it' });
+  expect(await step('send-back', { comment: 'Get quotes' })).toEqual({ ok: true });
+  for (const state of ['chosen', 'not_chosen'])
+    aboard('engineer').add('prov.quote', { for: { order: qzid }, state, amount_minor: 1 });
+  aboard('engineer').step(qzid, 'submit');
+  await yacht.sync();
+  succeeded(await clock.run(bridge.provApprove(mcId, qzid, { seen })));
+
+  const mark = (how: string, at_iso?: string) => clock.run(bridge.provMarkSent(mcId, qzid, { how, at_iso }));
+  expect(await mark('fax')).toMatchObject({ error: 'Say how it was sent' });
+  expect(await mark('phone', '2026-06-15T10:10Z')).toMatchObject({ error: 'When it was sent, not a time to come' });
+  expect(await mark('phone', '2026-06-15T11:30+02:00')).toEqual({
+    ok: true,
+    via: ['phone'],
+    at: '2026-06-15T09:30:00Z',
+  });
+  expect(await mark('phone')).toMatchObject({ code: 2891, error: 'The order was sent already' });
+  succeeded(await step('supplier-reply', { lines: [{ n: 1, price_minor: 630_001 }] }));
+  expect(await detail(qzid)).toMatchObject({ stale: true, answer: { order: { reapproval: { state: 'asked' } } } });
+  expect(await step('cancel')).toMatchObject({ code: 2873, error: 'Say why it is cancelled' });
+  expect(await step('cancel', { reason: 'Too dear' })).toEqual({ ok: true });
+});
+
+test('a draft is its author’s own, and can be thrown away while provisioning is off', async () => {
+  const { bridge, mcId, clock, sandbox, aboard, draft, draftOf, detail, sync } = await startProvisioning('captain');
+  const own = await draft(1000, { lines: [{ text: ' Lemons ', qty_milli: 1500.9, price_minor: 333 }] });
+  const body = (await detail(own)).answer.order;
+  expect(body).toMatchObject({ pay_by: 'on_account', est_minor: 500, lines: [{ text: 'Lemons', qty_milli: 1500 }] });
+  const chefs = aboard('chef').add('prov.order', { ...body, made: aboard('chef').stamp() }).qzid;
+  await sync();
+  const notYours = { code: 2900, error: 'Only its author changes or submits a draft — you can read it' };
+  expect(await bridge.provSaveDraft(mcId, chefs, draftOf(1000))).toMatchObject(notYours);
+  expect(await bridge.provSubmit(mcId, chefs)).toMatchObject(notYours);
+  expect(await bridge.provDiscardDraft(mcId, chefs)).toMatchObject(notYours);
+
+  sandbox.network.provisioning.companies.clear();
+  expect(await clock.run(bridge.provSubmit(mcId, own))).toMatchObject({ code: 2890 });
+  expect(await bridge.provSaveDraft(mcId, own, draftOf(1000))).toMatchObject({ code: 2890 });
+  expect(await bridge.provDiscardDraft(mcId, own)).toEqual({ ok: true });
+});

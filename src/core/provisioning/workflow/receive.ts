@@ -1,0 +1,67 @@
+/** A delivery: its receipt, which is kept on this Mac when the service is out of reach, and its photos. */
+import { sha256Hex } from '#core/base/hash';
+import { isOnline } from '#core/network/installation';
+import { mintQzid } from '#core/sharing/program-ids';
+import { assertStep } from '#shared/provisioning/order/states';
+import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
+import { nowSeconds } from '#shared/provisioning/zoned-time';
+import { isOneOf, recordOrNull } from '#shared/values';
+import { PHOTO_MAX_BYTES, PHOTO_TYPES, receive as postReceipt, putPhoto } from '../client/routes';
+import { state, whoOf } from '../state';
+import { applyAnswer } from '../store/appliers';
+import { receiptsOf } from '../store/records';
+import { writeReceipt } from '../store/writer';
+import { CODES, demand, isMoment, storedOrder, syncedOrLate, whileOn } from './guards';
+
+export interface ReceiveOptions {
+  /** Where the goods were put away. */
+  location?: string | null;
+  photos?: string[];
+  /** When the rest is expected. */
+  to_follow_at?: string | null;
+}
+
+export interface Photo {
+  b64: string;
+  mime: string;
+  kind?: string | null;
+}
+
+export function receive(mcId: number, qzid: string, differences: Difference[], options: ReceiveOptions) {
+  return whileOn(mcId, async () => {
+    const { location, photos, to_follow_at } = options;
+    const order = storedOrder(mcId, qzid);
+    assertStep(order.body, 'receive');
+    const earlier = receiptsOf(mcId, qzid).map(({ body }) => body);
+    const receiver = { by: whoOf(mcId).uid ?? '', at: nowSeconds(), location, photos };
+    const made = makeReceipt(order, differences, receiver, earlier);
+    const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');
+    const receipt = isAwaited ? { ...made, to_follow_at } : made;
+    const { credit_minor, to_follow_minor, committed_after_minor } = receipt;
+    const received = { ok: true, credit_minor, to_follow_minor, committed_after_minor } as const;
+
+    const answer = isOnline() ? await postReceipt(mcId, qzid, receipt) : null;
+    if (answer?.ok) {
+      applyAnswer(mcId, recordOrNull(answer.order.order) ?? answer.order);
+      await syncedOrLate(mcId);
+      return received;
+    }
+    if (answer && answer.code !== null) return answer;
+    // The service may have taken it after all. Its order, receiver and time tell everyone that the two are one.
+    writeReceipt(mcId, mintQzid('prov'), { ...receipt, offline: true });
+    return { ...received, queued: true } as const;
+  });
+}
+
+export function photo(mcId: number, order: string | null, { b64, mime, kind }: Photo) {
+  return whileOn(mcId, async () => {
+    const { can } = state(mcId);
+    demand(can.receive || can.request || can.manage, 'Your role does not receive deliveries', CODES.roleRefused);
+    const type = mime.toLowerCase();
+    demand(isOneOf(type, PHOTO_TYPES), 'A photo is a JPEG, PNG or HEIC picture, or a PDF');
+    const bytes = Buffer.from(b64, 'base64');
+    demand(bytes.length > 0 && bytes.length <= PHOTO_MAX_BYTES, 'A photo is at most 25 MB');
+    const answer = await putPhoto(mcId, sha256Hex(bytes), bytes, type, kind || 'delivery_note', order);
+    return answer.ok ? ({ ok: true, doc: answer.doc } as const) : answer;
+  });
+}

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { startOfflineCore } from '#testing/core';
+import { statementRequest } from '#testing/fixtures/statements';
+import { addBank } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
+import { companyStatementRequest } from './company-statement';
+
+test('an account counts once, though the network’s copy of it is stored too', async () => {
+  await startOfflineCore();
+  const managedClientId = addBank();
+  const account = walletAccount();
+  saveWalletAccounts(managedClientId, [account, { ...account, id: `acct:${account.number}` }]);
+  expect(companyStatementRequest(statementRequest({ managedClientId })).accounts).toHaveLength(1);
+});

@@ -1,0 +1,75 @@
+/** Photos of a finished job. A page gets only their ids, so it can have no file sent that a person did not pick. */
+import { readFile } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
+import { sha256Hex } from '#core/base/hash';
+import { host } from '#core/base/host';
+import { perRun } from '#core/base/lifecycle';
+import { isSuccess } from '#core/budget/network/transport';
+import { refusal } from '#core/budget/refusal';
+import { personRequest } from '#core/network/client';
+import { companyUrl } from '#core/network/endpoint';
+import { queueEntry } from '#core/sharing/outbox';
+import type { PageWindow } from '#host/host';
+import { MINUTE_MS } from '#shared/days';
+import { type Phase3Refusal, refusalOf } from './transport';
+
+const MAX_PHOTOS = 12;
+const MAX_BYTES = 25 * 1024 * 1024;
+
+const MIME = new Map([
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['png', 'image/png'],
+  ['heic', 'image/heic'],
+  ['webp', 'image/webp'],
+]);
+
+/** Paths by document id. */
+const picked = perRun(() => new Map<string, string>());
+
+function bytesAt(path: string): Promise<Buffer | null> {
+  return readFile(path).catch(() => null);
+}
+
+export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; name: string }[]> {
+  const filters = [{ name: 'Photos', extensions: [...MIME.keys()] }];
+  const paths = await host().dialogs.openFiles({ parent, filters, multiple: true });
+  const photos = [];
+  for (const path of paths.slice(0, MAX_PHOTOS)) {
+    const bytes = await bytesAt(path);
+    if (!bytes) continue;
+    const doc = `qz:doc:${sha256Hex(bytes)}`;
+    picked().set(doc, path);
+    photos.push({ doc, name: basename(path) });
+  }
+  return photos;
+}
+
+async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<Phase3Refusal | null> {
+  if (bytes.length > MAX_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
+  const sha256 = sha256Hex(bytes);
+  const url = companyUrl(uid, `vault/blobs/${sha256}?kind=file&area=documents`);
+  const headers = { 'content-type': 'application/octet-stream' };
+  const answer = await personRequest('PUT', url, uid, bytes, { headers, timeoutMs: MINUTE_MS });
+  if (!isSuccess(answer)) return refusalOf(answer);
+  const mime = MIME.get(extname(name).slice(1).toLowerCase()) ?? 'application/octet-stream';
+  const state = { sha256, name, mime, document_type: 'photo', source: 'maintenance' };
+  queueEntry({ mcId, object: `qz:doc:${sha256}`, type: 'doc', state, blob: sha256 });
+  return null;
+}
+
+/** Answers the first refusal. A photo that was not picked in this run is taken to be at the service already. */
+export async function uploadPicked(mcId: number, uid: string, docs: readonly string[]): Promise<Phase3Refusal | null> {
+  for (const doc of docs) {
+    const path = picked().get(doc);
+    if (!path) continue;
+    const name = basename(path);
+    const bytes = await bytesAt(path);
+    if (!bytes) return refusal(`${name} could not be read on this Mac — pick it again`);
+    if (`qz:doc:${sha256Hex(bytes)}` !== doc)
+      return refusal(`${name} changed on disk since it was picked — pick it again`);
+    const refused = await uploadPhoto(mcId, uid, name, bytes);
+    if (refused) return { ...refused, error: `The photo ${name} did not go up: ${refused.error}` };
+  }
+  return null;
+}

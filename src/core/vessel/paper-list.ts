@@ -1,0 +1,44 @@
+/** The vessel's papers among the company's documents. */
+import { type CompanyDocument, listCompanyDocuments } from '#core/company/papers/documents';
+import { uniqueBy } from '#shared/collections';
+import { dayParts, isDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { compareText } from '#shared/text';
+import { record, text } from '#shared/values';
+import { PAPER_TITLE, paperKindOf } from '#shared/vessel/papers';
+
+export interface VesselPaper {
+  ref: string;
+  sha256: string | null;
+  title: string;
+  docType: string;
+  issueDate: string | null;
+  expiryDate: string | null;
+  /** "survey due Mar 2027". */
+  dueNote: string | null;
+  hostedUrl: string | null;
+}
+
+function monthWords(date: string): string {
+  const day = date.slice(0, 10);
+  if (!isDay(day)) return date;
+  const { year, month } = dayParts(day);
+  return `${SHORT_MONTH_NAMES[month - 1]} ${year}`;
+}
+
+function paperOf(document: CompanyDocument): VesselPaper | [] {
+  const { externalRef: ref, fileHash: sha256, docType, issueDate, expiryDate, hostedUrl } = document;
+  const kind = paperKindOf(docType);
+  if (!kind || kind === 'photo') return [];
+  const nextSurvey = text(record(document.facts?.vessel).nextSurvey);
+  const dueNote = nextSurvey && nextSurvey !== expiryDate ? `survey due ${monthWords(nextSurvey)}` : null;
+  const title = document.name || PAPER_TITLE[kind];
+  return { ref, sha256, title, docType, issueDate, expiryDate, dueNote, hostedUrl };
+}
+
+/** Newest first. A paper that was renewed under the same title is listed once. */
+export function listPapers(mcId: number): VesselPaper[] {
+  const papers = listCompanyDocuments(mcId)
+    .sort((a, b) => compareText(b.issueDate ?? b.addedAt, a.issueDate ?? a.addedAt))
+    .flatMap(paperOf);
+  return uniqueBy(papers, ({ docType, title }) => `${docType}|${title.toLowerCase()}`);
+}

@@ -1,0 +1,50 @@
+/** A position in words. */
+import { perRun } from '#core/base/lifecycle';
+import { minBy } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { NAV_STATUS, type Point, type VesselPosition } from '#shared/vessel/track';
+import { isStationary } from '../track/thinning';
+import { type NearPlace, nearestPlace, nearestPort, type Place } from './ports';
+
+export const IN_PORT_NM = 1;
+export const MOORED_NM = 3;
+const OFF_SHORE_NM = 8;
+const CANDIDATE_NM = 60;
+
+export type FixState = 'moored' | 'at anchor' | 'under way' | 'in port';
+
+interface PlaceAnswer {
+  place: string;
+  near: NearPlace | null;
+}
+
+const regionNames = perRun(() => new Intl.DisplayNames('en', { type: 'region' }));
+
+export function countryName(code: string | null): string | null {
+  if (!code) return null;
+  return /^[a-z]{2}$/i.test(code) ? (regionNames().of(code.toUpperCase()) ?? code) : code;
+}
+
+export function placeFor(point: Point, cached: readonly Place[], { moored = false } = {}): PlaceAnswer {
+  const candidates = [nearestPort(point, CANDIDATE_NM), nearestPlace(point, cached, CANDIDATE_NM)];
+  const near = minBy(candidates.filter(isPresent), ({ nm }) => nm);
+  if (!near || near.nm > OFF_SHORE_NM) return { place: 'At sea', near };
+  const words = joinPresent([near.name, countryName(near.country)], ', ');
+  return { place: near.nm <= (moored ? MOORED_NM : IN_PORT_NM) ? words : `Off ${words}`, near };
+}
+
+export function isInPort({ near }: PlaceAnswer): boolean {
+  return near !== null && near.nm <= IN_PORT_NM;
+}
+
+function stateOf(position: VesselPosition, inPort: boolean): FixState {
+  if (position.nav_status === NAV_STATUS.moored) return 'moored';
+  if (!isStationary(position)) return 'under way';
+  return inPort && position.nav_status !== NAV_STATUS.atAnchor ? 'in port' : 'at anchor';
+}
+
+export function nameFix(position: VesselPosition, cached: readonly Place[]): { place: string; state: FixState } {
+  const answer = placeFor(position, cached, { moored: position.nav_status === NAV_STATUS.moored });
+  return { place: answer.place, state: stateOf(position, isInPort(answer)) };
+}

@@ -1,0 +1,150 @@
+/** The side panel's steps along a plan's way to the owner: proposing it, revising it, and sending it back. */
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { type Action, button } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { field } from '#pages/kit/field';
+import { keyValues } from '#pages/kit/key-values';
+import { errorLine } from '#pages/kit/sheets/card';
+import type { Bucket } from '#shared/budget/heads';
+import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
+import { maxBy } from '#shared/collections';
+import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
+import type { FlowSpec, SidePanel } from '../frame/side-panel';
+import { note } from '../parts/text';
+import { money0, signed0 } from '../words/money';
+import { granted, requiredWords, wordsArea } from './asking';
+import { commentFlow } from './comments';
+import { wholeYear } from './set-total';
+
+const THRESHOLD_WORDS = {
+  total: 'the total moves more than 5%',
+  planned: 'Planned moves more than 10%',
+  operational: 'Operational moves more than 10%',
+};
+
+function drawForm(panel: SidePanel, title: string, ...content: Content[]): HTMLElement {
+  const body = el('div', { class: 'b2-form' }, ...content);
+  fill(panel.aside, panel.head(title), body);
+  return body;
+}
+
+function mainButton(label: string, onClick: Action): HTMLElement {
+  return button(label, { kind: 'primary', onClick });
+}
+
+export function proposeForm(ctx: BudgetContext, panel: SidePanel, body: HTMLElement): void {
+  const { mcId, fy } = ctx;
+  const words = wordsArea('What drives the year, in a sentence the owner reads');
+  const error = errorLine();
+
+  async function propose(): Promise<void> {
+    const answer = await granted(error, bridge.budget2Propose(mcId, fy, words.value.trim()));
+    if (!answer) return;
+    await panel.done(
+      answer.applied
+        ? 'Applied at once: below the owner’s thresholds (5% of the total, 10% of a bucket) — the owner is told, with the reason'
+        : 'Proposed — the owner gets a push and approves on the iPhone, the Mac or the online bank',
+    );
+  }
+
+  body.append(
+    field('Note to the owner', words),
+    error,
+    mainButton(ctx.report?.plan.status === 'revising' ? 'Propose the revision' : 'Propose to the owner', propose),
+    note(
+      `The owner gets a push and approves on the iPhone, the Mac or the online bank. Nothing is in force until then; ${fy - 1} stays the baseline. `,
+      'A revision that moves the total less than 5% and no bucket more than 10% is applied at once and the owner told.',
+    ),
+  );
+}
+
+export function proposeFlow(ctx: BudgetContext, panel: SidePanel): void {
+  const verdict = hasReport(ctx) && thresholdWords(ctx);
+  const body = drawForm(panel, `Propose · budget ${ctx.fy}`, hasReport(ctx) && totals(ctx), verdict && banner(verdict));
+  proposeForm(ctx, panel, body);
+}
+
+function totals(ctx: YearContext): HTMLElement {
+  const report = wholeYear(ctx);
+  const money = (minor = 0) => money0(minor, report.plan.currency);
+  const budgetOf = (wanted: Bucket) => money(report.buckets.find(({ bucket }) => bucket === wanted)?.budget_minor);
+  const isYacht = report.plan.kind === 'vessel';
+  return keyValues([isYacht && ['Planned', budgetOf('planned')], isYacht && ['Operational', budgetOf('operational')]], {
+    spread: true,
+    total: ['Total', money(report.totals.budget_minor)],
+  });
+}
+
+/** Whether a revision goes to the owner. It is measured against what they last approved, not what they were told of. */
+export function thresholdWords({ report: { plan }, detail }: Pick<YearContext, 'report' | 'detail'>) {
+  const approved = detail?.versions.map(({ body }) => body).filter(({ kind }) => kind === 'approved') ?? [];
+  const base = maxBy(approved, ({ version }) => version);
+  if (plan.status !== 'revising' || !detail || !base) return null;
+
+  const bodies = detail.lines.map(({ body }) => body);
+  const change = planTotals(bodies).total_minor - base.total_minor;
+  const share = base.total_minor === 0 ? 0 : Number(((change * 100) / base.total_minor).toFixed(1));
+  const moved = `${signed0(change, plan.currency)} (${change >= 0 ? '+' : ''}${share}%) on v${base.version}`;
+  const reasons = revisionNeedsOwner(base, bodies).why.map((figure) => THRESHOLD_WORDS[figure]);
+  if (reasons.length === 0 && plan.changes_asked) reasons.push('the owner asked for changes');
+  if (reasons.length > 0) {
+    return { tone: 'warn' as const, title: 'Needs the owner’s approval. ', text: `${moved}: ${reasons.join(', ')}.` };
+  }
+  return {
+    tone: 'ok' as const,
+    title: 'Below the owner’s thresholds. ',
+    text: `${moved}: applied at once, and the owner is told with your note.`,
+  };
+}
+
+export function reviseFlow({ mcId, fy, report }: BudgetContext, panel: SidePanel): void {
+  const version = report?.plan.version ?? 1;
+  const words = wordsArea('Why the plan changes — the owner reads it beside the change');
+  const error = errorLine();
+
+  async function revise(): Promise<void> {
+    const reason = requiredWords(words, error, 'Write a reason first');
+    const answer = reason && (await granted(error, bridge.budget2Revise(mcId, fy, reason)));
+    if (answer) await panel.done(`Revising v${answer.version ?? version + 1} — change the lines, then propose it`);
+  }
+
+  drawForm(
+    panel,
+    `Revise · budget ${fy}`,
+    note(
+      `The approved v${report?.plan.approved_version ?? version} stays in force while the revision is a draft. `,
+      'Past 5% of the total or 10% of a bucket it goes back to the owner; below, it is applied and the owner told.',
+    ),
+    field('Reason', words),
+    error,
+    mainButton('Open the revision', revise),
+  );
+}
+
+export function changesFlow(ctx: BudgetContext, panel: SidePanel, { line, qzid }: FlowSpec<'changes'>): void {
+  if (!line) askForChanges(ctx, panel);
+  else if (hasReport(ctx)) commentFlow(ctx, panel, qzid ?? null);
+}
+
+function askForChanges({ mcId, fy }: BudgetContext, panel: SidePanel): void {
+  const words = wordsArea('What should change before you approve?');
+  const error = errorLine();
+
+  async function sendBack(): Promise<void> {
+    const comment = requiredWords(words, error, 'Write the comment first');
+    if (!comment || !(await granted(error, bridge.budget2Changes(mcId, fy, comment, null)))) return;
+    await panel.done(
+      'Sent back to the captain with your comment — the draft comes back to you when it is proposed again',
+    );
+  }
+
+  drawForm(
+    panel,
+    'Ask for changes',
+    field('Comment', words),
+    error,
+    mainButton('Send back with the comment', sendBack),
+    note('The draft goes back to the captain with your comment; nothing is approved.'),
+  );
+}

@@ -1,0 +1,120 @@
+/** What Set the total did to a plan: which lines it moved, from what, and at whose wish. */
+import type { LineBody, PlanBody } from '#shared/budget/plan/records';
+import { planTotals } from '#shared/budget/plan/versions';
+import type { BudgetReport, Changes, ReportLine } from '#shared/budget/report/records';
+import { say0250 } from '#shared/budget/words/screen-formats';
+import { sumBy } from '#shared/collections';
+import { isRecord, list, record, text, textOrNull } from '#shared/values';
+import type { YearContext } from '../frame/context';
+import { versionInForce } from '../words/approvals';
+import { norm, ownerName, personName } from '../words/people';
+
+type Planned = Pick<YearContext, 'report' | 'detail'>;
+type Served = Pick<YearContext, 'report' | 'facts'>;
+
+export function bodyOf({ detail }: Pick<YearContext, 'detail'>, line: string): LineBody | null {
+  return detail?.lines.find(({ qzid }) => qzid === line)?.body ?? null;
+}
+
+/** The report with the whole year's budgets. A season's view holds only its share, which nobody proposes or approves. */
+export function wholeYear({ report, detail }: Planned): BudgetReport {
+  if (!detail) return report;
+  const bodies = detail.lines.map(({ body }) => body);
+  const buckets = report.buckets.map((each) => ({
+    ...each,
+    budget_minor: sumBy(bodies, (line) => (line.bucket === each.bucket ? line.annual_minor : 0)),
+  }));
+  const lines = report.lines.map((line) => {
+    const body = bodyOf({ detail }, line.qzid);
+    return body ? { ...line, budget_minor: body.annual_minor, monthly_minor: body.monthly_minor } : line;
+  });
+  return { ...report, lines, buckets, totals: { ...report.totals, budget_minor: planTotals(bodies).total_minor } };
+}
+
+/** The plan's note of its latest Set the total. Other programs list its lines as records. */
+export function markerOf(raw: unknown) {
+  if (!isRecord(raw) || typeof raw.target_minor !== 'number') return null;
+  const lines = list(raw.lines).flatMap((entry) => {
+    const { line, id, qzid } = record(entry);
+    return [entry, line, id, qzid].find((each) => typeof each === 'string') ?? [];
+  });
+  return {
+    at: text(raw.at),
+    by: textOrNull(raw.by),
+    target_minor: raw.target_minor,
+    from_minor: typeof raw.from_minor === 'number' ? raw.from_minor : null,
+    scope: textOrNull(raw.scope),
+    asked_by: textOrNull(raw.asked_by),
+    by_label: textOrNull(raw.by_label),
+    asked_by_label: textOrNull(raw.asked_by_label),
+    lines,
+  };
+}
+
+function setMarker({ detail }: Pick<YearContext, 'detail'>) {
+  return markerOf(detail?.plan.body.set_total);
+}
+
+/** The lines that the latest Set the total moved. */
+export function setLines(ctx: Planned): ReportLine[] {
+  const marker = setMarker(ctx);
+  return ctx.report.lines.filter(({ qzid }) => bodyOf(ctx, qzid)?.set_total && (marker?.lines.includes(qzid) ?? true));
+}
+
+/** A line's year before Set the total moved it. */
+export function beforeSet(ctx: Planned, line: ReportLine): number {
+  return bodyOf(ctx, line.qzid)?.set_total?.before_minor ?? line.budget_minor;
+}
+
+export function setTotalBefore(ctx: Planned): number {
+  return ctx.report.totals.budget_minor + sumBy(setLines(ctx), (line) => beforeSet(ctx, line) - line.budget_minor);
+}
+
+/** The planned and operational lines. */
+export function bucketLines<Line extends { bucket: string }>(lines: readonly Line[]): Line[] {
+  return lines.filter(({ bucket }) => bucket === 'planned' || bucket === 'operational');
+}
+
+export function lockedCount(ctx: Planned): number {
+  return bucketLines(ctx.report.lines).length - setLines(ctx).length;
+}
+
+/** What the service says that the version in force changed. */
+export function versionChanges({ report: { plan }, facts }: Served): Changes | null {
+  return (plan.status === 'approved' && facts?.version_changes?.[versionInForce(plan)]) || null;
+}
+
+export function servedSetTotalWords(ctx: Served, line: string): string | null {
+  const rows = [ctx.report.changes, versionChanges(ctx)].flatMap((changes) => changes?.lines ?? []);
+  return (
+    rows.find((row) => row.line === line && row.reason.from === 'set_total' && row.reason.text)?.reason.text ?? null
+  );
+}
+
+function askerOf(asked: PlanBody['changes_asked'], target: number): string | null {
+  return asked?.target_total_minor === target ? asked.by : null;
+}
+
+/** "Set lower for €480,000, as Helena Voss asked" */
+export function setTotalHow(ctx: Planned & Served & Pick<YearContext, 'people'>, line: ReportLine): string | null {
+  const served = servedSetTotalWords(ctx, line.qzid);
+  const set = bodyOf(ctx, line.qzid)?.set_total;
+  if (served || typeof set?.target_minor !== 'number') return served;
+
+  const { plan, changes } = ctx.report;
+  const { target_minor, before_minor } = set;
+  const latest = setMarker(ctx);
+  const marker = latest?.target_minor === target_minor ? latest : null;
+  const total = marker?.from_minor;
+  const isHigher = typeof total === 'number' ? target_minor > total : line.budget_minor >= before_minor;
+  const direction = isHigher ? 'higher' : 'lower';
+  const say = (key: string, facts = {}) => say0250(`set_total.${key}`, { target_minor, ...facts }, plan.currency);
+
+  const compared = changes?.lines.find((row) => row.line === line.qzid);
+  if (compared && compared.from_minor !== before_minor && set.before_source === 'last_year') {
+    return say(`after_${direction}`, { source: `The ${plan.fiscal_year - 1} outturn` });
+  }
+  const asker = marker ? marker.asked_by : askerOf(ctx.detail?.plan.body.changes_asked, target_minor);
+  if (!asker || norm(asker) === norm(latest?.by)) return say(`${direction}_own`);
+  return say(direction, { name: marker?.asked_by_label ?? personName(ctx, asker) ?? ownerName(ctx, true) });
+}

@@ -1,0 +1,36 @@
+import { ipcErrorText } from '#pages/kit/format';
+import { getOrCreate } from '#shared/collections';
+import type { BudgetContext } from '../frame/context';
+import { keptRead, perView } from '../frame/kept-reads';
+
+/** Both are null until the first answer. */
+export type Held<Answer> = { answer: Answer | null; error: string | null };
+
+/**
+ * A kept read of one fiscal year, for a page that is drawn without waiting for it and painted again when it lands.
+ * After a reload the last answer stands until the new one is there.
+ */
+export function heldRead<Answer>(
+  read: (ctx: BudgetContext, fy: number) => Promise<Answer>,
+): (ctx: BudgetContext, fy: number) => Held<Answer> {
+  const kept = keptRead(read);
+  const heldIn = perView(() => new Map<number, Held<Answer> & { asked?: Promise<Answer> }>());
+  return (ctx, fy) => {
+    const { ui } = ctx;
+    const held = getOrCreate(heldIn(ctx), fy, () => ({ answer: null, error: null }));
+    const asked = kept(ctx, fy);
+    if (held.asked === asked) return held;
+
+    held.asked = asked;
+    const land = (outcome: Held<Answer>) => {
+      if (held.asked !== asked || ctx.ui !== ui) return;
+      Object.assign(held, outcome);
+      ctx.paint();
+    };
+    asked.then(
+      (answer) => land({ answer, error: null }),
+      (failure: unknown) => land({ answer: null, error: ipcErrorText(failure) }),
+    );
+    return held;
+  };
+}

@@ -1,0 +1,36 @@
+import { bridge } from '#pages/kit/bridge';
+import { linkButton } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { el } from '#pages/kit/el';
+import { row } from '#pages/kit/layout';
+import type { YearContext } from '../frame/context';
+import { yearWindow } from '../frame/windows';
+import { bigMoney } from '../parts/figures';
+import { monthWord } from '../words/days';
+import { money0 } from '../words/money';
+import { heldRead } from './held-read';
+
+const monthlyTopUps = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer?.topups ?? []);
+
+/**
+ * The card of the cash forecast's top-up that covers the first day of the budget's year.
+ * @public For the page of an approved coming year.
+ */
+export function yearTopUp(ctx: YearContext): HTMLElement | null {
+  const { from: firstDay } = yearWindow(ctx.report.plan);
+  const topUps = monthlyTopUps(ctx, ctx.fy).answer;
+  const topUp = topUps?.find(({ covers }) => covers.from <= firstDay && covers.to >= firstDay);
+  if (!topUp) return null;
+  const { confidence } = topUp;
+  const element = card(
+    {
+      title: `Cash · the ${money0(topUp.amount_minor, ctx.ccy())} top-up`,
+      actions: linkButton('Cash', () => ctx.go('cash')),
+    },
+    row({}, bigMoney(topUp.amount_minor, ctx.ccy()), chip(confidence, confidence === 'high' ? 'ok' : 'neutral')),
+    el('p', {}, `${monthWord(firstDay)} comes from the approved ${ctx.fy} budget.`),
+  );
+  element.setAttribute('aria-label', 'Cash');
+  return element;
+}

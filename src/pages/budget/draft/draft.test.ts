@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { touchedMonths } from '../calendar/period-months';
+import { startOf, withNewDefaults } from './start-year/model';
+import { typedHundredths, typedQuantity } from './typed';
+import { busyMonths, offOutturn, useWords } from './words';
+
+test.each([
+  ['60,000', 6_000_000, 60_000],
+  ['2,5', 250, 2],
+  ['12.', 1200, 12],
+  ['1.526', 153, 1],
+  ['0', 0, 0],
+  ['', null, null],
+  ['1e5', null, null],
+  ['-5', null, null],
+])('"%s" as a rate and as a quantity', (text, rate, quantity) => {
+  expect([typedHundredths(text), typedQuantity(text)]).toEqual([rate, quantity]);
+});
+
+test('a line is off its outturn beyond a tenth, and a month is busy beyond twice the smallest', () => {
+  expect([1100, 1105, 880].map((draft) => offOutturn(draft, 1000, 2027))).toEqual([
+    null,
+    '11% above the 2026 outturn',
+    '12% below the 2026 outturn',
+  ]);
+  expect(offOutturn(500, 0, 2027)).toBeNull();
+  const months = [21, 20, 10, 30, 10, 10, 10, 10, 10, 10, 10, 10];
+  expect(busyMonths({ plan: { start_month: 10 } }, months)).toEqual(['October', 'January']);
+});
+
+test('a use is told with its litres together', () => {
+  const components = [
+    { key: 'engine_h_owner', unit: 'L', qty: 300, factor_milli: 180_000, rate_minor: 152 },
+    { key: 'engine_h_owner', qty: 300, rate_minor: 1200 },
+    { key: 'generator_h_owner', unit: 'L', qty: 100, factor_milli: 12_500, rate_minor: 152 },
+  ];
+  expect(useWords(components, 'EUR', { parts: true })).toBe('55,250 L × €1.52 (€83,980) + 300 h × €12 (€3,600)');
+  expect(useWords(components, 'EUR', { long: true })).toBe('55,250 L × €1.52 + 300 owner-paid engine h × €12');
+});
+
+test('new defaults keep the figures that the person changed, and the price of fuel', () => {
+  const fuel = { fuel_minor_per_l: 140, fuel_from: { kind: 'typed' } };
+  const figures = {
+    use: { owner_days: 30, marina_nights: 40, ...fuel },
+    defaults: { owner_days: 25, marina_nights: 40 },
+  };
+  expect(withNewDefaults(figures, { owner_days: 60, marina_nights: 60, fuel_minor_per_l: null })).toEqual({
+    use: { owner_days: 30, marina_nights: 60, ...fuel },
+    defaults: { owner_days: 60, marina_nights: 60, ...fuel },
+  });
+});
+
+test('a shore company starts from its spending only with nine months of it', () => {
+  const starts = [8, 9].map((monthsOfHistory) => startOf({ isYacht: false, monthsOfHistory, from: 'last12' }));
+  expect(starts).toEqual(['market', 'last12']);
+});
+
+test('a period has a column for each month of the fiscal year that it touches', () => {
+  const plan = { fiscal_year: 2026, start_month: 10 };
+  expect(touchedMonths(plan, '2026-12-28', '2027-01-01')).toEqual([
+    { index: 2, name: 'December 2026' },
+    { index: 3, name: 'January 2027' },
+  ]);
+  expect(touchedMonths(plan, '2027-09-28', '2027-10-03')).toEqual([{ index: 11, name: 'September 2027' }]);
+});

@@ -1,0 +1,117 @@
+/** Stands in the overview's place while a year has no budget, with the ways to start one. */
+import './first-day.css';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card, tile } from '#pages/kit/card';
+import { type Content, el, fill } from '#pages/kit/el';
+import { row } from '#pages/kit/layout';
+import { loadingState } from '#pages/kit/states';
+import { muted, strong } from '#pages/kit/text';
+import { say, word } from '#shared/budget/words/fill';
+import { type BudgetContext, isViewOnly, type SeedStart, type ViewMemory } from '../frame/context';
+import { keptRead, whenRead } from '../frame/kept-reads';
+import { type FlowSpec, openAside } from '../frame/side-panel';
+import { figureRow, figureTile } from '../parts/figures';
+import { note } from '../parts/text';
+import { money0 } from '../words/money';
+import { ownerName } from '../words/people';
+import { MONTHS_NEEDED } from './start-year/model';
+
+type StartKey = NonNullable<ViewMemory['first:start']>;
+
+const startsOf = keptRead(async ({ mcId, fy }) => {
+  const start = await bridge.budget2SeedStart(mcId, fy);
+  // Without the market's answer the other starts still stand.
+  return { start, market: await bridge.budget2Market(start.profile, fy).catch(() => null) };
+});
+
+export function firstDay(ctx: BudgetContext): Content {
+  const heading = {
+    title: `No budget for ${ctx.fy} yet`,
+    subtitle: isViewOnly(ctx)
+      ? 'The captain or the manager starts the budget; once it is proposed you read it here, then approve it on your iPhone.'
+      : `Start ${ctx.fy} one of three ways. The captain or the manager starts it; ${ownerName(ctx)} approves it when it is proposed.`,
+    class: 'b2-first-day',
+  };
+  if (ctx.readOnly) {
+    const why = isViewOnly(ctx)
+      ? 'The captain or the manager starts the budget…'
+      : 'Your role can read the budget but not start one. The captain or the manager starts it.';
+    // TODO(budget): after the figures, the view-only edition's own part (lwFirstDay)
+    return [card(heading, note(why)), ghostFigures()];
+  }
+
+  const area = el('div', { class: 'b2-starts' });
+  const source = el('div', { hidden: '' });
+  const draw = ({ start, market }: Awaited<ReturnType<typeof startsOf>>) => {
+    const hasMarket = ctx.st.kind === 'vessel' && market !== null;
+    fill(
+      area,
+      lastYearStart(ctx, start),
+      hasMarket && marketStart(ctx, start, market.preview !== null),
+      handStart(ctx, start),
+    );
+    fill(source, note(`Market figures come from the benchmark set ${start.market.set}.`));
+    source.hidden = false;
+  };
+  whenRead(ctx, area, startsOf(ctx), draw, loadingState('Reading what this Mac holds…'));
+  return [card(heading, area), source];
+}
+
+function ghostFigures(): HTMLElement {
+  const ghost = (label: string, value: string) => figureTile(label, value, null, { ghost: true });
+  const nothing = money0(0, 'EUR');
+  return figureRow([ghost('Annual budget', 'Not set'), ghost('Spent', nothing), ghost('Committed', nothing)]);
+}
+
+function choose(ctx: BudgetContext, key: StartKey, seed: Omit<FlowSpec<'seed'>, 'kind'>): void {
+  ctx.ui['first:start'] = key;
+  openAside(ctx, { kind: 'seed', ...seed });
+  ctx.paint();
+}
+
+function choice(ctx: BudgetContext, key: StartKey, seed: Omit<FlowSpec<'seed'>, 'kind'>, title: string, sub: string) {
+  return tile(
+    { selected: ctx.ui['first:start'] === key, onClick: () => choose(ctx, key, seed) },
+    strong(title),
+    muted(sub),
+  );
+}
+
+function lastYearStart(ctx: BudgetContext, start: SeedStart): HTMLElement | null {
+  const title = word('starts.last_year');
+  if (start.previous) {
+    return choice(ctx, 'last', { start, from: 'blend' }, title, say('starts.last_year_sub_plan', start.previous));
+  }
+  const months = start.history?.months_with_history ?? 0;
+  if (months === 0) return null;
+  const spent = say('starts.last_year_sub_months', { months });
+  if (months >= MONTHS_NEEDED) return choice(ctx, 'last', { start, from: 'last12' }, title, spent);
+  const sub = `${spent} · ${MONTHS_NEEDED} are needed, the market fills the rest`;
+  return choice(ctx, 'last', { start, from: 'blend' }, title, sub);
+}
+
+function marketStart(ctx: BudgetContext, start: SeedStart, hasPreview: boolean): HTMLElement | null {
+  if (!start.market.current) {
+    return note('The market figures are being reviewed: start from last year’s spending, or by hand.');
+  }
+  if (!hasPreview) return null;
+  return choice(ctx, 'market', { start, from: 'blend' }, word('starts.market'), word('starts.market_sub'));
+}
+
+function handStart(ctx: BudgetContext, start: SeedStart): HTMLElement {
+  return el(
+    'div',
+    { class: 'k-card b2-hand' },
+    strong(word('starts.hand')),
+    muted(word('starts.hand_sub')),
+    row(
+      { wrap: true },
+      button('Type the lines', { onClick: () => choose(ctx, 'hand', { start, from: 'market', empty: true }) }),
+      button('Import a spreadsheet…', {
+        disabled: true,
+        title: 'A budget spreadsheet is not imported in this build yet',
+      }),
+    ),
+  );
+}

@@ -1,0 +1,57 @@
+/** The draft as it will be made, on the page beside the third step. */
+import type { SeedResult } from '#core/budget/seeding/records';
+import { banner } from '#pages/kit/banner';
+import type { Content } from '#pages/kit/el';
+import { strong } from '#pages/kit/text';
+import { how, howFacts } from '#shared/budget/words/how';
+import type { BudgetContext } from '../../frame/context';
+import { type PlanningRow, planningHeader, planningTable } from '../../lines/planning';
+import { asOfLine } from '../../parts/text';
+
+export function previewView(ctx: BudgetContext): Content {
+  const { preview, fy } = ctx;
+  if (!preview) return null;
+  const isYacht = ctx.st.kind === 'vessel';
+  const tab = ctx.view === 'operational' ? 'operational' : 'planned';
+  const bucket = isYacht ? tab : 'single';
+  const { totals, previous } = preview;
+  const sums = { planned: totals.planned_minor, operational: totals.operational_minor, total: totals.total_minor };
+  const lastYear = previous && {
+    fy: previous.fiscal_year,
+    budget: previous.budget_minor,
+    outturn: previous.outturn_minor,
+  };
+  const text = [
+    strong(`Step 3 of Start from market · the ${fy} draft as it will be made. `),
+    'Nothing is saved until “Make the draft”; every line can be changed after.',
+  ];
+  return [
+    asOfLine(ctx),
+    banner({ tone: 'busy', text }),
+    planningHeader('EUR', fy, 'draft', sums, lastYear, isYacht),
+    planningTable(ctx, bucket, rowsOf(preview, bucket)),
+  ];
+}
+
+function rowsOf({ plan, lines, rows }: SeedResult, bucket: string): PlanningRow[] {
+  // Reversed, so that the first line of each head gives it its name.
+  const names = Object.fromEntries(
+    lines.toReversed().flatMap(({ body }) => (body.head ? [[body.head, body.name]] : [])),
+  );
+  return lines
+    .filter(({ body }) => (bucket === 'single' ? !['reserve', 'apa'].includes(body.bucket) : body.bucket === bucket))
+    .map(({ qzid, body }) => {
+      const row = rows.find(({ line }) => line === qzid);
+      return {
+        qzid,
+        name: body.name,
+        head: body.head,
+        how: how(howFacts(body, plan.body, plan.body.fiscal_year, {}, names)),
+        outturn: row?.outturn_minor ?? null,
+        market: row?.market_minor ?? null,
+        draft: body.annual_minor,
+        from: row?.from ?? body.source ?? null,
+        flag: row?.flag ?? null,
+      };
+    });
+}

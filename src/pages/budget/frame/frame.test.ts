@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { windowOf, zoomIn } from '#pages/charts/windows';
+import type { BudgetReport } from '#shared/budget/report/records';
+import { latestQuestionWords } from './banners';
+import type { BudgetContext } from './context';
+import { footerWords } from './footer';
+import { offeredYears, tabsFor } from './toolbar';
+
+test.each([
+  ['vessel', 'thistlecomb', true, 'overview planned operational calendar versions'],
+  ['vessel', 'thistlecomb', false, 'overview planned operational grid calendar charters versions maintenance'],
+  ['vessel', 'lanternwick', false, 'overview planned operational grid calendar charters versions'],
+  ['holding', 'thistlecomb', false, 'overview lines versions'],
+  ['shore', 'quendrill', false, 'overview lines'],
+  ['personal', 'thistlecomb', false, 'overview lines'],
+] as const)('the tabs of a %s company in %s, not started: %s', (kind, flavor, notStarted, tabs) => {
+  expect(tabsFor(kind, flavor, { notStarted, hasPage: () => false }).join(' ')).toBe(tabs);
+});
+
+test('an old year is offered only when it has a plan', () => {
+  const ctx = { fy: 2021, st: { years: [2026, 2019], currentFy: 2026 } } as BudgetContext;
+  expect(offeredYears(ctx)).toEqual([2019, 2026, 2027, 2028]);
+});
+
+test.each([
+  ['year', '2026-04-01', '2026-04-30', 'month'],
+  ['half', '2026-02-01', '2026-02-28', 'month'],
+  ['quarter', '2026-01-01', '2026-01-04', 'week'],
+  ['month', '2026-01-10', '2026-01-10', 'day'],
+  ['day', '2026-01-10', '2026-01-10', undefined],
+] as const)('in a %s, the bar from %s to %s opens a %s', (kind, from, to, narrower) => {
+  const plan = { start_month: 1 };
+  expect(zoomIn(windowOf(kind, from, plan), { from, to }, plan)?.kind).toBe(narrower);
+});
+
+test('the banner quotes the question asked last, and only an answer that came after it', () => {
+  const said = (role: string, time: string, name: string | null = null) => ({
+    by: '',
+    name,
+    role,
+    at: `2026-10-19T${time}:00Z`,
+  });
+  const ctx = { people: { a: { name: 'Helena Voss', role: 'owner', dept: null, lead: false } } };
+  const fuel = { line: 'Fuel & lubricants', comments: [said('captain', '09:00'), said('owner', '08:00')] };
+  const toys = { line: 'Deck, toys', comments: [said('captain', '09:30', 'Callum Reid'), said('owner', '10:00')] };
+  expect(latestQuestionWords(ctx, [fuel], 'Europe/Monaco')).toBe(
+    'Helena asked about the fuel line at 10:00; the captain answered at 11:00.',
+  );
+  expect(latestQuestionWords(ctx, [toys, fuel], null)).toBe('Helena asked about the deck line at 10:00.');
+  expect(latestQuestionWords(ctx, [], null)).toBeNull();
+});
+
+test('the footer says what is not synced and what is kept apart; the owner’s edition counts no orders', () => {
+  const report = {
+    plan: { currency: 'EUR', as_of_at: '2026-10-19T06:30:00Z', time_zone: 'Europe/Monaco' },
+    pending: { entries: 3, orders: 2 },
+    totals: { unaccounted_minor: 50_000 },
+    unconverted: [{ minor: 120_000, currency: 'GBP' }],
+  } as BudgetReport;
+  const read = { report, readAt: '2026-10-19T07:00:00Z' };
+  expect(footerWords({ ...read, flavor: 'thistlecomb' }, null).split(' · ')).toEqual([
+    'From this Mac’s log',
+    'Budget as of 08:30',
+    '2 orders not yet synced are included',
+    '3 changes not yet synced are included',
+    '€500.00 of ATM cash waits to be recorded and is shown apart',
+    '£1,200 in other currencies kept apart, never added',
+  ]);
+  expect(footerWords({ ...read, flavor: 'lanternwick' }, 'approved')).toMatch(
+    /^From Tolvik Online · Up to date · 09:00 · approved · 3 changes/,
+  );
+});

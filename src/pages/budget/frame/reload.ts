@@ -1,0 +1,149 @@
+/** Reads a year into the context: first what this Mac holds, then what only the network service knows. */
+import type { Band } from '#pages/charts/geometry/budget';
+import { bridge } from '#pages/kit/bridge';
+import { ipcErrorText } from '#pages/kit/format';
+import { toastError } from '#pages/kit/toast';
+import type { BudgetReport } from '#shared/budget/report/records';
+import { nowIso } from '#shared/clock';
+import { threadWords } from './banners';
+import type { BudgetContext } from './context';
+import { yearWindow } from './windows';
+
+type Read = Partial<BudgetContext>;
+type Landing = { fields: Read; memory: Partial<BudgetContext['ui']> };
+
+/** Only the year's own report is needed: any other read that fails counts as nothing. */
+async function orNothing<Answer>(read: () => Promise<Answer>): Promise<Answer | null> {
+  try {
+    return await read();
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Answers the screen's reload, which is told whether the person waits for it. The newest reload wins: one that it overtakes changes
+ * nothing, and answers when the newest has landed.
+ */
+export function yearReader(ctx: BudgetContext, paintUnasked: () => void): (isAsked: boolean) => Promise<void> {
+  let newest = 0;
+  let landing = Promise.resolve();
+
+  async function read(turn: number): Promise<void> {
+    const isWanted = () => turn === newest && !ctx.s.signal.aborted;
+    const landed = await (ctx.deptSeat ? readDepartment(ctx) : readYear(ctx)).catch((error: unknown) => {
+      if (isWanted()) toastError(error);
+      return { fields: { report: null, failure: ipcErrorText(error) }, memory: {} };
+    });
+    if (turn !== newest) return landing;
+    if (!isWanted()) return;
+    land(ctx, landed);
+    const isAwaited = ctx.page.ariaBusy === 'true';
+    ctx.page.ariaBusy = null;
+    if (isAwaited) ctx.paint();
+    else paintUnasked();
+    if (!ctx.failure) readFromService(ctx, isWanted, paintUnasked);
+  }
+
+  return (isAsked) => {
+    newest += 1;
+    if (isAsked) ctx.page.ariaBusy = 'true';
+    landing = read(newest).catch(toastError);
+    return landing;
+  };
+}
+
+async function readDepartment({ mcId, fy, dept, season, basis }: BudgetContext): Promise<Landing> {
+  const answer = await bridge.b0250Dept(mcId, fy, dept, { season, basis });
+  if (!answer.ok) return { fields: { report: null }, memory: { dept: null, deptError: answer.error } };
+  return {
+    fields: { report: answer.report, readAt: answer.at ?? nowIso() },
+    memory: { dept: answer, deptError: null },
+  };
+}
+
+async function readYear(ctx: BudgetContext): Promise<Landing> {
+  const { mcId, fy, basis, season } = ctx;
+  const isYacht = ctx.st.kind === 'vessel';
+  const [report, detail, next] = await Promise.all([
+    bridge.budget2Report(mcId, fy, { basis, season }),
+    orNothing(() => bridge.budget2Plan(mcId, fy)),
+    isYacht ? orNothing(() => bridge.budget2Report(mcId, fy + 1, { basis, season: 'all' })) : null,
+  ]);
+  const [bands, market] = await Promise.all([
+    report && orNothing(() => bandsOf(mcId, report)),
+    report && isYacht && !ctx.marketRates ? orNothing(() => bridge.budget2Market(report.plan.profile ?? {}, fy)) : null,
+  ]);
+  return {
+    fields: { report, detail, next, marketRates: market?.rates ?? ctx.marketRates },
+    memory: { bands: bands ?? [] },
+  };
+}
+
+async function bandsOf(mcId: number, { plan }: BudgetReport): Promise<Band[]> {
+  const { from, to } = yearWindow(plan);
+  const periods = await bridge.b0250Periods(mcId, from, to);
+  return periods
+    .filter(({ body }) => body.status !== 'cancelled')
+    .map(({ qzid, body: { kind, status, name, starts_on, ends_on } }) => ({
+      period: qzid,
+      kind,
+      status,
+      name,
+      from: starts_on,
+      to: ends_on,
+    }));
+}
+
+function land(ctx: BudgetContext, { fields, memory }: Landing): void {
+  const isSamePlan = fields.report && fields.report.plan.qzid === ctx.report?.plan.qzid;
+  Object.assign(ctx, { failure: null, readAt: nowIso(), reads: ctx.reads + 1 } satisfies Read, fields);
+  Object.assign(ctx.ui, memory);
+  // What the service said of the same plan stands until it has answered again.
+  if (!isSamePlan) {
+    ctx.facts = null;
+    ctx.charters = null;
+    ctx.ui.nextAsk = null;
+  }
+  if (!ctx.report) return;
+  if (!ctx.st.years.includes(ctx.fy)) ctx.st.years.push(ctx.fy);
+  if (ctx.win && (ctx.win.kind === 'year' || ctx.win.fy !== ctx.report.plan.fiscal_year)) ctx.win = null;
+}
+
+/** Each of these may wait half a minute for the network, so each paints for itself, and only when it brings news. */
+function readFromService(ctx: BudgetContext, isWanted: () => boolean, paint: () => void): void {
+  const { mcId, fy, report, next } = ctx;
+  /** `take` keeps an answer and says whether it differs from what was held. */
+  async function follow<Answer>(read: () => Promise<Answer>, take: (answer: Answer | null) => boolean): Promise<void> {
+    const answer = await orNothing(read);
+    if (isWanted() && take(answer)) paint();
+  }
+
+  const isPeopleKnown = Object.keys(ctx.people).length > 0;
+  const readPeople = async () => (isPeopleKnown ? ctx.people : bridge.b0250People(mcId));
+  const peopleRead = follow(readPeople, (people) => replace(ctx, 'people', people ?? {}));
+  if (ctx.deptSeat) return;
+
+  const readAsk = () => peopleRead.then(() => (next?.plan.status === 'proposed' ? threadWords(ctx, next) : null));
+  void follow(readAsk, (words) => replace(ctx.ui, 'nextAsk', words));
+  if (ctx.st.kind === 'vessel') {
+    const readCharters = () => bridge.budget2Charters(mcId, fy);
+    void follow(readCharters, (charters) => replace(ctx, 'charters', charters));
+  }
+  if (!report) return;
+  const readFacts = () => bridge.b0250Facts(mcId, fy);
+  void follow(readFacts, (answer) => replace(ctx, 'facts', answer?.ok ? answer.facts : null));
+  if (report.plan.status === 'proposed' || report.plan.status === 'revising') {
+    const readCounts = () => bridge.budget2CommentCounts(mcId, fy);
+    void follow(readCounts, (counts) =>
+      report.lines.map((line) => replace(line, 'comments', counts?.[line.qzid] ?? line.comments)).includes(true),
+    );
+  }
+}
+
+/** Sets a field, and says whether that changed anything. */
+function replace<Holder, Key extends keyof Holder>(holder: Holder, key: Key, value: Holder[Key]): boolean {
+  const isNew = JSON.stringify(holder[key] ?? null) !== JSON.stringify(value);
+  holder[key] = value;
+  return isNew;
+}

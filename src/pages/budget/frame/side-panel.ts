@@ -1,0 +1,132 @@
+/** The one panel at the right of the budget, in which every flow asks what it needs. The page stays usable beside it. */
+import { linkButton } from '#pages/kit/button';
+import { choicePill } from '#pages/kit/chip';
+import { el } from '#pages/kit/el';
+import { toast } from '#pages/kit/toast';
+import { region } from '#pages/navigation/frame';
+import type { BudgetContext, SeedStart } from './context';
+
+interface Requests {
+  seed: { start: SeedStart; from: 'blend' | 'market' | 'last12'; empty?: boolean };
+  propose: object;
+  revise: object;
+  move: { move?: string | null; from?: string | null; to?: string | null };
+  /** With `line`, changes to the one line `qzid`; else to the whole plan. */
+  changes: { line?: boolean; qzid?: string | null };
+}
+
+type FlowKind = keyof Requests;
+export type FlowSpec<Kind extends FlowKind = FlowKind> = { [Each in Kind]: { kind: Each } & Requests[Each] }[Kind];
+
+interface SheetSpec {
+  kind: 'sheet';
+  title: string;
+  build(body: HTMLElement, close: () => void, signal: AbortSignal): void;
+}
+
+/** What a flow draws into: `fill(panel.aside, panel.head('Move money'), form)`. */
+export interface SidePanel {
+  aside: HTMLElement;
+  /** Fires when the panel is closed or replaced. */
+  signal: AbortSignal;
+  head(title: string): HTMLElement;
+  /** Does nothing once another panel has taken this one's place. */
+  close(): void;
+  /** Ends a flow that has acted: closes the panel, says the sentence and reloads. */
+  done(sentence: string): Promise<void>;
+}
+
+export type Flows = { [Kind in FlowKind]?: (ctx: BudgetContext, panel: SidePanel, spec: FlowSpec<Kind>) => void };
+
+const FIRST_FOCUS = 'input:enabled, textarea:enabled, select:enabled, .k-pill[aria-pressed="true"]';
+
+const openPanels = new WeakMap<BudgetContext, AbortController>();
+
+export function isAsideOpen(ctx: BudgetContext): boolean {
+  return openPanels.has(ctx);
+}
+
+/** Opens the panel in place of any open one, or closes it. */
+export function openAside(ctx: BudgetContext, spec: FlowSpec | SheetSpec | null): void {
+  openPanels.get(ctx)?.abort();
+  if (ctx.preview && spec?.kind !== 'seed') {
+    ctx.preview = null;
+    ctx.paint();
+  }
+  if (!spec || ctx.s.signal.aborted) return;
+
+  const panel = mountPanel(ctx);
+  if (spec.kind === 'sheet') {
+    const body = el('div', { class: 'b2-form' });
+    panel.aside.append(panel.head(spec.title), body);
+    spec.build(body, panel.close, panel.signal);
+  } else {
+    runFlow(ctx, panel, spec);
+  }
+  (panel.aside.querySelector<HTMLElement>(FIRST_FOCUS) ?? panel.aside).focus();
+}
+
+function runFlow<Kind extends FlowKind>(ctx: BudgetContext, panel: SidePanel, spec: FlowSpec<Kind>): void {
+  const flow = ctx.flows[spec.kind];
+  if (flow) flow(ctx, panel, spec);
+  else panel.aside.append(panel.head('Budget'), el('p', { class: 'b2-form' }, NOT_IN_THIS_BUILD));
+}
+
+export const NOT_IN_THIS_BUILD = 'This part of the budget is not in this build.';
+
+/** The button that opened the panel, or the one that a repaint has put in its place. */
+function successorOf({ s, page }: BudgetContext, opener: Element | null): HTMLElement | undefined {
+  const buttons = [s.actions, page].flatMap((host) => [...host.querySelectorAll('button')]);
+  return buttons.find((each) => each === opener) ?? buttons.find((each) => each.textContent === opener?.textContent);
+}
+
+function mountPanel(ctx: BudgetContext): SidePanel {
+  const life = new AbortController();
+  const host = ctx.s.kind === 'window' ? region('tc-panel') : ctx.s.root;
+  const aside = el('aside', { class: 'b2-aside', 'aria-label': 'Budget', tabindex: -1 });
+  const opener = document.activeElement;
+  const mark = (isOpen: boolean) => {
+    host.classList.toggle('tc-aside-open', isOpen);
+    ctx.page.classList.toggle('b2-aside-open', isOpen);
+  };
+  life.signal.addEventListener('abort', () => {
+    const hadFocus = aside.contains(document.activeElement);
+    openPanels.delete(ctx);
+    aside.remove();
+    mark(false);
+    if (hadFocus) successorOf(ctx, opener)?.focus({ preventScroll: true });
+  });
+  openPanels.set(ctx, life);
+  mark(true);
+  host.append(aside);
+
+  const close = () => {
+    if (!life.signal.aborted) openAside(ctx, null);
+  };
+  return {
+    aside,
+    signal: life.signal,
+    head: (title) => el('div', { class: 'b2-aside-h' }, el('h2', {}, title), linkButton('Close', close)),
+    close,
+    done(sentence) {
+      close();
+      toast(sentence);
+      return ctx.reload();
+    },
+  };
+}
+
+/** A row of choices that keeps no state: its caller draws it again with the new value. */
+export function pills<Value extends string | number>(
+  options: readonly (readonly [value: Value, text: string])[],
+  chosen: NoInfer<Value> | null,
+  onPick: (value: Value) => void,
+  isDisabled: (value: Value) => boolean = () => false,
+): HTMLElement {
+  const buttons = options.map(([value, text]) => {
+    const pill = choicePill(text, { key: String(value), pressed: value === chosen, onClick: () => onPick(value) });
+    pill.toggleAttribute('disabled', isDisabled(value));
+    return pill;
+  });
+  return el('div', { class: 'b2-pills', role: 'group' }, buttons);
+}

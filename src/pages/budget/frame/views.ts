@@ -1,0 +1,117 @@
+/** Who draws what: the budget's pages in the order in which they are asked, the side panel's flows, and the slots. */
+import { nextTopUpCard } from '#pages/cash/forecast/next-top-up';
+import { cashBody, cashHead } from '#pages/cash/forecast/screen';
+import type { Content } from '#pages/kit/el';
+import { changesFlow, proposeFlow, reviseFlow } from '../approval/flows';
+import { approvalHead, approvalNote, approvalView } from '../approval/page';
+import { notStartedPeriod, periodHead, periodMonthsView } from '../calendar/period-months';
+import { isRevisingPage, revisingView } from '../calendar/revising/page';
+import { calendarView } from '../calendar/screen';
+import { draftHead, draftNote, draftView } from '../draft/editor/page';
+import { proposeSheet } from '../draft/propose-sheet';
+import { seedFlow } from '../draft/start-year';
+import { previewView } from '../draft/start-year/preview';
+import { isDraftEditor } from '../draft/state';
+import { notStartedYear, yearLinesHead, yearLinesView } from '../lines/coming-year';
+import { deptHead, deptView } from '../lines/department';
+import { groupHead, groupView } from '../lines/group';
+import { operationalView, plannedView } from '../lines/running-year/page';
+import { linesHead, linesView } from '../lines/table';
+import { gridHead, gridView } from '../overview/grid/page';
+import { legacyOverview } from '../overview/summary';
+import { yearView } from '../overview/year';
+import { zoomView } from '../overview/zoom/page';
+import { notStarted, yearVersionsHead, yearVersionsView } from '../versions/coming-year';
+import { moveFlow } from '../versions/move-sheet';
+import { hasRunningVersions, runningVersionsHead, runningVersionsView } from '../versions/running-year';
+import { versionsView } from '../versions/summary';
+import {
+  type BudgetContext,
+  type BudgetView,
+  type Head,
+  hasReport,
+  isRunningYear,
+  type Slots,
+  type YearContext,
+} from './context';
+import { revisingHead } from './header';
+import type { Flows } from './side-panel';
+import { isZoomed } from './windows';
+
+export interface Page<Context = BudgetContext> {
+  views: readonly BudgetView[];
+  when?: (ctx: Context) => boolean;
+  draw: (ctx: Context) => Content;
+  head?: (ctx: Context) => Head | null;
+  /** Words for the footer. */
+  note?: (ctx: Context) => string | null;
+}
+
+/** A page that needs the year's report. In a year without one, the first-day page stands in its place. */
+function ofYear({ views, when, draw, head, note }: Page<YearContext>): Page {
+  return {
+    views,
+    when: (ctx) => hasReport(ctx) && (when?.(ctx) ?? true),
+    draw: (ctx) => hasReport(ctx) && draw(ctx),
+    head: (ctx) => (hasReport(ctx) && head?.(ctx)) || null,
+    note: (ctx) => (hasReport(ctx) && note?.(ctx)) || null,
+  };
+}
+
+/** The first page that lists the view and whose `when` holds is drawn. */
+const PAGES: readonly Page[] = [
+  { views: ['planned', 'operational', 'lines'], when: (ctx) => ctx.preview !== null, draw: previewView },
+
+  ofYear({ views: ['overview'], when: notStartedPeriod, draw: periodMonthsView, head: periodHead }),
+  // TODO(budget): overview, the view-only edition's coming year (isLwYearPage, lwYearView)
+  // TODO(budget): overview, a coming year approved or proposed again, with its footer note (isYearAgainPage, yearAgainView)
+  // TODO(budget): overview, a yacht's proposed plan, never for a person who may approve (isProposedPage, proposedView)
+  ofYear({ views: ['overview'], when: isRevisingPage, draw: revisingView, head: revisingHead }),
+  ofYear({ views: ['overview'], when: (ctx) => isRunningYear(ctx) && isZoomed(ctx), draw: zoomView }),
+  ofYear({ views: ['overview'], when: isRunningYear, draw: yearView }),
+  ofYear({ views: ['overview'], draw: legacyOverview }),
+
+  ofYear({ views: ['planned', 'operational'], when: isDraftEditor, draw: draftView, head: draftHead, note: draftNote }),
+  ofYear({ views: ['planned', 'operational'], when: notStartedYear, draw: yearLinesView, head: yearLinesHead }),
+  ofYear({ views: ['planned'], when: isRunningYear, draw: plannedView }),
+  ofYear({ views: ['operational'], when: isRunningYear, draw: operationalView }),
+  ofYear({ views: ['planned', 'operational', 'lines'], draw: linesView, head: linesHead }),
+
+  ofYear({ views: ['grid'], draw: gridView, head: gridHead }),
+  { views: ['calendar'], draw: calendarView },
+
+  ofYear({ views: ['versions'], when: notStarted, draw: yearVersionsView, head: yearVersionsHead }),
+  ofYear({ views: ['versions'], when: hasRunningVersions, draw: runningVersionsView, head: runningVersionsHead }),
+  { views: ['versions'], draw: versionsView },
+
+  ofYear({ views: ['group'], draw: groupView, head: groupHead }),
+  { views: ['dept'], draw: deptView, head: deptHead },
+
+  { views: ['approval'], draw: approvalView, head: approvalHead, note: approvalNote },
+
+  // TODO(budget): charters, with its head (chartersView0250)
+  // TODO(budget): maintenance, priced, with its head (maintenanceView)
+
+  { views: ['cash'], draw: cashBody, head: cashHead },
+];
+
+export const FLOWS: Flows = {
+  seed: seedFlow,
+  propose: (ctx, panel) => proposeSheet(ctx, panel) || proposeFlow(ctx, panel),
+  revise: reviseFlow,
+  changes: changesFlow,
+  move: moveFlow,
+};
+
+export const SLOTS: Slots = {
+  // TODO(budget): ownerReport and export, the buttons of the owner report (ownerReportButton, exportButton)
+  nextTopUp: nextTopUpCard,
+};
+
+export function pageFor(ctx: BudgetContext): Page | undefined {
+  return PAGES.find(({ views, when }) => views.includes(ctx.view) && (when?.(ctx) ?? true));
+}
+
+export function hasPage(view: BudgetView): boolean {
+  return PAGES.some(({ views }) => views.includes(view));
+}

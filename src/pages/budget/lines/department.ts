@@ -1,0 +1,72 @@
+/** One department's lines: the whole budget of a head of department who may read no more of it. */
+import { Ellipsis } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button, iconButton } from '#pages/kit/button';
+import { type Content, el } from '#pages/kit/el';
+import { failedState } from '#pages/kit/states';
+import { departmentCard } from '#shared/budget/report/department';
+import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
+import { say0250 } from '#shared/budget/words/screen-formats';
+import { joinPresent, plural } from '#shared/text';
+import { heldRead } from '../calendar/held-read';
+import type { BudgetContext, Head } from '../frame/context';
+import { openAside } from '../frame/side-panel';
+import { note } from '../parts/text';
+import { dayLongWord } from '../words/days';
+import { ownLines } from '../words/lines';
+import { signed0 } from '../words/money';
+import {
+  asOfMoment,
+  bookedWords,
+  deptCard,
+  deptName,
+  figuresOf,
+  linesCard,
+  movementsCard,
+  movementsTable,
+  overBudgetBy,
+} from './slice-cards';
+
+const WHOSE_MONEY =
+  'A head of department sees their own department’s money. Other departments and the lines outside a department are the captain’s and the manager’s.';
+
+/** The largest move that the captain decides, by the company's rules. */
+const moveLimitOf = heldRead(async ({ mcId }) => {
+  const read = await bridge.rules(mcId);
+  return read.ok ? read.answer.rules.matrix.move_captain_minor : null;
+});
+
+export function deptView(ctx: BudgetContext): Content {
+  const { dept, failure, ui } = ctx;
+  if (!ui.dept || !dept || failure) {
+    return failedState(failure ?? ui.deptError ?? 'Your department’s budget could not be read.', {
+      onRetry: ctx.reload,
+    });
+  }
+  const { report, departments, movements, movements_total: total, offline, at } = ui.dept;
+  const ccy = ctx.ccy();
+  const lines = ownLines(report.lines);
+  const own = departments?.find((each) => each.dept === dept) ?? departmentCard(dept, lines, () => 0);
+  const keptFrom = offline && at && `kept from ${dayLongWord(at, report.plan.time_zone)}`;
+  const limit_minor = moveLimitOf(ctx, ctx.fy).answer ?? DEFAULT_RULES.move_captain_minor;
+  // TODO(payments): last, the card "Your moves": the moves of the inbox that the person asked for (yourMoves, from bridge.inbox)
+  return [
+    note(joinPresent(['Your department', asOfMoment(report), 'read only', keptFrom])),
+    figuresOf(ctx, lines, {
+      committedSub: 'approved bills and orders',
+      leftExtra: bookedWords(own, ccy),
+      projSub: `${signed0(overBudgetBy(lines), ccy)} on the budget`,
+    }),
+    linesCard(ctx, 'Your lines', lines, say0250('scope.read_only', { limit_minor }, ccy)),
+    movementsCard(el('div', {}, movementsTable({ rows: movements, total }, 'your department’s lines', ccy))),
+    deptCard(ctx, [own], { title: 'Your department · budget and left', mine: dept, foot: [WHOSE_MONEY] }),
+  ];
+}
+
+export function deptHead(ctx: BudgetContext): Head {
+  const title = ctx.dept ? deptName(ctx.dept) : 'Your department';
+  const count = ownLines(ctx.ui.dept?.report.lines ?? []).length;
+  const ask = button('Ask to move…', { disabled: !ctx.report, onClick: () => openAside(ctx, { kind: 'move' }) });
+  const more = iconButton(Ellipsis, 'More', { onClick: () => ask.focus(), attributes: { 'aria-haspopup': 'menu' } });
+  return { title, crumbs: ['Budget', title], sub: `Your department · ${plural(count, 'line')}`, actions: [more, ask] };
+}

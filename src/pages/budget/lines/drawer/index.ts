@@ -1,0 +1,101 @@
+/** Everything about one line: where it stands, what landed on it, how it is projected, and what may be done to it. */
+import './drawer.css';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { keyValues } from '#pages/kit/key-values';
+import { row, stack } from '#pages/kit/layout';
+import type { ReportLine } from '#shared/budget/report/records';
+import { isOneOf } from '#shared/values';
+import { bodyOf } from '../../approval/set-total';
+import { captainStep } from '../../frame/captain-step';
+import { isViewOnly, type YearContext } from '../../frame/context';
+import { openAside } from '../../frame/side-panel';
+import { stateChip } from '../../parts/figures';
+import { note } from '../../parts/text';
+import { lineHow } from '../../words/how';
+import { money0 } from '../../words/money';
+import { doneFromWords } from '../../words/projection';
+import { editable, notesOpen } from '../edit-rules';
+import { headAndName } from '../rows';
+import { saved, sayAndReload } from '../saving';
+import { box } from './boxes/box';
+import { commentsBox } from './boxes/comments';
+import { marketBox } from './boxes/market';
+import { movementsBox } from './boxes/movements';
+import { noteBox } from './boxes/note';
+import { ordersBox } from './boxes/orders';
+import { ruleBox } from './boxes/rule';
+import { moneyEditor } from './money-editor';
+import { projectionFacts } from './projection';
+
+export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
+  const body = bodyOf(ctx, line.qzid);
+  const left = stack(
+    { gap: 5 },
+    heading(ctx, line),
+    movementsBox(ctx, line),
+    !isViewOnly(ctx) && ordersBox(ctx, line),
+    (body || !isViewOnly(ctx)) && ruleBox(ctx, line, body),
+    projectionBox(ctx, line),
+    editable(ctx) && body && moneyEditor(ctx, line, body),
+  );
+  const right = stack(
+    { gap: 5 },
+    marketBox(ctx, line),
+    (line.needs_note || line.noted || line.variance_note) && noteBox(ctx, line),
+    (line.comments > 0 || ctx.report.plan.status === 'proposed') && commentsBox(ctx, line),
+    row({ wrap: true }, moveAction(ctx, line), removeAction(ctx, line), closeAction(ctx, line)),
+  );
+  const drawer = el('section', { class: 'b2-drawer', 'aria-label': line.name, 'data-line': line.qzid }, left, right);
+  // The page still holds its last drawing, which tells a line that has just been opened from one painted again.
+  const isNew = ctx.page.querySelector<HTMLElement>('.b2-drawer')?.dataset.line !== line.qzid;
+  if (isNew) queueMicrotask(() => drawer.scrollIntoView({ block: 'nearest' }));
+  return drawer;
+}
+
+function heading(ctx: YearContext, line: ReportLine): HTMLElement {
+  const money = (minor: number) => money0(minor, ctx.ccy());
+  // TODO(budget): in the view-only edition, the line's money last (lwLineMoney)
+  return stack(
+    { gap: 1 },
+    row({ wrap: true }, el('h3', {}, headAndName(line, ' · ')), stateChip(line)),
+    note(`${money(line.spent_minor)} paid of ${money(line.budget_minor)} · projected ${money(line.projected_minor)}`),
+  );
+}
+
+function projectionBox(ctx: YearContext, line: ReportLine): HTMLElement {
+  const { rows, total } = projectionFacts(line, ctx.report.plan.basis, ctx.ccy());
+  const doneFrom = line.projection && doneFromWords(line.projection);
+  return box(
+    'The projection worked out',
+    keyValues(rows, { spread: true, total }),
+    doneFrom && note(doneFrom),
+    note(`How it is budgeted: ${lineHow(line, ctx.ccy())}.`),
+  );
+}
+
+function moveAction(ctx: YearContext, { qzid, state, delta_minor }: ReportLine): HTMLElement | null {
+  if (!notesOpen(ctx) || ctx.report.plan.status !== 'approved' || ctx.flavor !== 'thistlecomb') return null;
+  const isShort = delta_minor > 0 || isOneOf(state, ['over', 'over_once_paid', 'will_be_over']);
+  const onClick = () => openAside(ctx, isShort ? { kind: 'move', to: qzid } : { kind: 'move', from: qzid });
+  return captainStep(ctx, button(isShort ? 'Move money to this line…' : 'Move money from this line…', { onClick }));
+}
+
+function removeAction(ctx: YearContext, { qzid, name }: ReportLine): HTMLElement | null {
+  async function remove(): Promise<void> {
+    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, qzid, null), 'Not removed'))) return;
+    ctx.openLine = null;
+    await sayAndReload(ctx, `${name} removed from the draft`);
+  }
+  return editable(ctx) ? button('Remove this line', { kind: 'caution', onClick: remove }) : null;
+}
+
+function closeAction(ctx: YearContext, { qzid }: ReportLine): HTMLElement {
+  function close(): void {
+    ctx.openLine = null;
+    ctx.paint();
+    ctx.page.querySelector<HTMLElement>(`tr[data-act="${CSS.escape(qzid)}"]`)?.focus();
+  }
+  return button('Close', { onClick: close });
+}

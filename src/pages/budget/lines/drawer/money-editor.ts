@@ -1,0 +1,104 @@
+/** Sets a line's yearly figure, or the quantities and rates that drive it. */
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import type { Content } from '#pages/kit/el';
+import { amountInput, field, onEnterKey, select } from '#pages/kit/field';
+import { row } from '#pages/kit/layout';
+import { toast } from '#pages/kit/toast';
+import type { DriverComponent, LineBody } from '#shared/budget/plan/records';
+import type { ReportLine } from '#shared/budget/report/records';
+import { currencyDecimals, formatCount, fromMinor } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { isKeyOf } from '#shared/values';
+import { saveComponents } from '../../draft/driver-save';
+import { typedMoney, typedQuantity } from '../../draft/typed';
+import type { YearContext } from '../../frame/context';
+import { note } from '../../parts/text';
+import { money0, money2 } from '../../words/money';
+import { driverKeyWords } from '../../words/projection';
+import { saved, sayAndReload, typedIn } from '../saving';
+import { box } from './boxes/box';
+
+const SPREADS = [
+  { value: 'annual_spread', label: 'By the plan’s month curve' },
+  { value: 'monthly_fixed', label: 'The same every month' },
+] as const;
+
+/** The methods whose figures come from the line's own months. */
+const OWN_MONTHS = {
+  dated: 'Dated items: their months are kept; a new yearly figure is spread over them by the plan’s curve.',
+  monthly: 'Entered month by month.',
+};
+
+/** Fields on one line with their button, which Enter in any of them presses. */
+function fieldsRow(fields: HTMLElement[], action: HTMLButtonElement): HTMLElement {
+  for (const input of fields.flatMap((each) => [...each.querySelectorAll('input')])) {
+    onEnterKey(input, () => action.click());
+  }
+  return row({ align: 'end', class: 'b2-money-row' }, fields, action);
+}
+
+function componentRow(
+  ctx: YearContext,
+  line: ReportLine,
+  components: readonly DriverComponent[],
+  component: DriverComponent,
+): HTMLElement {
+  const { key, sub, unit, factor_milli = 1000 } = component;
+  const ccy = ctx.ccy();
+  const counted = key ? driverKeyWords(key) : '';
+  const quantity = amountInput({ value: String(component.qty), label: 'Quantity' });
+  const rate = amountInput({
+    value: fromMinor(component.rate_minor, ccy).toFixed(currencyDecimals(ccy)),
+    label: 'Rate',
+  });
+  async function set(): Promise<void> {
+    const [qty, rate_minor] = [typedQuantity(typedIn(quantity)), typedMoney(typedIn(rate), ccy)];
+    if (qty === null || rate_minor === null) return toast('Whole quantities and a rate of zero or more');
+    const changed = components.map((each) => (each === component ? { ...each, qty, rate_minor } : each));
+    if (!(await saved(saveComponents(ctx, line.qzid, changed)))) return;
+    await sayAndReload(
+      ctx,
+      `${line.name}: ${joinPresent([formatCount(qty), counted], ' ')} × ${money2(rate_minor, ccy)}`,
+    );
+  }
+  const fields = [
+    field(joinPresent([counted || 'quantity', sub && `(${sub})`], ' '), quantity),
+    field(unit === 'L' ? `€ a litre · ${factor_milli / 1000} L/h` : 'rate', rate),
+  ];
+  return fieldsRow(fields, button('Set', { onClick: set }));
+}
+
+function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Content {
+  const ccy = ctx.ccy();
+  const ownMonths = isKeyOf(body.method, OWN_MONTHS) ? OWN_MONTHS[body.method] : null;
+  const whole = Math.round(fromMinor(body.annual_minor, ccy));
+  const year = amountInput({ value: String(whole), label: `Yearly budget of ${line.name}` });
+  const spreadNow = SPREADS.find(({ value }) => value === body.method)?.value;
+  const spread = select(SPREADS, { value: spreadNow, label: 'How it is spread' });
+  async function set(): Promise<void> {
+    const annual_minor = typedMoney(typedIn(year), ccy);
+    if (annual_minor === null) return toast('A yearly figure of zero or more');
+    const method = ownMonths ? body.method : (SPREADS[spread.selectedIndex]?.value ?? 'annual_spread');
+    const change = { annual_minor, method, source: 'person' };
+    if (!(await saved(bridge.budget2SaveLine(ctx.mcId, ctx.fy, line.qzid, change)))) return;
+    await sayAndReload(ctx, `${line.name} set to ${money0(annual_minor, ccy)}`);
+  }
+  const action = button('Set the budget', { onClick: set });
+  if (ownMonths) return [note(ownMonths), row({}, action)];
+  return fieldsRow([field('A year', year), field('Spread', spread)], action);
+}
+
+function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
+  const { method, driver, pct } = body;
+  if (method === 'driver' && driver) {
+    return driver.components.map((component) => componentRow(ctx, line, driver.components, component));
+  }
+  if (method !== 'pct_of_lines') return yearlyEditor(ctx, line, body);
+  const share = ((pct?.bp ?? 0) / 100).toLocaleString('en-GB');
+  return note(`${share}% of ${pct?.heads.join(', ') ?? ''} — it follows those lines.`);
+}
+
+export function moneyEditor(ctx: YearContext, line: ReportLine, body: LineBody): HTMLElement {
+  return box('The budget of this line (draft)', editorOf(ctx, line, body));
+}

@@ -1,0 +1,92 @@
+/** The year month by month, as stacked bars and as figures. */
+import { chartCard } from '#pages/charts/card';
+import { zoomKeys } from '#pages/charts/keys';
+import { table } from '#pages/charts/kinds/table';
+import { COLORS } from '#pages/charts/slots';
+import { NOT_KNOWN } from '#pages/charts/words';
+import { unique } from '#shared/collections';
+import { capitalize, joinWords } from '#shared/text';
+import { stack } from '../../charts/stacked-bars';
+import { colorOf, stackLegend, stackSummary, windowTotals } from '../../charts/words';
+import type { SeriesAnswer, SeriesView, YearContext } from '../../frame/context';
+import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { zoomTo } from '../../frame/windows';
+import { plainTable } from '../../parts/text';
+import { dayLongWord, monthWord } from '../../words/days';
+import { money0, money2, mx } from '../../words/money';
+import { filterWord, isFiltered } from '../../words/seasons';
+import { YEAR_BY_MONTH } from './year-series';
+
+const HEADINGS = ['Month', 'Plan', 'Paid', 'Committed', 'Projected'];
+
+type Month = ReturnType<typeof monthsOf>[number];
+
+function monthsOf({ buckets, total }: SeriesView) {
+  return buckets.map(({ from, to, when }, index) => ({
+    name: monthWord(from),
+    from,
+    to,
+    when,
+    plan: total.plan_minor[index] ?? 0,
+    paid: total.paid_minor[index] ?? null,
+    committed: total.committed_minor[index] ?? 0,
+    projected: total.projected_minor[index] ?? 0,
+  }));
+}
+
+export function monthsCard(ctx: YearContext): HTMLElement {
+  const ccy = ctx.ccy();
+  const isWhole = !isFiltered(ctx);
+  const title = isWhole ? 'Month by month' : `${capitalize(filterWord(ctx))} months`;
+  const chart = chartCard({ key: `budget2:${ctx.mcId}:months`, title: `${title} · ${ccy}` });
+  chart.setLegend(
+    stackLegend().map((item) => ({ ...item, color: item.kind === 'tick' ? COLORS.ink : colorOf('total') })),
+  );
+
+  whenRead(ctx, chart.body, seriesOf(ctx, YEAR_BY_MONTH), ({ view, days }) => {
+    const months = monthsOf(view);
+    const now = months.findIndex((month) => month.when === 'now');
+    const onPick = (index: number) => zoomTo(ctx, view, index);
+    const columns = HEADINGS.map((label, column) => ({ label, num: column > 0 }));
+    const rows = months.map((month) => cellsOf(month, ccy, money2, money2));
+    chart.setSummary(stackSummary(view, ccy, title));
+    // TODO(budget): in the view-only edition, unfiltered, the owner's words of the month (lwMonthNow)
+    chart.setNote(isWhole ? nowWords(months[now], days, ccy) : untouchedWords(months, ccy));
+    chart.twin(
+      (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, selected: now, onPick }),
+      (host) => table(host, columns, rows),
+    );
+    if (now >= 0) zoomKeys(chart.body, { zoomIn: () => onPick(now) });
+    if (isWhole) chart.card.append(monthsAhead(view, months, ccy));
+  });
+  return chart.card;
+}
+
+function cellsOf(month: Month, ccy: string, plan: typeof money0, committed: typeof money0): string[] {
+  const paid = month.paid === null ? NOT_KNOWN : money2(month.paid, ccy);
+  return [month.name, plan(month.plan, ccy), paid, committed(month.committed, ccy), money2(month.projected, ccy)];
+}
+
+function monthsAhead(view: SeriesView, months: readonly Month[], ccy: string): HTMLElement {
+  const rows = months.filter((month) => month.when !== 'past').map((month) => cellsOf(month, ccy, money0, mx));
+  const { plan, paid, committed, projected } = windowTotals(view);
+  const year = ['Year', money0(plan, ccy), mx(paid ?? 0, ccy), mx(committed, ccy), money2(projected, ccy)];
+  return plainTable(HEADINGS, [...rows, year], [rows.length]);
+}
+
+function nowWords(month: Month | undefined, days: SeriesAnswer['days'], ccy: string): string | null {
+  if (!month) return null;
+  const { name, from, to } = month;
+  const paid = month.paid ? `${money0(month.paid, ccy)} paid` : 'nothing paid yet';
+  const run = days?.find(({ kind, on }) => kind === 'payroll_run' && on >= from && on <= to);
+  const among = run ? `, the payroll run on ${dayLongWord(run.on)} among it` : '';
+  return `${name} has ${paid}: ${money0(month.committed, ccy)} is committed${among}. The dashed part is only what is still to come. Click ${name} for its days.`;
+}
+
+function untouchedWords(months: readonly Month[], ccy: string): string | null {
+  const ahead = months.filter(({ when, plan, committed }) => when === 'future' && plan > 0 && committed === 0);
+  const [plan, otherPlan] = unique(ahead.map((month) => month.plan));
+  if (plan === undefined) return null;
+  const each = otherPlan === undefined ? ` (${money0(plan, ccy)} a month)` : '';
+  return `${joinWords(ahead.map((month) => month.name))}: nothing paid or committed yet; each line projects them on its plan${each}.`;
+}

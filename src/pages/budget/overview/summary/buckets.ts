@@ -1,0 +1,89 @@
+/** How far each bucket has come, as a bar with its runway. */
+import { card } from '#pages/kit/card';
+import { type Content, el } from '#pages/kit/el';
+import { muted, strong, toned } from '#pages/kit/text';
+import type { BudgetReport, ReportBucket, ReportReserve } from '#shared/budget/report/records';
+import { joinPresent } from '#shared/text';
+import { isKeyOf } from '#shared/values';
+import type { YearContext } from '../../frame/context';
+import { bar, barLegend } from '../../parts/figures';
+import { bucketBar } from '../../parts/line-row';
+import { note } from '../../parts/text';
+import { monWord } from '../../words/days';
+import { BUCKET_SUB, BUCKET_WORDS, linesOfBucket, pusherNames, runwayWords } from '../../words/lines';
+import { money0, signed0 } from '../../words/money';
+
+const DESCRIPTIONS = {
+  planned:
+    'Money that does not depend on how much the yacht is used: crew, insurance, management, flag and class, winter berth, comms, crew mess (it follows crew-days), routine maintenance.',
+  operational:
+    'Money that follows owner trips and use: owner-paid fuel, marinas, owner and guest food, interior stores, deck and toys, unplanned repairs, travel. Charter costs paid from the APA are not here.',
+};
+
+export function bucketsCard(ctx: YearContext): HTMLElement {
+  const { report } = ctx;
+  const isYacht = report.plan.kind === 'vessel';
+  return card(
+    { title: isYacht ? 'Planned and Operational' : 'The year' },
+    report.buckets.map((bucket) => bucketRow(ctx, bucket, isYacht)),
+    isYacht && report.reserve && reserveRow(report.reserve, ctx.ccy()),
+    barLegend({ paid: 'Paid', committed: 'Committed', tick: 'The black tick is the plan to date' }),
+    isYacht && advanceNote(report),
+  );
+}
+
+function progressRow(title: string, figures: Content, ...rest: Content[]): HTMLElement {
+  return el(
+    'div',
+    { class: 'b2-progress' },
+    el('div', { class: 'b2-split' }, el('h4', {}, title), muted(figures)),
+    ...rest,
+  );
+}
+
+function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): HTMLElement {
+  const { bucket, delta_minor, will_not_last } = figures;
+  const ccy = ctx.ccy();
+  const [paid, budget] = [money0(figures.paid_minor, ccy), money0(figures.budget_minor, ccy)];
+  const pusher = delta_minor > 0 && pusherNames(linesOfBucket(ctx.report, bucket), 1);
+  const outlook = joinPresent([
+    `projected ${money0(figures.projected_minor, ccy)}`,
+    delta_minor !== 0 && `${signed0(delta_minor, ccy)}${pusher ? ` (${pusher})` : ''}`,
+    bucket === 'operational' && will_not_last && 'it will not last the season',
+  ]);
+  return progressRow(
+    joinPresent([BUCKET_WORDS[bucket], isYacht && BUCKET_SUB[bucket]]),
+    [strong(paid), ` paid · ${money0(figures.committed_minor, ccy)} committed · of ${budget}`],
+    bucketBar(ctx, figures, `${BUCKET_WORDS[bucket]}: paid ${paid} of ${budget}. Open these lines.`),
+    note(`${runwayWords(figures, ccy)} · `, delta_minor > 0 ? toned(will_not_last ? 'bad' : 'warn', outlook) : outlook),
+    isYacht && isKeyOf(bucket, DESCRIPTIONS) && el('p', { class: 'k-figure-note' }, DESCRIPTIONS[bucket]),
+  );
+}
+
+function reserveRow(reserve: ReportReserve, ccy: string): HTMLElement {
+  const { target_annual_minor, moved_minor, behind_minor, next_call: call } = reserve;
+  const money = (minor: number) => money0(minor, ccy);
+  const month = (iso: string) => `${monWord(iso)} ${iso.slice(0, 4)}`;
+  const facts = joinPresent([
+    `${money(reserve.monthly_minor)} a month into the reserve account`,
+    `balance ${money(reserve.balance_minor)}`,
+    behind_minor > 0 && `${money(behind_minor)} behind`,
+    call &&
+      `next call: ${call.what.toLowerCase()}, ${month(call.from)}–${month(call.to)}, estimate ${money(call.estimate_minor)}`,
+    'a transfer, not spend',
+  ]);
+  return progressRow(
+    `${BUCKET_WORDS.reserve} · ${BUCKET_SUB.reserve}`,
+    [strong(money(moved_minor)), ` moved this year · of ${money(target_annual_minor)}`],
+    bar(target_annual_minor, moved_minor, 0),
+    note(facts),
+  );
+}
+
+function advanceNote({ plan, totals: { apa } }: BudgetReport): HTMLElement | null {
+  if (apa.received_minor === 0 && apa.topups_minor === 0) return null;
+  const topUps = apa.topups_minor === 0 ? '' : ` plus ${money0(apa.topups_minor, plan.currency)} in top-ups`;
+  return note(
+    `APA money for charters is kept apart: ${money0(apa.received_minor, plan.currency)} received in advance this year${topUps}, not in these totals.`,
+  );
+}

@@ -1,0 +1,147 @@
+/** One day of the budget: its money, what waits beside it, and its place in its week. */
+import type { TimeWindow } from '#pages/charts/windows';
+import { card } from '#pages/kit/card';
+import { type Child, el, fill } from '#pages/kit/el';
+import { keyValues } from '#pages/kit/key-values';
+import { listRow } from '#pages/kit/list';
+import { strong } from '#pages/kit/text';
+import { seriesWord } from '#shared/budget/words/screen-formats';
+import { sumBy } from '#shared/collections';
+import { addDays, monthOf } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { holdsDay } from '../../calendar/season-list';
+import { type DayRow, isViewOnly, type SeriesAnswer, type YearContext } from '../../frame/context';
+import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { bigMoney, figureRow, figureTile } from '../../parts/figures';
+import { pagedList } from '../../parts/show-more';
+import { note } from '../../parts/text';
+import { asOfTime, dayLongWord, monthWord, placeOf } from '../../words/days';
+import { money0, money2 } from '../../words/money';
+import { seasonList } from '../../words/seasons';
+import { awaitingRow } from '../cards/awaiting';
+import { APART_TITLE, splitWords } from './cards';
+import { counterpartyOf, type Figures, figuresOver, isAwaiting, movedBy, weekdayAndDate, weekName } from './model';
+import { byDays, goUpOnKeys, takeFocusOver, windowAround } from './window';
+
+/** How far back a bill that waits for approval is still shown. */
+const DAYS_BEFORE = 31;
+
+export function dayView(ctx: YearContext, { from: day }: TimeWindow): Child[] {
+  const week = windowAround(ctx, 'week', day);
+  const body = el('div', { class: 'b2-zoom', tabindex: -1 });
+  goUpOnKeys(ctx, body);
+  takeFocusOver(ctx, body);
+  // One series serves the day, the days before it and the rest of its week.
+  whenRead(ctx, body, seriesOf(ctx, byDays(ctx, addDays(day, -DAYS_BEFORE), week.to)), (answer) => {
+    const figures = figuresOver(answer.view, day);
+    const awaiting = answer.days?.filter((row) => isAwaiting(row) && row.on <= day) ?? [];
+    fill(
+      body,
+      tiles(ctx, day, figures, awaiting),
+      movementsCard(ctx, day, figures, answer),
+      awaiting.length > 0 &&
+        card(
+          { title: APART_TITLE },
+          pagedList(awaiting, (row) => awaitingRow(ctx, row, true)),
+        ),
+      weekCard(ctx, day, week, answer),
+    );
+  });
+  return [note(dayLine(ctx, day)), body];
+}
+
+function inSeasonWords(ctx: YearContext, day: string): string {
+  const season = seasonList(ctx).find((window) => holdsDay(window, day));
+  return season ? `in the ${season.label}` : 'off-season';
+}
+
+function dayLine(ctx: YearContext, day: string): string {
+  const { time_zone, vat_basis, basis } = ctx.report.plan;
+  const dated = `${dayLongWord(day)} ${day.slice(0, 4)}`;
+  // TODO(budget): in the view-only edition, follow this line with the day's as-of line (lwZoomAsOf)
+  if (isViewOnly(ctx)) return `‹ ${dayLongWord(addDays(day, -1))} · ${dated} · ${dayLongWord(addDays(day, 1))} ›`;
+  return joinPresent([
+    dated,
+    joinPresent([`as of ${asOfTime(ctx)}`, placeOf(time_zone)], ' '),
+    inSeasonWords(ctx, day),
+    vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross, VAT included',
+    `basis ${basis}`,
+  ]);
+}
+
+/** The tile of the bills that wait for approval; `what` names the first of them. */
+export function awaitingTile(rows: readonly DayRow[], ccy: string, { full = false } = {}): HTMLElement | null {
+  const [first] = rows;
+  if (!first) return null;
+  const day = dayLongWord(first.on);
+  const which = full ? `${first.what} · dated ${day}` : `${counterpartyOf(first)} · ${day}`;
+  const total = sumBy(rows, (row) => row.awaiting_minor);
+  const tile = figureTile('Awaiting approval · apart', bigMoney(total, ccy, full), `${which} · not committed`);
+  tile.classList.add('b2-apart');
+  return tile;
+}
+
+function tiles(ctx: YearContext, day: string, { plan, paid, committed }: Figures, awaiting: readonly DayRow[]) {
+  const ccy = ctx.ccy();
+  const month = isViewOnly(ctx) && ctx.report.months.find((each) => each.month === monthOf(day));
+  const share = month
+    ? `the day’s share of ${monthWord(day)}’s ${money0(month.budget_minor, ccy)}`
+    : `${monthWord(day)}’s plan, day by day`;
+  return figureRow([
+    figureTile(`${seriesWord('plan')} · ${dayLongWord(day)}`, bigMoney(plan, ccy, true), share),
+    figureTile(seriesWord('paid'), bigMoney(paid, ccy, true), `as of ${asOfTime(ctx)}`),
+    figureTile(
+      seriesWord('committed'),
+      bigMoney(committed, ccy, true),
+      committed === 0 && `nothing dated ${dayLongWord(day)}`,
+    ),
+    awaitingTile(awaiting, ccy, { full: true }),
+  ]);
+}
+
+export function movementRow(row: DayRow, ccy: string): HTMLElement {
+  return listRow({ title: row.what, end: el('span', { class: 'k-amount' }, money2(movedBy(row), ccy)) });
+}
+
+function movementsCard(
+  ctx: YearContext,
+  day: string,
+  { plan, paid, committed }: Figures,
+  { days }: SeriesAnswer,
+): Child {
+  const ccy = ctx.ccy();
+  const rows = days?.filter((row) => row.on === day && !isAwaiting(row)) ?? [];
+  // An answer of the network service has the day's money without its payments.
+  if (rows.length === 0 && (paid !== 0 || committed !== 0)) return null;
+  const when = day === ctx.st.today ? 'today' : 'that day';
+  return card(
+    { title: `Its movements · ${rows.length}` },
+    pagedList(rows, (row) => movementRow(row, ccy)) || [
+      strong(`Nothing moved on ${dayLongWord(day)}`),
+      note(
+        `As of ${asOfTime(ctx)}: no payment and no commitment dated ${when}. The day’s plan is ${money2(plan, ccy)}.`,
+      ),
+    ],
+  );
+}
+
+function weekCard(ctx: YearContext, day: string, week: TimeWindow, { view }: SeriesAnswer): HTMLElement {
+  const ccy = ctx.ccy();
+  const { past, rest } = splitWords({ view, ccy }, week, day);
+  const toSunday = (from: string) => `${weekdayAndDate(from)} – ${dayLongWord(week.to)}`;
+  return card(
+    { title: 'The day in its week' },
+    keyValues(
+      [
+        [
+          `${weekName(day)} · ${toSunday(week.from)}`,
+          `${money2(figuresOver(view, week.from, week.to).plan, ccy)} plan`,
+        ],
+        [`${dayLongWord(day)} · the part gone by`, past],
+        rest ? [`${toSunday(addDays(day, 1))} · still to come`, rest] : null,
+      ],
+      { spread: true },
+    ),
+    note('Week, Month and Quarter above open the same money in a wider window.'),
+  );
+}

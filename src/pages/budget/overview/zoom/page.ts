@@ -1,0 +1,157 @@
+/** The overview of a window smaller than the year: a half, a quarter, a month, a week or a period. */
+import './zoom.css';
+import { chartCard, type LegendItem } from '#pages/charts/card';
+import { table } from '#pages/charts/kinds/table';
+import { stopSizing } from '#pages/charts/sizing';
+import { COLORS, slotColor } from '#pages/charts/slots';
+import { UNIT_WORDS } from '#pages/charts/window-words';
+import { shiftWindow, type TimeWindow } from '#pages/charts/windows';
+import { type Child, el, fill } from '#pages/kit/el';
+import { say0250, seriesWord, span0250 } from '#shared/budget/words/screen-formats';
+import { capitalize } from '#shared/text';
+import { ribbon } from '../../charts/ribbon';
+import { stack } from '../../charts/stacked-bars';
+import { bandColor, bucketHead, stackLegend, stackSummary, windowTotals } from '../../charts/words';
+import type { DayRow, YearContext } from '../../frame/context';
+import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { openBand, windowNow, zoomTo } from '../../frame/windows';
+import { bigMoney, figureRow, figureTile } from '../../parts/figures';
+import { note } from '../../parts/text';
+import { asOfTime, monWord } from '../../words/days';
+import { money0, mx } from '../../words/money';
+import { donutCard } from '../cards/donut';
+import { nowCard, tableCards } from './cards';
+import { periodCards } from './charter';
+import { awaitingTile, dayView } from './day';
+import { isAwaiting, type Zoom } from './model';
+import { bucketCells, FIGURE_COLUMNS } from './table-model';
+import { goUp, handFocusOver, inYear, takeFocusOver, windowName } from './window';
+import { committedSub, forecastSub, paidSub, planSub, projectedSub, zoomNote } from './words';
+
+export function zoomView(ctx: YearContext): Child[] {
+  const window = windowNow(ctx);
+  if (window.kind === 'day') return dayView(ctx, window);
+  const unit = ctx.unit ?? window.unit;
+  const span = { from: inYear(ctx, window.from), to: window.to, unit };
+  const isPeriod = window.kind === 'period';
+  const body = el('div', { class: 'b2-zoom' }, isPeriod && periodCards(ctx, window));
+  const donutTitle = `Where ${windowName(window)}’s money goes`;
+
+  whenRead(ctx, body, seriesOf(ctx, { ...span, by: ctx.by, days: true }), ({ view, days = null }) => {
+    const zoom: Zoom = { window, unit, view, days, today: ctx.st.today, asOfTime: asOfTime(ctx), ccy: ctx.ccy() };
+    // TODO(budget): in the view-only edition, but for a period: the tiles' words, the note and the cards after the table (lwTileWords, lwZoomMore)
+    fill(
+      body,
+      tiles(zoom),
+      isPeriod && periodCards(ctx, window),
+      barsCard(ctx, zoom),
+      nowCard(ctx, zoom),
+      window.kind === 'quarter' && donutCard(ctx, { title: donutTitle, q: { ...span, by: 'group' } }),
+      tableCards(ctx, zoom),
+    );
+  });
+  // TODO(budget): in the view-only edition, but for a period: the window's as-of line first (lwZoomAsOf)
+  return [
+    isPeriod && note(say0250('heading.window_from_band', { name: window.name || 'period', days: window.days })),
+    window.kind === 'half' && otherHalf(ctx, window),
+    body,
+  ];
+}
+
+function otherHalf(ctx: YearContext, half: TimeWindow): HTMLElement {
+  const { n, from, to } = shiftWindow(half, half.n === 1 ? 1 : -1, ctx.report.plan);
+  const [line, ccy] = [note(), ctx.ccy()];
+  seriesOf(ctx, { from, to, unit: 'month', by: 'total' }).then(
+    ({ view }) => {
+      const { plan, paid } = windowTotals(view);
+      fill(line, `H${n} ${monWord(from)}–${monWord(to)}: budget ${money0(plan, ccy)} · paid ${mx(paid ?? 0, ccy)}`);
+    },
+    () => line.remove(),
+  );
+  return line;
+}
+
+function awaitingRows({ window, days }: Zoom): DayRow[] {
+  return (window.kind === 'month' && days?.filter(isAwaiting)) || [];
+}
+
+function tiles(zoom: Zoom): HTMLElement {
+  const { window, view, ccy } = zoom;
+  const { kind } = window;
+  const { plan, paid, committed, forecast, projected } = windowTotals(view);
+  const name = kind === 'period' ? `${window.days} days` : windowName(window);
+  const planCents = plan % 100 !== 0 || kind === 'half' || kind === 'week';
+  const committedCents = committed % 100 !== 0 || committed === 0 || kind === 'half';
+  return figureRow([
+    figureTile(`${seriesWord('plan')} · ${name}`, bigMoney(plan, ccy, planCents), planSub(zoom)),
+    figureTile(seriesWord('paid'), paid === null ? seriesWord('not_known') : bigMoney(paid, ccy, true), paidSub(zoom), {
+      ghost: paid === null,
+    }),
+    figureTile(seriesWord('committed'), bigMoney(committed, ccy, committedCents), committedSub(zoom)),
+    kind !== 'period' &&
+      kind !== 'month' &&
+      figureTile(seriesWord('still_to_come'), bigMoney(forecast, ccy, true), forecastSub(zoom)),
+    figureTile(`${seriesWord('projected')} · ${name}`, bigMoney(projected, ccy, true), projectedSub(zoom)),
+    awaitingTile(awaitingRows(zoom), ccy),
+  ]);
+}
+
+function bandsShown({ unit, view }: Zoom) {
+  return unit === 'day' ? view.bands.filter(({ status }) => status !== 'cancelled') : [];
+}
+
+function legendOf(zoom: Zoom): LegendItem[] {
+  const legend: LegendItem[] = stackLegend().map((entry) => ({
+    ...entry,
+    color: entry.kind === 'tick' ? COLORS.ink : slotColor('total'),
+  }));
+  if (awaitingRows(zoom).length > 0)
+    legend.push({ label: 'Waiting for approval · apart', color: 'var(--warn)', kind: 'bar' });
+  if (bandsShown(zoom).some(({ kind }) => kind === 'charter'))
+    legend.push({ label: 'Charter', color: bandColor('charter'), kind: 'bar' });
+  return legend;
+}
+
+function barsCard(ctx: YearContext, zoom: Zoom): HTMLElement {
+  const { window, unit, view, ccy } = zoom;
+  const name = windowName(window);
+  const titled = window.kind === 'period' ? `${name} · ${span0250(window.from, window.to)}` : name;
+  const title = `${say0250('bars.chart_title', { window: titled, unit: UNIT_WORDS[unit].toLowerCase() })} · ${ccy}`;
+  const chart = chartCard({ key: `${ctx.mcId}:zoom`, title });
+  chart.setLegend(legendOf(zoom));
+  chart.setSummary(stackSummary(view, ccy, name));
+  chart.setNote(zoomNote(zoom));
+  const columns = [{ label: capitalize(unit) }, ...FIGURE_COLUMNS.map((label) => ({ label, num: true }))];
+  const rows = view.buckets.map((bucket, index) => [bucketHead(bucket).head, ...bucketCells(zoom, index)]);
+  chart.twin(
+    (host) => drawBars(ctx, zoom, host),
+    (host) => table(host, columns, rows, title),
+  );
+  return chart.card;
+}
+
+function drawBars(ctx: YearContext, zoom: Zoom, host: HTMLElement): void {
+  const { window, unit, view, today, ccy } = zoom;
+  const [bars, strip] = [el('div'), el('div')];
+  const bands = bandsShown(zoom);
+  stopSizing(host);
+  fill(host, bars, bands.length > 0 && strip);
+  stack(bars, {
+    view,
+    ccy,
+    today,
+    mode: ctx.by === 'total' || unit === 'day' ? 'total' : 'series',
+    label: windowName(window),
+    selected: view.buckets.findIndex(({ when }) => when === 'now'),
+    onPick(index) {
+      handFocusOver(ctx);
+      zoomTo(ctx, view, index);
+    },
+    onUp: () => goUp(ctx),
+  });
+  takeFocusOver(ctx, bars);
+  if (bands.length === 0) return;
+  const { from, to } = view.window;
+  const inset = { left: 48, right: 14 };
+  ribbon(strip, { from, to, bands, inset, label: 'What she was doing', onPick: (band) => openBand(ctx, band) });
+}

@@ -1,0 +1,180 @@
+/** The lines under a window's figures, and the note under its chart. */
+import { dayIn } from '#shared/budget/words/formats';
+import { span0250 } from '#shared/budget/words/screen-formats';
+import { sumBy, unique } from '#shared/collections';
+import { addDays, monthOf } from '#shared/days';
+import { joinPresent, joinWords } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { bucketHead, windowTotals } from '../../charts/words';
+import type { DayRow } from '../../frame/context';
+import { dayLongWord, monthWord, monWord } from '../../words/days';
+import { money2 } from '../../words/money';
+import {
+  bucketOf,
+  committedRows,
+  figuresOver,
+  holds,
+  isPayrollRun,
+  isTodayStill,
+  spanOfRows,
+  weekdayAndDate,
+  whose,
+  type Zoom,
+} from './model';
+
+type Sentences = (string | false | null | undefined)[];
+
+function headOf(zoom: Zoom, day: string): string | undefined {
+  const bucket = bucketOf(zoom, day);
+  return bucket && bucketHead(bucket).head;
+}
+
+export function planSub({ window: { kind, from, to }, unit, view, ccy }: Zoom): string {
+  switch (kind) {
+    case 'period':
+      return `${monthOf(from) === monthOf(to) ? weekdayAndDate(from) : dayLongWord(from)} – ${dayLongWord(to)}`;
+    case 'half':
+      return `${monWord(from)}–${monWord(to)} ${to.slice(0, 4)}`;
+    case 'quarter': {
+      if (unit !== 'week') return `${monthWord(from)} to ${monthWord(to)}`;
+      const parts = view.buckets.filter(({ part }) => part).map((bucket) => bucketHead(bucket).head);
+      return joinPresent([`${view.buckets.length} ISO weeks`, parts.length > 0 && `${joinWords(parts)} in part`], ', ');
+    }
+    case 'month': {
+      const plans = view.total.plan_minor.filter(isPresent);
+      if (plans.length === 0) return span0250(from, to);
+      return `${unit} by ${unit}, ${money2(Math.min(...plans), ccy)} to ${money2(Math.max(...plans), ccy)}`;
+    }
+    case 'week':
+      return `${weekdayAndDate(from)} – ${dayLongWord(to)}`;
+    default:
+      return span0250(from, to);
+  }
+}
+
+export function paidSub(zoom: Zoom): string {
+  const { window, view, today, asOfTime } = zoom;
+  if (windowTotals(view).paid === null) return 'the days are to come';
+  const months = view.buckets.filter((_, index) => view.total.paid_minor[index]).map(({ from }) => monthWord(from));
+  const [first, last] = [months[0], months.at(-1)];
+  if (first !== last) return `${first} to ${last}`;
+  if (first) return holds(window, today) ? `${first} so far` : `in ${first}`;
+  if (window.kind === 'week' && isTodayStill(zoom)) return `${weekdayAndDate(today)}: nothing moved as of ${asOfTime}`;
+  if (window.kind === 'month') return `no ${monthWord(window.from)} payment yet`;
+  return holds(window, today) ? `${monthWord(today)} has no payment yet` : 'no payment on these days';
+}
+
+export function committedSub(zoom: Zoom): string {
+  const { window, unit, view } = zoom;
+  if (windowTotals(view).committed === 0) return `nothing committed this ${window.kind === 'week' ? 'week' : 'window'}`;
+  const { runs, others } = committedRows(zoom);
+  const [run] = runs;
+  if (unit === 'week') {
+    const weeks = unique(others.map(({ on }) => on)).map((day) => headOf(zoom, day));
+    return joinPresent([...unique(weeks), run && `and the payroll run in ${headOf(zoom, run.on)}`]);
+  }
+  const first = zoom.days?.find((row) => row.committed_minor !== 0);
+  if (window.kind === 'quarter' && first) {
+    return `${monthWord(first.on)}: ${joinPresent([spanOfRows(others), run && 'the payroll run'], ' and ')}`;
+  }
+  const dayWords = window.kind === 'period' ? dayIn : dayLongWord;
+  return joinPresent([spanOfRows(others), run && `the payroll run on ${dayWords(run.on)}`], ' and ');
+}
+
+export function forecastSub({ window, today }: Zoom): string {
+  const isThisWeek = window.kind === 'week' && holds(window, today);
+  const firstToCome = today < window.to ? addDays(today, 1) : window.to;
+  return joinPresent([isThisWeek && span0250(firstToCome, window.to), 'forecast, dashed']);
+}
+
+export function projectedSub({ window, view, ccy }: Zoom): string {
+  const { paid, forecast } = windowTotals(view);
+  if (window.kind === 'period') return 'owner money only';
+  const rest = window.kind === 'month' ? `${money2(forecast, ccy)} still to come` : 'still to come';
+  return `${paid ? 'paid + ' : ''}committed + ${rest}`;
+}
+
+/** "(€41,200.00, Fri 30 Oct)" */
+export function runWords({ committed_minor, paid_minor, on }: DayRow, ccy: string): string {
+  return `(${money2(committed_minor + paid_minor, ccy)}, ${dayLongWord(on)})`;
+}
+
+function todayWords(zoom: Zoom): string {
+  const stillness = isTodayStill(zoom) ? `: nothing moved as of ${zoom.asOfTime}` : '';
+  return `${dayLongWord(zoom.today)} is today${stillness}`;
+}
+
+function weekNote(zoom: Zoom): Sentences {
+  return [
+    `${todayWords(zoom)}.`,
+    `From ${dayLongWord(addDays(zoom.today, 1))} the dashed part is what is still to come.`,
+  ];
+}
+
+function periodNote({ days, ccy }: Zoom): Sentences {
+  const run = days?.find(isPayrollRun);
+  const amount = run && money2(run.committed_minor + run.paid_minor, ccy);
+  return [
+    'Owner money only: the charter’s own costs are paid from the APA and kept apart.',
+    run && `${dayLongWord(run.on)} carries the ${monthWord(run.on)} payroll run, ${amount}.`,
+  ];
+}
+
+function halfNote(zoom: Zoom): Sentences {
+  const [run] = committedRows(zoom).runs;
+  const [month, now] = [run && monthWord(run.on), monthWord(zoom.today)];
+  return [
+    run &&
+      `The ${month} payroll run ${runWords(run, zoom.ccy)} is committed: hatched in ${month} and not drawn again in the dashed forecast.`,
+    holds(zoom.window, zoom.today) &&
+      zoom.unit === 'month' &&
+      `${now} is the month in progress; click it for ${now} by days.`,
+  ];
+}
+
+function quarterNote(zoom: Zoom): Sentences {
+  const { runs, others } = committedRows(zoom);
+  const [[run], [other]] = [runs, others];
+  const byWeeks = zoom.unit === 'week';
+  const where = run && (byWeeks ? `${headOf(zoom, run.on)}: it is` : `${monthWord(run.on)}:`);
+  return [
+    run &&
+      `The payroll run of ${monthWord(run.on)} ${runWords(run, zoom.ccy)} is committed in ${where} hatched there and not drawn again in the dashed forecast.`,
+    byWeeks &&
+      run &&
+      other &&
+      `${whose(other)} ${money2(other.committed_minor, zoom.ccy)} of ${dayIn(other.on)} sits in ${headOf(zoom, other.on)}.`,
+    !byWeeks && 'The same quarter by ISO weeks is under Bars by Weeks.',
+  ];
+}
+
+function monthNote(zoom: Zoom): Sentences {
+  const { window, view, unit, today, ccy } = zoom;
+  const { others } = committedRows(zoom);
+  const committed = money2(
+    sumBy(others, (row) => row.committed_minor),
+    ccy,
+  );
+  const current = bucketOf(zoom, today);
+  const charter = view.bands.find(
+    ({ kind, status, from }) => kind === 'charter' && status !== 'cancelled' && holds(window, from),
+  );
+  return [
+    others.length > 0 &&
+      `Committed past (${committed}, ${spanOfRows(others)}) stays on its own days. From ${dayIn(addDays(today, 1))} the dashed part is what is still to come.`,
+    current && `${todayWords(zoom)}, the ${unit}’s plan ${money2(figuresOver(view, current.from).plan, ccy)}.`,
+    charter && unit === 'day' && `Click the ${charter.name || 'charter'} band for the charter’s days.`,
+  ];
+}
+
+const NOTES: Partial<Record<Zoom['window']['kind'], (zoom: Zoom) => Sentences>> = {
+  week: weekNote,
+  period: periodNote,
+  half: halfNote,
+  quarter: quarterNote,
+  month: monthNote,
+};
+
+export function zoomNote(zoom: Zoom): string {
+  return joinPresent(NOTES[zoom.window.kind]?.(zoom) ?? [], ' ');
+}

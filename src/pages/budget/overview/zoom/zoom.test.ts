@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { type BarUnit, type WindowKind, windowOf } from '#pages/charts/windows';
+import { twelve } from '#shared/budget/engine/spreads';
+import type { DayRow } from '#shared/budget/series/day-rows';
+import { planSeries } from '#shared/budget/series/plan-series';
+import { cumulativeModel, cumulativeSummary } from '../../charts/cumulative';
+import { laterMonths, monthTable } from '../grid/months';
+import { monthNotes, weekHead, weeksOf } from '../grid/weeks';
+import type { Zoom } from './model';
+import { zoomTable } from './table-model';
+import { committedSub, paidSub, zoomNote } from './words';
+
+const TODAY = '2026-10-19';
+const PLAN = { fiscal_year: 2026, start_month: 1, as_of: TODAY };
+
+function row(on: string, what: string, money: Partial<DayRow>): DayRow {
+  const none = { paid_minor: 0, committed_minor: 0, awaiting_minor: 0 };
+  return { on, what, line: 'fuel', head: 'O01', target: what, kind: 'txn', state: null, ...none, ...money };
+}
+
+const PAYROLL = row('2026-10-30', 'Payroll', { kind: 'payroll_run', committed_minor: 400_000 });
+
+/** One line, planned at €100 a day in October. */
+function seriesOf(window: Parameters<typeof planSeries>[0]['window'], days: DayRow[]) {
+  const amounts = (kind: 'paid_minor' | 'committed_minor') => days.map((day) => ({ on: day.on, minor: day[kind] }));
+  const plan = { method: 'monthly', monthly_minor: twelve(310_000), to_come_minor: 0, committed_future_minor: 0 };
+  const paid = amounts('paid_minor').filter(({ minor }) => minor);
+  const line = { id: 'fuel', name: 'Fuel', head: 'O01', bucket: 'operational', ...plan, paid } as const;
+  return planSeries({ plan: PLAN, lines: [{ ...line, committed: amounts('committed_minor') }], window });
+}
+
+function zoomOf(
+  kind: WindowKind,
+  days: DayRow[],
+  { anchor = TODAY, unit }: { anchor?: string; unit?: BarUnit } = {},
+): Zoom {
+  const window = windowOf(kind, anchor, PLAN);
+  const bars = unit ?? window.unit;
+  const view = { ...seriesOf({ from: window.from, to: window.to, unit: bars }, days), bands: [] };
+  return { window, unit: bars, view, days, today: TODAY, asOfTime: '08:30', ccy: 'EUR' };
+}
+
+test('nothing is said to have moved only when today is in the window and without money', () => {
+  const paidToday = [row(TODAY, 'Port', { paid_minor: 150_000 })];
+  expect(zoomNote(zoomOf('month', []))).toBe('Mon 19 Oct is today: nothing moved as of 08:30, the day’s plan €100.00.');
+  expect(zoomNote(zoomOf('month', paidToday))).toBe('Mon 19 Oct is today, the day’s plan €100.00.');
+  expect(zoomNote(zoomOf('month', [], { anchor: '2026-03-01' }))).toBe('');
+  expect(zoomNote(zoomOf('week', paidToday))).not.toContain('nothing moved');
+  expect(zoomNote(zoomOf('week', [], { anchor: '2026-11-10' }))).toMatch(/^Mon 19 Oct is today\. From Tue 20 Oct/);
+  expect(paidSub(zoomOf('week', []))).toBe('Mon 19: nothing moved as of 08:30');
+  expect(paidSub(zoomOf('week', [], { anchor: '2026-11-10' }))).toBe('the days are to come');
+});
+
+test('a month’s table gives each payment its own amount, then today, then only the payroll run', () => {
+  const { rows, total } = zoomTable(
+    zoomOf('month', [
+      row('2026-10-05', 'Port', { paid_minor: 10_000 }),
+      row('2026-10-05', 'Chandler', { paid_minor: 5000 }),
+      row('2026-10-06', 'Yard', { kind: 'bill', awaiting_minor: 70_000 }),
+      row('2026-10-22', 'Order', { kind: 'bill', committed_minor: 2000 }),
+      PAYROLL,
+    ]),
+  );
+  expect(rows).toEqual([
+    ['Mon 5 Oct', 'Port', '€100.00', '€100.00', '€0.00', '€100.00'],
+    ['Mon 5 Oct', 'Chandler', '€100.00', '€50.00', '€0.00', '€50.00'],
+    ['Tue 6 Oct', 'Yard · awaiting approval, not committed', '€100.00', '€0.00', '—', '—'],
+    ['Mon 19 Oct · today', 'Nothing moved as of 08:30', '€100.00', '€0.00', '€0.00', '€0.00'],
+    ['Fri 30 Oct', 'Payroll', '€100.00', 'not known yet', '€4,000.00', '€4,000.00'],
+  ]);
+  expect(total).toEqual(['October', '31 days', '€3,100.00', '€150.00', '€4,020.00', '€4,170.00']);
+});
+
+test('committed money is placed by days, weeks or months', () => {
+  const days = [
+    row('2026-10-12', 'Shell', { committed_minor: 100 }),
+    row('2026-10-14', 'Port', { committed_minor: 100 }),
+    PAYROLL,
+  ];
+  expect(committedSub(zoomOf('month', days))).toBe('12–14 Oct and the payroll run on Fri 30 Oct');
+  expect(committedSub(zoomOf('quarter', days))).toBe('W42 · and the payroll run in W44');
+  expect(committedSub(zoomOf('quarter', [PAYROLL]))).toBe('and the payroll run in W44');
+  expect(committedSub(zoomOf('quarter', days, { unit: 'month' }))).toBe('October: 12–14 Oct and the payroll run');
+  expect(zoomNote(zoomOf('quarter', days))).toContain('Shell’s €1.00 of 12 Oct sits in W42.');
+});
+
+test('the day grid names its part weeks', () => {
+  const [from, to] = ['2026-10-01', '2026-10-31'];
+  const weeks = weeksOf(from, to);
+  const view = { ...seriesOf({ from, to: '2026-11-01', unit: 'day' }, [PAYROLL]), bands: [] };
+  expect(weeks.map(weekHead)).toMatchObject({ 0: 'W40 · 1–4 Oct', 4: 'W44 · 26 Oct – 1 Nov', length: 5 });
+  expect(monthNotes({ view, days: [PAYROLL], today: TODAY, ccy: 'EUR', from, to, weeks })).toBe(
+    'Paid in October: €0.00 so far. Fri 30 Oct: the October payroll run, €4,000.00 (committed). Each day’s plan in October is €100.00. ' +
+      'W40 is a part week (Thu 1 Oct – Sun 4 Oct); W44 runs to Sun 1 Nov, plan €703.33 with November’s first day.',
+  );
+});
+
+test('the month grid and the curve stop at today', () => {
+  const days = [row('2026-09-05', 'Port', { paid_minor: 558_000 }), row(TODAY, 'Port', { paid_minor: 2000 })];
+  const view = seriesOf({ from: '2026-01-01', to: '2026-12-31', unit: 'month', by: 'line' }, days);
+  const table = monthTable(view, [{ qzid: 'fuel', bucket: 'operational', name: 'Fuel', head: 'O01' }], TODAY);
+  expect(table).toMatchObject({ totalLabel: 'Jan–Sep', furthestOver: { key: 'fuel', col: 8 } });
+  expect(table.rows[0]).toMatchObject({
+    section: 'Operational',
+    total: '20%',
+    cells: { 9: { paid: null, now: true } },
+  });
+  expect([laterMonths(1, 10), laterMonths(4, 3)]).toEqual(['November and December are not known yet.', '']);
+
+  const model = cumulativeModel(view, { today: TODAY });
+  expect(model.xs[model.today]).toBeCloseTo(9 + 19 / 31);
+  expect(cumulativeSummary(model, 'EUR', 'Spend')).toBe(
+    'Spend: paid €5,600 by today against a plan of €29,800; projected €5,600 at the end.',
+  );
+});

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { type MoveLine, type MoveScene, presetLines, routingOf } from './move-model';
+import { type Move, pendingMoveFor } from './waiting-move';
+
+function move(qzid: string, by: string, role: string, rule: string, state: Move['state'] = 'asked'): Move {
+  return {
+    qzid,
+    plan: 'p',
+    state,
+    from: 'a',
+    to: 'b',
+    amount_minor: 100,
+    reason: '',
+    rule,
+    asked: { by, role, at: '' },
+  };
+}
+
+function line(qzid: string, left: number, delta_minor = 0): MoveLine {
+  return {
+    qzid,
+    name: qzid,
+    head: null,
+    budget_minor: 2_000_000,
+    spent_minor: 2_000_000 - left,
+    committed_minor: 0,
+    delta_minor,
+  };
+}
+
+test.each([
+  ['ada', 'owner', 'of the captain'],
+  ['ben', 'manager', 'of the captain'],
+  ['relief', 'captain', 'of the chef'],
+  ['CHEF', 'crew', 'of the chef'],
+  ['bosun', 'crew', undefined],
+])('%s, the %s, is shown the move %s', (me, role, shown) => {
+  const moves = [
+    move('decided', 'qz:person:cap', 'captain', 'manager', 'applied'),
+    move('of the owner', 'qz:person:ada', 'owner', 'nobody'),
+    move('of the captain', 'qz:person:cap', 'captain', 'manager'),
+    move('of the chef', 'qz:person:chef', 'crew', 'captain'),
+  ];
+  expect(pendingMoveFor({ st: { me, role }, detail: { moves } })?.qzid).toBe(shown);
+});
+
+test.each([
+  ['crew', 50_000, 'Goes to the captain to decide'],
+  ['crew', 150_000, 'Goes to the manager to decide'],
+  ['captain', 100_000, 'Applied at once — within your limit'],
+  ['captain', 100_001, 'Goes to the manager to decide'],
+  ['manager', 800_000, 'Applied at once'],
+  ['owner', 800_001, 'Fuel has €8,000 left — less than that.'],
+])('a %s who moves %i reads “%s”', (role, amount, verdict) => {
+  const names = { asker: 'The captain', manager: 'the manager', captain: 'the captain' };
+  const scene: MoveScene = { ccy: 'EUR', role, move: null, isDeciding: false, askedBy: '', askedAt: '', names };
+  expect(routingOf(scene, line('Fuel', 800_000), amount).verdict).toBe(verdict);
+});
+
+test('the sheet opens from the line with the most to spare to the one furthest over, never on one line twice', () => {
+  const lines = [line('little', 100), line('over', 900, 50), line('much', 500), line('far over', 0, 70)];
+  expect(presetLines(lines, {})).toEqual({ from: 'much', to: 'far over' });
+  expect(presetLines(lines, { from: 'far over' })).toEqual({ from: 'far over', to: 'over' });
+});

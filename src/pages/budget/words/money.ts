@@ -1,0 +1,49 @@
+/** Money and shares as the budget's screens write them. The currency's sign is the platform's, not the word table's. */
+import { rhu } from '#shared/budget/engine/exact';
+import { pctSigned } from '#shared/budget/words/formats';
+import { formatNumber, MINUS } from '#shared/money';
+import { currencyFormat } from '#shared/short-money';
+
+function written(minor: number, size: number, ccy: string, digits: number): string {
+  return `${minor < 0 ? MINUS : ''}${currencyFormat(ccy, digits)?.format(size) ?? `${ccy} ${formatNumber(size, digits)}`}`;
+}
+
+/** "€2,036,063". A negative amount keeps its minus even when it rounds to nothing. */
+export function money0(minor: number, ccy: string): string {
+  return written(minor, Math.round(Math.abs(minor) / 100), ccy, 0);
+}
+
+/** "€1,701,935.48" */
+export function money2(minor: number, ccy: string): string {
+  return written(minor, Math.abs(minor) / 100, ccy, 2);
+}
+
+/** "+€129,162" */
+export function signed0(minor: number, ccy: string): string {
+  return `${minor > 0 ? '+' : ''}${money0(minor, ccy)}`;
+}
+
+/** With cents only when there are some. */
+export function mx(minor: number, ccy: string): string {
+  return minor % 100 === 0 ? money0(minor, ccy) : money2(minor, ccy);
+}
+
+/** As `mx`, with a plus before a rise. */
+export function sgn(minor: number, ccy: string): string {
+  return `${minor > 0 ? '+' : ''}${mx(minor, ccy)}`;
+}
+
+/** To the nearest hundred major units. */
+export function to100(minor: number): number {
+  return rhu(Math.round(minor), 10_000) * 10_000;
+}
+
+/** "62%", or a dash when there is no whole to take a share of. */
+export function pctOf(part: number, whole: number): string {
+  return whole > 0 ? `${Math.round((part * 100) / whole)}%` : '—';
+}
+
+/** " +6.5%", to follow an amount. */
+export function pctBp(bp: number | null | undefined): string {
+  return typeof bp === 'number' ? ` ${pctSigned(bp)}` : '';
+}

@@ -1,0 +1,37 @@
+/** The people of a budget, as its sentences name them. */
+import type { BudgetContext } from '../frame/context';
+
+type People = Pick<BudgetContext, 'people'>;
+
+/** The form in which person ids are compared. */
+export function norm(personId: string | null | undefined): string {
+  return (personId ?? '').replace(/^qz:person:/, '').toLowerCase();
+}
+
+/** Whether this is the signed-in person. */
+export function isMe({ st }: { st: { me: string | null } }, personId: string | null | undefined): boolean {
+  return Boolean(st.me) && norm(personId) === norm(st.me);
+}
+
+export function firstName(name: string): string {
+  return name.trim().split(/\s+/)[0] ?? '';
+}
+
+export function personName({ people }: People, personId: string | null | undefined): string | null {
+  return people[norm(personId)]?.name || null;
+}
+
+export function nameInRole({ people }: People, role: string): string | null {
+  return Object.values(people).find((person) => person.role === role && person.name)?.name ?? null;
+}
+
+export function captainName(ctx: People): string | null {
+  return nameInRole(ctx, 'captain');
+}
+
+/** The first name, or the `full` one; "the owner" until it is known. */
+export function ownerName(ctx: People, full = false): string {
+  const name = nameInRole(ctx, 'owner');
+  if (!name) return 'the owner';
+  return full ? name : firstName(name);
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { type CashBox, parseBox } from '#core/cash/book/records';
+import { bankLineOffer } from './bank-line-offer';
+import { countTotal, differenceWords, filledNotes } from './counting';
+import { impliedRate } from './exchange-rate';
+import { chosenBox, countLine, dayLabel, tabName } from './words';
+
+function box(fields = {}): CashBox {
+  const read = parseBox({ id: 'safe', name: 'Safe', balance_minor: 10_000, can_keep: true, ...fields });
+  if (!read) throw new Error('The box was not read.');
+  return read;
+}
+
+test.each([
+  [{ 500: '', 50: '0' }, 0],
+  [{ 50: ' 3 ', '0.05': '7' }, 15_035],
+  [{ 500: '3.', 50: '1' }, null],
+  [{ 50: '-1' }, null],
+])('the keypad %o totals %s', (typed, total) => {
+  expect(countTotal(filledNotes(typed), 'EUR')).toBe(total);
+});
+
+test.each([
+  [10_000, 'EUR', 'It matches the book.'],
+  [8000, 'EUR', 'Less than the book by €20.00 — it posts.'],
+  [12_001, 'EUR', 'More than the book by €20.01 — over €20.00, an owner or manager approves it.'],
+  [9999, 'USD', 'Less than the book by US$0.01 — Tolvik Online decides whether it needs an approval.'],
+])('a count of %i %s', (total, currency, words) => {
+  expect(differenceWords(total, box({ currency }), { amountMinor: 2000, currency: 'EUR' })).toBe(words);
+});
+
+test('a rate is in whole units, with four decimals', () => {
+  expect(impliedRate(92_000, 'EUR', 100_000, 'USD')).toBe('1.0870');
+  expect(impliedRate(10_000, 'EUR', 16_000, 'JPY')).toBe('160.0000');
+});
+
+test.each([
+  ['out', 'Cash & ATM', '', 'top_up'],
+  ['in', 'Cash & ATM', '', 'return'],
+  ['neutral', 'Cash & ATM', '', undefined],
+  ['in', null, 'CASH deposits, branch 4', 'return'],
+  ['in', null, 'Filialbareinzahlung', 'return'],
+  ['in', null, 'Paid cash. Deposit for June', undefined],
+  ['out', null, 'Cash deposit', undefined],
+] as const)('a line %s, %s, "%s" is offered as %s', (direction, category, narrative, kind) => {
+  const boxes = [box({ id: 'old', status: 'closed' }), box({ id: 'theirs', can_keep: false }), box()];
+  const offer = bankLineOffer({ direction, category, narrative, typeLabel: '', currency: 'eur' }, boxes);
+  expect(offer).toEqual(kind ? { kind, box: 'safe' } : null);
+});
+
+test('a box is chosen, named and dated', () => {
+  const boxes = [box({ id: 'old', name: 'EUR float', status: 'closed' }), box()];
+  expect(chosenBox({ boxes }, 'gone')?.id).toBe('safe');
+  expect(boxes.map(tabName)).toEqual(['EUR float · closed', 'Safe · EUR']);
+  const counted = box({ last_count: { id: 'c', at: '2026-06-13T12:00:00Z', difference_minor: 150 } });
+  expect(countLine(counted, Date.parse('2026-06-15T10:00:00Z'))).toBe('Counted yesterday · difference +€1.50');
+  expect(['2026-10-19', '2025-10-19'].map((day) => dayLabel(day, '2026-01-02'))).toEqual(['19 Oct', '19 Oct 2025']);
+});

@@ -1,0 +1,66 @@
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { field, textInput } from '#pages/kit/field';
+import { cashMoney } from '#pages/kit/surfaces/money';
+import { toast } from '#pages/kit/toast';
+import { currencyDecimals, formatNumber, fromMinor } from '#shared/money';
+import { typedMinor } from '#shared/typed-amount';
+import { countedWords, countTotal, denominations, denominationWords, differenceWords, filledNotes } from '../counting';
+import { type BoxDesk, cashSheet, liveLine, moneyInput, send } from './form';
+
+interface Key {
+  denomination: string;
+  input: HTMLInputElement;
+}
+
+function keypad(keys: readonly Key[], currency: string): HTMLElement {
+  const cells = keys.map(({ denomination, input }) =>
+    el('label', {}, input, el('span', {}, `× ${denominationWords(denomination, currency)}`)),
+  );
+  return el('fieldset', { class: 'cb-keypad' }, el('legend', {}, 'Count by note and coin'), cells);
+}
+
+export function countSheet(desk: BoxDesk): void {
+  const { mcId, book, box } = desk;
+  const { currency } = box;
+  const keys = denominations(currency).map((denomination): Key => {
+    const label = `How many of ${denomination}`;
+    return { denomination, input: textInput({ label, placeholder: '0', attributes: { inputmode: 'numeric' } }) };
+  });
+  const hasKeypad = keys.length > 0;
+  const total = Object.assign(moneyInput(), { readOnly: hasKeypad });
+  const difference = liveLine();
+
+  const notes = () => filledNotes(Object.fromEntries(keys.map((key) => [key.denomination, key.input.value.trim()])));
+  const counted = () =>
+    hasKeypad ? countTotal(notes(), currency) : typedMinor(total.value, currency, { allowZero: true });
+  const unreadable = () =>
+    keys.find(
+      ({ denomination, input }) => countTotal({ [denomination]: input.value.trim() || '0' }, currency) === null,
+    );
+
+  function follow(): void {
+    const minor = counted();
+    if (hasKeypad)
+      total.value = minor === null ? '' : formatNumber(fromMinor(minor, currency), currencyDecimals(currency));
+    difference.textContent = minor === null ? '' : differenceWords(minor, box, book.approveOver);
+  }
+  for (const input of [total, ...keys.map((key) => key.input)]) input.addEventListener('input', follow);
+  follow();
+
+  cashSheet({
+    title: `Count ${box.name}`,
+    confirmLabel: 'Save the count',
+    body: [
+      hasKeypad && keypad(keys, currency),
+      field(`Counted · ${currency}`, total, { hint: `The book says ${cashMoney(box.balanceMinor, currency)}.` }),
+      difference,
+    ],
+    onSubmit(id) {
+      const countedMinor = counted();
+      if (countedMinor === null) return { error: 'Type what the box holds', field: unreadable()?.input ?? total };
+      const write = bridge.cashCountAdd(mcId, box.id, { id, countedMinor, notes: notes() });
+      return send(desk, write, ({ adjust }) => toast(countedWords(adjust)));
+    },
+  });
+}

@@ -1,0 +1,90 @@
+/** Money that leaves the box or comes back to it by hand. */
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { cashMoney } from '#pages/kit/surfaces/money';
+import { CATEGORIES, type Category } from '#shared/categories';
+import { localDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { typedMinor } from '#shared/typed-amount';
+import { peopleOf } from '../people';
+import { type BoxDesk, cashSheet, moneyInput, send } from './form';
+
+const NO_SPENDING: readonly Category[] = ['Internal transfer', 'Cash & ATM', 'FX', 'Owner funding', 'Shareholder loan'];
+const NOBODY = { value: '', label: 'Nobody to pick — ask a manager to add the crew in People' };
+
+const SPEND_NOTE =
+  'A receipt a crew member sends as paid with cash lands here on its own — add here what was paid without one.';
+
+function categorySelect(): HTMLSelectElement {
+  const categories = CATEGORIES.filter((name) => !NO_SPENDING.includes(name));
+  return select([{ value: '', label: '—' }, ...categories.map((name) => ({ value: name, label: name }))]);
+}
+
+/** Shows once there is an order to pay in cash. Choosing one fills an empty "What". */
+async function offerOrders(mcId: number, choice: HTMLSelectElement, shown: HTMLElement, what: HTMLInputElement) {
+  const names = new Map<string, string>();
+  for (const { order, number, supplier, est_minor, currency } of await bridge.provCashOrders(mcId).catch(() => [])) {
+    const name = joinPresent([number ?? 'An order', supplier?.name]);
+    names.set(order, name);
+    choice.append(el('option', { value: order }, `${name} · ${cashMoney(est_minor, currency)}`));
+  }
+  shown.hidden = names.size === 0;
+  choice.addEventListener('change', () => {
+    if (!what.value.trim()) what.value = names.get(choice.value) ?? '';
+  });
+}
+
+export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
+  const { mcId, box } = desk;
+  const isSpend = kind === 'expense';
+  const amount = moneyInput();
+  const what = textInput({ placeholder: isSpend ? 'Konzum · provisions' : 'What came back' });
+  const date = textInput({ type: 'date', value: localDay() });
+  const category = categorySelect();
+  const order = select([{ value: '', label: 'No order' }]);
+  const orderField = field('Order', order, { hint: 'The order this pays, if any', wide: true });
+  orderField.hidden = true;
+  if (isSpend) void offerOrders(mcId, order, orderField, what);
+
+  cashSheet({
+    title: isSpend ? `Spend from ${box.name}` : 'Money back into the box',
+    note: isSpend ? SPEND_NOTE : undefined,
+    confirmLabel: isSpend ? 'Spend' : 'Add',
+    body: fieldGrid(
+      2,
+      field(`Amount · ${box.currency}`, amount, { wide: true }),
+      field('What', what, { wide: true }),
+      field('Date', date),
+      isSpend && [field('Category', category), orderField],
+    ),
+    onSubmit(id) {
+      const amountMinor = typedMinor(amount.value, box.currency);
+      if (amountMinor === null) return { error: 'Type the amount, e.g. 86.35', field: amount };
+      const details = { date: date.value, what: what.value.trim(), category: category.value, order: order.value };
+      return send(desk, bridge.cashMoveAdd(mcId, box.id, { id, kind, amountMinor, ...details }));
+    },
+  });
+}
+
+export async function advanceSheet(desk: BoxDesk, kind: 'advance' | 'advance_back'): Promise<void> {
+  const { mcId, box } = desk;
+  const isBack = kind === 'advance_back';
+  const people = (await peopleOf(mcId)).map(({ uid, name }) => ({ value: uid, label: name }));
+  const person = select(people.length > 0 ? people : [NOBODY]);
+  const amount = moneyInput();
+  const what = textInput({ placeholder: isBack ? 'Advance returned' : 'Advance for the shore leave' });
+
+  cashSheet({
+    title: isBack ? 'An advance came back' : 'Advance to crew',
+    confirmLabel: isBack ? 'Add' : 'Give the advance',
+    body: [field('Crew member', person), field(`Amount · ${box.currency}`, amount), field('What', what)],
+    onSubmit(id) {
+      if (!person.value) return { error: 'Pick the crew member', field: person };
+      const amountMinor = typedMinor(amount.value, box.currency);
+      if (amountMinor === null) return { error: 'Type the amount, e.g. 200', field: amount };
+      const move = { id, kind, amountMinor, person: person.value, what: what.value.trim() };
+      return send(desk, bridge.cashMoveAdd(mcId, box.id, move));
+    },
+  });
+}

@@ -1,0 +1,30 @@
+/** Which companies have a cash book. */
+import { bridge } from '#pages/kit/bridge';
+import { coalesced } from '#pages/kit/lifetime';
+import { getRoute, navigate } from '#pages/navigation/routes';
+import { setCashSwitch } from '#pages/navigation/tab-switches';
+import { reloadNav } from '#pages/shell/navigator/companies';
+import { isOneOf } from '#shared/values';
+
+/** The core answers none while the feature is off. */
+let switches: Partial<Record<number, boolean>> = {};
+
+function cashOnFor(company: number | null): boolean {
+  return company !== null && switches[company] === true;
+}
+
+export const readSwitches = coalesced(async () => {
+  const before = switches;
+  switches = await bridge.cashSwitches().catch(() => ({}));
+  if (JSON.stringify(switches) === JSON.stringify(before)) return;
+  await reloadNav().catch(() => null);
+  const route = getRoute();
+  const hasTurned = route.mcId !== null && cashOnFor(route.mcId) !== (before[route.mcId] === true);
+  if (hasTurned && isOneOf(route.module, ['bank', 'cash'])) navigate({ ...route }, 'event');
+});
+
+export function initCashSwitches(): void {
+  setCashSwitch(cashOnFor);
+  bridge.onFeaturesChanged(readSwitches);
+  bridge.onCashChanged(readSwitches);
+}

@@ -1,0 +1,40 @@
+/** What the Cash tab makes of the answers it holds, before any page is built from them. */
+import type { CashRead } from '#core/cash/forecast/read';
+import { dayLongWord } from '#pages/budget/words/days';
+import { SERVICE_NAME } from '#shared/addresses';
+import { timeIn } from '#shared/budget/words/formats';
+import type { CashCall } from '#shared/cash/forecast';
+import { MINUTE_MS } from '#shared/days';
+import { joinPresent } from '#shared/text';
+
+/** A fresh read lends the page its time, so that every time on the page agrees with it. */
+export function screenNow(readAt: string | null, clockMs: number): string {
+  return readAt && Date.parse(readAt) > clockMs - MINUTE_MS ? readAt : new Date(clockMs).toISOString();
+}
+
+/** The request that was sent last on the UTC day of `now`. */
+export function sentToday(calls: readonly CashCall[], now: string): CashCall | undefined {
+  const sentAt = (call: CashCall) => call.sent?.at ?? '';
+  return calls
+    .filter((call) => call.state === 'sent' && sentAt(call).startsWith(now.slice(0, 10)))
+    .sort((first, second) => sentAt(first).localeCompare(sentAt(second)))
+    .at(-1);
+}
+
+/** The words over a forecast that is this Mac's kept copy. */
+export function keptLine(
+  { at, error }: Pick<CashRead, 'at' | 'error'>,
+  calls: readonly CashCall[],
+  timeZone: string,
+): { lead: string; words: string } {
+  const readAt = at === null ? null : new Date(at).toISOString();
+  const when = readAt ? `${dayLongWord(readAt, timeZone)} ${timeIn(readAt, timeZone)}` : 'earlier';
+  const queued = calls.filter((call) => call.queued).length;
+  return {
+    lead: `Cash as read ${when}. `,
+    words: joinPresent(
+      [error ?? `${SERVICE_NAME} did not answer just now.`, queued > 0 && `Sends when online · ${queued} queued.`],
+      ' ',
+    ),
+  };
+}

@@ -1,0 +1,209 @@
+/** One funding request as a card: its steps, facts, timeline and acts. */
+import { dayLongWord } from '#pages/budget/words/days';
+import { shortLink } from '#pages/payments/requests/words';
+import { money0, money2 } from '#shared/budget/words/formats';
+import { type CashCall, type CashCallState, type CashSeat, isOpenCall } from '#shared/cash/forecast';
+import { sumBy } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { type CashAct, type CashChip, type KeyValue, present } from '../records';
+import { confidenceChip, firstName, PUSH_WORDS, STATE_WORDS, stateChip, THE_OWNER, when, whyWords } from '../words';
+import { coversFact } from './working';
+
+const THE_MANAGER = 'the manager';
+
+export interface Step {
+  text: string;
+  on: boolean;
+  done: boolean;
+}
+
+export interface TimelineEntry {
+  at: string;
+  text: string;
+}
+
+export interface RequestCard {
+  id: string;
+  title: string;
+  amount: string;
+  chip: CashChip;
+  conf: CashChip | null;
+  whatIf: boolean;
+  steps: Step[];
+  facts: KeyValue[];
+  timeline: TimelineEntry[];
+  note: string | null;
+  acts: CashAct[];
+}
+
+interface CardContext {
+  tz: string;
+  seat: CashSeat;
+  whatIf?: boolean;
+  /** With the payer and the account. */
+  full?: boolean;
+  accountName?: string | null;
+}
+
+export function ownerOf(call: CashCall, { owner }: Pick<CashSeat, 'owner'>): string {
+  return call.to?.name ?? owner ?? THE_OWNER;
+}
+
+export function pdfName({ pdf, amount_minor, currency }: CashCall, { yacht }: Pick<CashSeat, 'yacht'>): string {
+  return pdf?.name ?? `Funding request · ${yacht} · ${money2(amount_minor, currency)}.pdf`;
+}
+
+/** "Mon 19 Oct", when money has come. */
+export function lastReceiptDay({ received }: CashCall): string | null {
+  const last = received.at(-1);
+  return last ? dayLongWord(last.on) : null;
+}
+
+/** What a cancelled request keeps. */
+export function keptMinor({ cancelled, received_minor }: CashCall): number {
+  return cancelled?.received_minor ?? received_minor;
+}
+
+export function staysWords(received: number, left: number, currency: string, owner: string | null): string {
+  return `${money2(received, currency)} already received stays. The ${money2(left, currency)} still to come is no longer asked; ${firstName(owner)}’s To pay drops it.`;
+}
+
+/** "Part paid" and "Cancelled" are steps only of a request that is there. */
+export function stepsOf({ state, sent }: Pick<CashCall, 'state' | 'sent'>): Step[] {
+  const ways: Partial<Record<CashCallState, CashCallState[]>> = {
+    part_paid: ['drafted', 'sent', 'part_paid', 'received'],
+    cancelled: sent ? ['drafted', 'sent', 'cancelled'] : ['drafted', 'cancelled'],
+  };
+  const way = ways[state] ?? ['drafted', 'sent', 'received'];
+  return way.map((step, index) => ({ text: STATE_WORDS[step], on: step === state, done: index < way.indexOf(state) }));
+}
+
+function receiptEntries({ received, amount_minor, currency, reference, state }: CashCall): TimelineEntry[] {
+  function words(minor: number, index: number): string {
+    const left = amount_minor - sumBy(received.slice(0, index + 1), (receipt) => receipt.minor);
+    if (left <= 0 && index === 0)
+      return `Received in full · the bank line with ${reference ?? 'its reference'} matched`;
+    if (left <= 0) return `Received in full · ${money2(minor, currency)} more`;
+    return joinPresent([
+      `Part paid · ${money2(minor, currency)} received, matched by its reference`,
+      state === 'part_paid' && index === received.length - 1 && `${money2(left, currency)} to come`,
+    ]);
+  }
+  return received.map(({ minor, on }, index) => ({ at: dayLongWord(on), text: words(minor, index) }));
+}
+
+export function timelineOf(
+  call: CashCall,
+  tz: string,
+  { owner = null, long = false }: { owner?: string | null; long?: boolean } = {},
+): TimelineEntry[] {
+  const { drafted, sent, pay, cancelled, currency } = call;
+  const payer = ownerOf(call, { owner });
+  const toPay = `${firstName(payer)}’s To pay`;
+  const entry = (at: string | null | undefined, ...pieces: (string | false)[]) =>
+    at && { at: when(at, tz), text: joinPresent(pieces) };
+  const sender = `Sent by ${sent?.name ?? THE_MANAGER}`;
+  const dropped = cancelled?.left_minor ?? 0;
+  return present<TimelineEntry>(
+    entry(
+      drafted?.at,
+      `Drafted by ${drafted?.name ?? THE_MANAGER}`,
+      call.state === 'drafted' && `not in ${toPay} until it is sent`,
+    ),
+    entry(sent?.at, long ? `${sender} to ${payer} · push ${PUSH_WORDS} · in their To pay` : `${sender} · in ${toPay}`),
+    entry(pay?.paid_at, `Paid by ${firstName(payer)} from their ${pay?.paid_from ? 'personal account' : 'account'}`),
+    ...receiptEntries(call),
+    entry(
+      cancelled?.at,
+      `Cancelled by ${cancelled?.name ?? THE_MANAGER}`,
+      dropped > 0 && `${toPay} drops the ${money2(dropped, currency)}`,
+    ),
+  );
+}
+
+function payerLine(call: CashCall, seat: CashSeat): string {
+  const byMail = call.to?.linked === false;
+  return joinPresent([ownerOf(call, seat), byMail ? (call.to?.email ?? 'by e-mail') : 'personal (linked)']);
+}
+
+function receivedFacts(call: CashCall, full: boolean): KeyValue[] {
+  const { currency, received } = call;
+  const got = money2(call.received_minor, currency);
+  if (full) {
+    return [
+      { k: 'Received', v: `${got} of ${money2(call.amount_minor, currency)}` },
+      { k: 'Still to come', v: money2(0, currency) },
+    ];
+  }
+  const receipts = received.map(({ minor, on }) => `${money0(minor, currency)} ${dayLongWord(on)}`);
+  const days = receipts.length > 1 ? receipts.join(' + ') : (lastReceiptDay(call) ?? dayLongWord(call.due_on));
+  return [{ k: 'Received', v: `${got} · ${days}` }];
+}
+
+function moneyFacts(call: CashCall, full: boolean): KeyValue[] {
+  const money = (minor: number) => money2(minor, call.currency);
+  const day = lastReceiptDay(call);
+  if (call.state === 'received') return receivedFacts(call, full);
+  if (call.state === 'part_paid') {
+    return [
+      { k: 'Received', v: joinPresent([money(call.received_minor), day]) },
+      { k: 'To come', v: money(call.left_minor) },
+    ];
+  }
+  if (call.state !== 'cancelled') return [];
+  const [kept, dropped] = [keptMinor(call), call.cancelled?.left_minor ?? 0];
+  return present(
+    kept > 0 && { k: 'Received', v: joinPresent([money(kept), day, 'stays']) },
+    dropped > 0 && { k: 'No longer asked', v: money(dropped) },
+  );
+}
+
+function factsOf(call: CashCall, { seat, full = false, accountName }: CardContext): KeyValue[] {
+  const { state, ask_by, pay } = call;
+  const why = state !== 'received' && whyWords(call);
+  const lands = (state === 'drafted' || state === 'sent') && call.to?.linked !== false;
+  return present<KeyValue>(
+    { k: 'Reference', v: call.reference ?? 'given when it is sent' },
+    full && { k: 'To', v: payerLine(call, seat), ...(lands && { sub: 'Lands in their To pay' }) },
+    { k: 'Due', v: dayLongWord(call.due_on) },
+    state === 'drafted' && ask_by && { k: 'Ask by', v: dayLongWord(ask_by) },
+    state !== 'cancelled' && coversFact(call.covers),
+    why && { k: 'Why', v: why },
+    full && accountName && { k: 'Paid into', v: accountName },
+    ...moneyFacts(call, full),
+    isOpenCall(call) && pay?.url && { k: 'Pay link', v: shortLink(pay.url) },
+    state === 'cancelled' && call.request && { k: 'Pay link', v: 'closed' },
+  );
+}
+
+function actsOf(call: CashCall, { prepare, owner }: CashSeat): CashAct[] {
+  const ref = call.id;
+  const isDraft = call.state === 'drafted';
+  return present<CashAct>(
+    isDraft && { kind: 'open', text: `${money0(call.amount_minor, call.currency)} draft · open it`, ref, tone: 'link' },
+    isDraft && prepare && { kind: 'send', text: `Send to ${firstName(owner)}…`, ref, tone: 'wine' },
+    isOpenCall(call) && prepare && { kind: 'cancel', text: 'Cancel the request…', ref },
+  );
+}
+
+export function requestCard(call: CashCall, context: CardContext): RequestCard {
+  const { state, currency, confidence, cancelled } = call;
+  const { tz, seat, full } = context;
+  const isCancelled = state === 'cancelled';
+  return {
+    id: call.id,
+    title: `Funding request · ${money0(call.amount_minor, currency)}`,
+    amount: money2(call.amount_minor, currency),
+    chip: stateChip(state),
+    conf: confidence && (state === 'drafted' || state === 'sent') ? confidenceChip(confidence) : null,
+    whatIf: isCancelled && context.whatIf === true,
+    steps: stepsOf(call),
+    facts: factsOf(call, context),
+    timeline: timelineOf(call, tz, { owner: seat.owner, long: full }),
+    note:
+      isCancelled && cancelled?.received_minor
+        ? staysWords(cancelled.received_minor, cancelled.left_minor, currency, seat.owner)
+        : null,
+    acts: actsOf(call, seat),
+  };
+}

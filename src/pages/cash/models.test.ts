@@ -1,0 +1,133 @@
+import { describe, expect, test } from 'vitest';
+import { parseCashAnswer, parseCashCall } from '#core/cash/forecast/records';
+import type { CashAnswer, CashCall, CashSeat } from '#shared/cash/forecast';
+import { addDays } from '#shared/days';
+import { atmSheet } from './atm/model';
+import { type CashPageInput, cashPage } from './forecast/model';
+import { timelineOf } from './funding/card-model';
+import { requestPage } from './funding/request-page';
+import { requestsPage } from './funding/requests-page';
+import { cancelConfirm, draftSheet } from './funding/sheet-models';
+import { isoWeekOf } from './words';
+
+const tz = 'Europe/Monaco';
+const now = '2026-10-05T06:30:00Z';
+const PEOPLE = { read: true, manager: 'Marco Bellandi', owner: 'Helena Voss', yacht: 'Aurelia', readOnly: false };
+const MANAGER: CashSeat = { ...PEOPLE, role: 'manager', prepare: true, rules: true };
+const OWNER: CashSeat = { ...PEOPLE, role: 'owner', prepare: false, rules: false };
+
+const FIRST = { due_on: '2026-10-12', ask_by: '2026-10-02', amount_minor: 5_000_000 };
+const SECOND = { due_on: '2026-10-19', ask_by: '2026-10-09', amount_minor: 2_000_000 };
+const PAYROLL = { on: '2026-10-15', minor: 4_000_000, class: 'firm', group: 'payroll', what: 'Crew' };
+
+function answerWith(changes: object = {}): CashAnswer {
+  const periods = [10_000_000, 6_000_000, 6_000_000].map((balance_minor, index) => {
+    const starts = addDays('2026-10-05', 7 * index);
+    return { starts, ends: addDays(starts, 6), balance_minor, items: index === 1 ? [PAYROLL] : [] };
+  });
+  const topups = [FIRST, SECOND].map((topup, index) => ({
+    ...topup,
+    covers: { first: index + 2, last: index + 2, from: topup.due_on, to: addDays(topup.due_on, 6) },
+  }));
+  const head = { as_of: '2026-10-05', inputs_sha: 'a', time_zone: tz, floor_minor: 10_000_000, first_below: 2 };
+  return parseCashAnswer({ ...head, periods, topups, ...changes }) as CashAnswer;
+}
+
+function callOf(state: string, changes: object = {}): CashCall {
+  const sent = state === 'drafted' ? {} : { reference: 'QZ-1', sent: { at: now }, left_minor: FIRST.amount_minor };
+  return parseCashCall({ id: state, state, ...FIRST, drafted: { at: now }, ...sent, ...changes }) as CashCall;
+}
+
+function page(changes: Partial<CashPageInput> = {}) {
+  return cashPage({ answer: answerWith(), calls: [], seat: MANAGER, now, zoom: 'week', readAt: null, ...changes });
+}
+
+describe('the cash page', () => {
+  test('names the week and the payment that break the floor; a balance at the floor is not below it', () => {
+    const { banner, belowShort, cards, table } = page();
+    expect(belowShort).toBe('Below the €100,000 floor in week 2 without it (the October payroll on Thu 15 Oct).');
+    expect(banner?.body).toContain('The October payroll €40,000.00 goes out on Thu 15 Oct: €60,000.00 is left on');
+    expect(cards.slice(3)).toMatchObject([
+      { sub: 'by Sun 18 Oct 2026', tone: 'bad' },
+      { value: '€50,000', sub: 'due Mon 12 Oct · ask today', act: { kind: 'prepare', ref: FIRST.due_on } },
+    ]);
+    expect(table.below).toEqual([1, 2]);
+  });
+
+  test('a sent request takes the place of its top-up; a draft or a cancelled one does not', () => {
+    const rowsWith = (state: string, seat = MANAGER) => page({ calls: [callOf(state)], seat }).topups;
+    expect(rowsWith('sent')).toMatchObject({
+      rows: [
+        { n: null, call: 'sent', line: 'due Mon 12 Oct · sent 08:30 · QZ-1' },
+        { n: 2, act: null },
+      ],
+      after: 'Nothing to ask today: the next one is asked by Fri 9 Oct.',
+    });
+    expect(rowsWith('drafted', OWNER)?.rows[0]?.act).toMatchObject({ kind: 'open', hint: 'Marco Bellandi’s step' });
+    expect(rowsWith('cancelled', OWNER)?.rows[0]).toMatchObject({ call: null, note: expect.stringContaining('08:30') });
+  });
+
+  test('without a floor it asks for one at every zoom, but only of those who may set it', () => {
+    const answer = answerWith({ floor_minor: null });
+    expect(page({ answer, zoom: 'month' }).banner).toMatchObject({ tone: 'info', acts: [{ kind: 'rules' }] });
+    const { banner, cards, lines } = page({ answer, seat: OWNER });
+    expect([banner?.acts, cards[1]?.value, lines[0]]).toEqual([[], 'Not set', 'Rules: no floor set yet']);
+  });
+
+  test('weeks are numbered across the turn of the year', () => {
+    expect(['2026-12-31', '2027-01-01', '2027-01-04'].map(isoWeekOf)).toEqual(['W53', 'W53', 'W01']);
+  });
+});
+
+describe('funding requests', () => {
+  const context = { tz, seat: MANAGER, now };
+  const receipt = (minor: number, on = '2026-10-10') => ({ minor, on });
+
+  test('a cancelled one says "part paid" only when money came, and that this money stays', () => {
+    const cancelledWith = (minor: number) => {
+      const cancelled = { at: now, received_minor: minor, left_minor: FIRST.amount_minor - minor };
+      const call = callOf('cancelled', { cancelled, received: minor ? [receipt(minor)] : [] });
+      return requestsPage([call], { ...context, focus: call.id });
+    };
+    expect(cancelledWith(0).banner?.title).toBe('QZ-1 cancelled · €50,000.00 request');
+    const { banner, summary, cards } = cancelledWith(2_000_000);
+    expect(banner).toMatchObject({ title: expect.stringMatching(/, part paid$/), body: cards[0]?.note });
+    expect(summary.map(({ label }) => label)).toEqual(['Received', 'To come', 'No longer asked', 'Drafted, not sent']);
+    expect(cards[0]?.facts.slice(-2)).toEqual([
+      { k: 'Received', v: '€20,000.00 · Sat 10 Oct · stays' },
+      { k: 'No longer asked', v: '€30,000.00' },
+    ]);
+  });
+
+  test('receipts are told with their running total, and an early payment is noted', () => {
+    const call = callOf('received', { received_minor: 5_000_000, received: [receipt(2_000_000), receipt(3_000_000)] });
+    expect(timelineOf(call, tz).slice(2)).toMatchObject([
+      { text: 'Part paid · €20,000.00 received, matched by its reference' },
+      { text: 'Received in full · €30,000.00 more' },
+    ]);
+    const { note, forecast } = requestPage(call, [call], { ...context, answer: answerWith() });
+    expect(note).toContain('Paid in full two days before its due date');
+    expect(forecast?.counted?.kvs[0]?.v).toBe('Week 2 · W42 · 12–18 Oct');
+  });
+
+  test('a draft is worded by its age, in the yacht’s own day', () => {
+    const draft = callOf('drafted');
+    const sheetAt = (at: string) =>
+      draftSheet(draft, { ...context, now: at, accountName: null, topup: null, first: true });
+    expect(sheetAt('2026-10-05T21:59:00Z').saved).toBe('Draft saved 08:30 by you');
+    expect(sheetAt('2026-10-05T22:00:00Z').saved).toBe('as drafted Mon 5 Oct, 08:30');
+    expect(cancelConfirm(draft, context).kvs).toEqual([{ k: 'Reference', v: 'none yet (a draft)' }]);
+  });
+});
+
+test.each([
+  [{ receipt: null, line: null }, 'Add the receipts first'],
+  [{ amount_minor: null }, 'Choose a line and an amount for each'],
+  [{ amount_minor: 60_001 }, 'Split €1,500.00 exactly'],
+  [{}, undefined],
+])('ATM cash with the share %o cannot be saved because: %s', (changes, hint) => {
+  const share = { amount_minor: 90_000, line: 'Spares', receipt: 'a.pdf' };
+  const rows = [share, { ...share, amount_minor: 60_000, ...changes }];
+  const { acts } = atmSheet({ yacht: 'Aurelia', waitingMinor: 300_000, withdrawalMinor: 150_000, ccy: 'EUR', rows });
+  expect([acts[1].hint, acts[1].disabled]).toEqual([hint, hint && true]);
+});

@@ -1,0 +1,34 @@
+import { button } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { backdrop, modalLayers } from '#pages/kit/sheets';
+import { companyCardScreen } from './screen';
+
+/** It stays out of the kit's stack of sheets, whose Escape would close it from within an editor. */
+export function openCompanyCardSheet(mcId: number): void {
+  const opener = document.activeElement;
+  const screen = companyCardScreen(mcId, { context: 'sheet', onLeave: close });
+  const done = button('Done', { kind: 'primary', onClick: close });
+  const sheet = el(
+    'div',
+    { class: 'modal sheet cc-sheet', role: 'dialog', 'aria-modal': 'true', 'aria-label': 'Company card' },
+    el('div', { class: 'sheet-body' }, screen.el),
+    el('div', { class: 'sheet-footer' }, done),
+  );
+  const back = backdrop(sheet, close);
+
+  function onKey({ key, target }: KeyboardEvent): void {
+    const isTyping = target instanceof Element && target.matches('input, textarea, select');
+    if (key === 'Escape' && !isTyping && modalLayers().at(-1) === sheet) close();
+  }
+
+  function close(): void {
+    screen.dispose();
+    back.remove();
+    document.removeEventListener('keydown', onKey);
+    if (opener instanceof HTMLElement) opener.focus();
+  }
+
+  document.addEventListener('keydown', onKey);
+  document.body.append(back);
+  done.focus();
+}

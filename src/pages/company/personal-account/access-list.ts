@@ -1,0 +1,15 @@
+import { avatar } from '#pages/kit/avatar';
+import { list, listRow } from '#pages/kit/list';
+import { muted } from '#pages/kit/text';
+import { accessLines } from '#pages/shell/company-kind/words';
+import type { PersonalAccessRow } from '#shared/personal-account';
+
+/** Who can see a personal account. */
+export function accessList(rows: readonly PersonalAccessRow[]): HTMLElement {
+  if (rows.length === 0) return muted('Nobody else — only you.');
+  return list(
+    accessLines(rows).map(({ name, role, initials }) =>
+      listRow({ start: avatar(name, { letters: initials }), title: name, end: muted(role) }),
+    ),
+  );
+}

@@ -1,0 +1,135 @@
+/** Where a record goes: into a module's surface, into a bare element, or into a sheet. */
+import { type Child, el } from '../el';
+import { pageHeader, stack } from '../layout';
+import { until } from '../lifetime';
+import { setHeadRefreshNote } from '../refresh-note';
+import type { Surface } from '../surfaces';
+import { muted } from '../text';
+import { actNode, blockNode, type DrawContext, handlersOf, type ScreenRecord } from './blocks';
+import { drawNode, drawNodes } from './draw';
+import type { Handlers, Nodes, Screen, Sheet } from './nodes';
+import { focusPlace, redraw } from './redraw';
+import { openRecordSheet, type RecordSheet } from './sheet';
+import { whenLanded } from './timing';
+
+/** The one sheet that a screen of nodes has open. */
+let shown: { sheet: RecordSheet; dismiss(): void } | null = null;
+
+/**
+ * Draws a screen with its title, header and actions. Its sheet closes when the surface ends.
+ * @public For sales invoices.
+ */
+export function drawScreen<Act>(surface: Surface, screen: Screen<Act>, handlers: Handlers<Act>): void {
+  const { root, actions, signal } = surface;
+  const [company = '', ...crumbs] = screen.crumbs;
+  const label = [company.split(' · ')[0], ...crumbs].filter(Boolean).join(' › ');
+  whenLanded(root, () => {
+    if (signal.aborted) return;
+    surface.setTitle(screen.title);
+    surface.setHeader?.({ label, chips: headChips(screen.chips, handlers) });
+    redraw(actions, () => drawNodes(screen.actions, handlers));
+    setHeadRefreshNote(screen.status || null);
+    redraw(root, () => pageOf(drawNodes(screen.body, handlers), screen.foot));
+    drawSheet(screen.sheet, handlers, signal);
+  });
+}
+
+/** Draws a screen, with a head of its own, into the caller's element. Its sheet closes when `signal` fires. */
+export function drawInto<Act>(
+  host: HTMLElement,
+  screen: Screen<Act>,
+  handlers: Handlers<Act>,
+  signal: AbortSignal,
+): void {
+  const head = () =>
+    pageHeader({
+      eyebrow: screen.crumbs.slice(1).join(' › '),
+      title: screen.title,
+      chips: headChips(screen.chips, handlers),
+      actions: [...drawNodes(screen.actions, handlers), screen.status && muted(screen.status)],
+    });
+  whenLanded(host, () => {
+    if (signal.aborted) return;
+    redraw(host, () => pageOf([head(), ...drawNodes(screen.body, handlers)], screen.foot));
+    drawSheet(screen.sheet, handlers, signal);
+  });
+}
+
+/** Draws the blocks of a record. Its title, crumbs, chips and acts are the caller's to show. */
+export function drawPage(
+  host: HTMLElement,
+  { blocks }: Pick<ScreenRecord, 'blocks'>,
+  context: DrawContext,
+  foot?: string,
+): void {
+  const draw = () => blocks.map((block) => drawNode(blockNode(block, context.vals), handlersOf(context)));
+  whenLanded(host, () => redraw(host, () => pageOf(draw(), foot)));
+}
+
+export interface BlockSheet {
+  root: HTMLElement;
+  /** Fires when the sheet closes. */
+  signal: AbortSignal;
+  repaint(): void;
+  /** Draws the footer alone again. */
+  repaintActs(): void;
+  close(): void;
+}
+
+/** Shows a record of blocks as a sheet, above any that are open. `build` is asked again at each repaint. */
+export function openBlockSheet(build: () => ScreenRecord, context: DrawContext): BlockSheet {
+  const handlers = handlersOf(context);
+  const content = () => {
+    const { label, title, blocks, acts = [] } = build();
+    const c = blocks.map((block) => blockNode(block, context.vals));
+    return { eyebrow: label, title: [title], c, acts: acts.map(actNode) };
+  };
+  const onAct = (id: string, origin: HTMLElement) =>
+    id === 'cancel' && origin.closest('.sheet-footer') ? sheet.close() : context.on(id);
+  const sheetHandlers = { ...handlers, act: onAct };
+  const sheet: RecordSheet = openRecordSheet(content(), sheetHandlers, () => sheet.close());
+
+  let isBodyStale = false;
+  const repaintActs = () =>
+    whenLanded(sheet.card, () => {
+      if (sheet.signal.aborted) return;
+      sheet[isBodyStale ? 'refill' : 'refillActs'](content(), sheetHandlers);
+      isBodyStale = false;
+    });
+  const repaint = () => {
+    isBodyStale = true;
+    repaintActs();
+  };
+  return { root: sheet.card, signal: sheet.signal, close: sheet.close, repaint, repaintActs };
+}
+
+function drawSheet<Act>(record: Sheet<Act> | null | undefined, handlers: Handlers<Act>, signal: AbortSignal): void {
+  if (!record) {
+    shown?.sheet.close();
+    return;
+  }
+  const dismiss = () => shown && void handlers.act(record.close, shown.sheet.back);
+  if (shown) {
+    shown.dismiss = dismiss;
+    shown.sheet.refill(record, handlers);
+    return;
+  }
+  // The page is drawn again under the sheet, so the control that opened it will be gone when it closes.
+  const returnFocus = focusPlace(document.body);
+  const sheet = openRecordSheet(record, handlers, () => shown?.dismiss());
+  shown = { sheet, dismiss };
+  signal.addEventListener('abort', sheet.close, { signal: sheet.signal });
+  until(sheet.signal, () => {
+    shown = null;
+    returnFocus();
+  });
+}
+
+function headChips<Act>(chips: Nodes<Act>, handlers: Handlers<Act>): Child[] {
+  return drawNodes(chips, handlers).map((chip) => (chip && typeof chip === 'string' ? muted(chip) : chip));
+}
+
+function pageOf(content: Child[], foot: string | undefined): HTMLElement {
+  const footLine = foot && el('div', { class: 'k-screen-foot k-muted' }, el('span', { class: 'k-dot' }), foot);
+  return stack({ gap: 4, class: 'k-screen' }, content, footLine);
+}

@@ -1,0 +1,133 @@
+/**
+ * Draws a record again under the person's hands. The focused field and its ancestors are never detached, which keeps
+ * the caret, the undo history and a half-typed date; all that stands around them is replaced.
+ */
+import { type Content, el } from '../el';
+
+const CONTROLS = 'button, input, select, textarea, tr[tabindex]';
+
+type Report = (source: HTMLElement, final: boolean) => unknown;
+
+/** What each control reports. One that outlives a redraw takes over the report of its newer twin. */
+const reports = new WeakMap<Element, Report>();
+let isRedrawing = false;
+
+export function bind(control: Element, report: Report): void {
+  reports.set(control, report);
+}
+
+export function fire(control: HTMLElement, final = true): unknown {
+  // A field that is removed while it is edited says "change" from inside the removal.
+  return isRedrawing ? undefined : reports.get(control)?.(control, final);
+}
+
+export function redraw(host: HTMLElement, build: () => Content): void {
+  const focused = document.activeElement;
+  const returnFocus = focusPlace(host);
+  isRedrawing = true;
+  try {
+    const next = el('div', {}, build());
+    const pairs = focused && twinPath(pathTo(focused, host), next);
+    if (pairs) graft(host, next, pairs);
+    else host.replaceChildren(...next.childNodes);
+  } finally {
+    isRedrawing = false;
+  }
+  returnFocus();
+}
+
+/** Notes which control of the host has the focus, and answers the action that gives it to that control's successor. */
+export function focusPlace(host: HTMLElement): () => void {
+  const focused = document.activeElement;
+  if (!(focused instanceof HTMLElement) || !host.contains(focused)) return () => {};
+  const controls = () => [...host.querySelectorAll<HTMLElement>(CONTROLS)];
+  const alike = () => controls().filter((control) => identityOf(control) === identityOf(focused));
+  const place = alike().indexOf(focused);
+  const caret = caretOf(focused);
+  return () => {
+    if (document.activeElement !== document.body) return;
+    const successor = focused.isConnected ? focused : alike()[place];
+    successor?.focus({ preventScroll: true });
+    if (successor) setCaret(successor, caret);
+  };
+}
+
+function identityOf(control: HTMLElement): string {
+  return `${control.tagName} ${control.dataset.field ?? control.dataset.act ?? control.textContent}`;
+}
+
+/** From the host's child down to the element; empty when it lies elsewhere. */
+function pathTo(element: Element, host: Element): Element[] {
+  const path: Element[] = [];
+  for (let step: Element | null = element; step; step = step.parentElement) {
+    if (step === host) return path;
+    path.unshift(step);
+  }
+  return [];
+}
+
+type Twins = { kept: Element; twin: Element };
+
+/** Pairs a field and its ancestors with those of the same field in the new drawing, if that is built alike. */
+function twinPath(path: Element[], next: Element): Twins[] | null {
+  const name = path.at(-1)?.getAttribute('data-field');
+  const field = name && next.querySelector(`[data-field="${CSS.escape(name)}"]`);
+  const twins = field ? pathTo(field, next) : [];
+  const pairs = twins.flatMap((twin, depth) => {
+    const kept = path[depth];
+    return kept?.tagName === twin.tagName && reports.has(kept) === reports.has(twin) ? { kept, twin } : [];
+  });
+  return field && pairs.length === path.length && pairs.length === twins.length ? pairs : null;
+}
+
+function graft(host: Element, next: Element, pairs: Twins[]): void {
+  let parents: Twins = { kept: host, twin: next };
+  for (const pair of pairs) {
+    const { kept, twin } = pair;
+    const siblings = [...parents.twin.childNodes];
+    const place = siblings.indexOf(twin);
+    for (const old of [...parents.kept.childNodes]) if (old !== kept) old.remove();
+    kept.before(...siblings.slice(0, place));
+    kept.after(...siblings.slice(place + 1));
+    copyAttributes(pair);
+    const report = reports.get(twin);
+    if (report) reports.set(kept, report);
+    parents = pair;
+  }
+  copyValue(parents);
+}
+
+function copyAttributes({ kept, twin }: Twins): void {
+  for (const name of kept.getAttributeNames()) if (!twin.hasAttribute(name)) kept.removeAttribute(name);
+  for (const { name, value } of twin.attributes) if (kept.getAttribute(name) !== value) kept.setAttribute(name, value);
+}
+
+function copyValue({ kept, twin }: Twins): void {
+  if (kept instanceof HTMLSelectElement && twin instanceof HTMLSelectElement) {
+    const { value } = twin;
+    // New options would close the list while the person reads it.
+    if (!kept.isEqualNode(twin)) kept.replaceChildren(...twin.childNodes);
+    kept.value = value;
+  }
+  if (kept instanceof HTMLInputElement && twin instanceof HTMLInputElement) kept.checked = twin.checked;
+  // A half-typed date has no value yet, and any value given to it would wipe what was typed.
+  if (!isTyped(kept) || !isTyped(twin) || kept.value === twin.value || kept.validity.badInput) return;
+  const caret = caretOf(kept);
+  kept.value = twin.value;
+  setCaret(kept, caret);
+}
+
+function isTyped(element: Element): element is HTMLInputElement | HTMLTextAreaElement {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+type Caret = [start: number, end: number | null] | null;
+
+/** Dates, e-mail addresses and ticks have none that can be read or set. */
+function caretOf(element: Element): Caret {
+  return isTyped(element) && element.selectionStart !== null ? [element.selectionStart, element.selectionEnd] : null;
+}
+
+function setCaret(element: Element, caret: Caret): void {
+  if (caret && isTyped(element) && caretOf(element)) element.setSelectionRange(...caret);
+}

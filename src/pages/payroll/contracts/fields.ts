@@ -1,0 +1,205 @@
+/** The fields of the contract form: how they start, how they stand in groups, and the record that they make. */
+import { el, fill } from '#pages/kit/el';
+import { field, fieldGrid, select } from '#pages/kit/field';
+import { stack } from '#pages/kit/layout';
+import { bullets, muted } from '#pages/kit/text';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { Contract, ContractExtraction, ContractInput } from '#shared/payroll/records';
+import { oneLine } from '#shared/text';
+import { idOrNull } from '#shared/values';
+import { group, lineList, numberIn, numberInput, plainInput } from '../panel/forms';
+import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
+import { chipOf } from '../panel/parts';
+import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';
+
+const PROFILE_NOTE = `A new profile is created from these details, matched by IBAN or name, and synced to ${SERVICE_NAME}.`;
+const PAID_NOTE =
+  'Direct: one SEPA per employee. Via a payroll company: everyone on that company consolidates into one settlement payment a month; payslips still issue per person.';
+
+function inputsOf(start: Partial<Contract>) {
+  return {
+    employeeName: plainInput(start.employeeName, { placeholder: 'Full name' }),
+    role: plainInput(start.role, { placeholder: 'Deckhand, Chief Stewardess…' }),
+    employeeIban: plainInput(start.employeeIban, { placeholder: 'IBAN', mono: true }),
+    employeeBic: plainInput(start.employeeBic, { placeholder: 'BIC (SWIFT payouts)', mono: true }),
+    employeeAddress: plainInput(oneLine(start.employeeAddress ?? ''), { placeholder: 'Residential address' }),
+    nationality: plainInput(start.nationality),
+    residenceCountry: plainInput(start.residenceCountry, { placeholder: 'ISO-2, e.g. HR' }),
+    employerName: plainInput(start.employerName, { placeholder: 'Employing company' }),
+    employerJurisdiction: plainInput(start.employerJurisdiction, { placeholder: 'ISO-2 / flag state' }),
+    startDate: plainInput(start.startDate, { type: 'date' }),
+    monthlyAmount: numberInput(start.monthlyAmount),
+    currency: plainInput(start.currency || 'EUR'),
+    basis: select(
+      [
+        { value: 'gross', label: 'Gross — deductions come off this' },
+        { value: 'net', label: 'Net agreed — gross is computed' },
+      ],
+      { value: start.basis },
+    ),
+    payDay: plainInput(start.payDay, { type: 'number', placeholder: '25' }),
+    endDate: plainInput(start.endDate, { type: 'date' }),
+    leaveDaysPerYear: plainInput(start.leaveDaysPerYear, { type: 'number' }),
+  };
+}
+
+/** A choice whose first entry stands for none. */
+function picker(none: string, choices: [id: string | number, label: string][], chosen: string | number | null = null) {
+  const listed = choices.map(([id, label]) => ({ value: String(id), label }));
+  return select([{ value: '', label: none }, ...listed], { value: String(chosen ?? '') });
+}
+
+function pickersOf(payroll: Payroll, existing: Contract | null, extraction: ContractExtraction | null) {
+  const { employees, providers, packs } = payroll;
+  return {
+    employee: picker(
+      'New profile from this contract',
+      employees.map((employee) => [employee.id, employeeChoice(employee)]),
+      existing?.employeeId,
+    ),
+    provider: picker(
+      'Direct — the company pays the employee',
+      providers.map(({ id, name }) => [id, `Via ${name} — one consolidated settlement`]),
+      existing?.providerId ?? providerNamed(providers, extraction?.fields.employerName)?.id,
+    ),
+    pack: picker(
+      'Choose the governing scheme…',
+      packs.map((pack) => [pack.id, isUnverified(pack) ? `${pack.title} — unverified` : pack.title]),
+      existing?.rulePack ?? extraction?.suggestedRulePack,
+    ),
+  };
+}
+
+export class ContractFields {
+  readonly inputs: ReturnType<typeof inputsOf>;
+  readonly #payroll: Payroll;
+  readonly #existing: Contract | null;
+  readonly #extraction: ContractExtraction | null;
+  readonly #pickers: ReturnType<typeof pickersOf>;
+  readonly #allowances: ReturnType<typeof lineList>;
+  readonly #deductions: ReturnType<typeof lineList>;
+  readonly #paramsGrid = fieldGrid(2);
+  #params: [key: string, input: HTMLInputElement][] = [];
+
+  constructor(payroll: Payroll, existing: Contract | null, extraction: ContractExtraction | null, onLines: () => void) {
+    const start = existing ?? extraction?.fields ?? {};
+    const lines = (caption: string, held: Contract['deductions'] = [], asksTaxable = false) =>
+      lineList({ caption, lines: held, placeholders: ['Label', 'Monthly amount'], asksTaxable, onChange: onLines });
+    this.#payroll = payroll;
+    this.#existing = existing;
+    this.#extraction = extraction;
+    this.inputs = inputsOf(start);
+    this.#pickers = pickersOf(payroll, existing, extraction);
+    this.#allowances = lines('Recurring allowances', start.allowances, true);
+    this.#deductions = lines('Recurring deductions from net', start.deductions);
+    this.#pickers.pack.addEventListener('change', () => this.#paintParams());
+    this.#pickers.provider.addEventListener('change', () => this.#takeProvidersPack());
+    this.#paintParams();
+  }
+
+  get #pack() {
+    return packById(this.#payroll, this.#pickers.pack.value);
+  }
+
+  get #provider() {
+    return providerById(this.#payroll, idOrNull(this.#pickers.provider.value));
+  }
+
+  #takeProvidersPack(): void {
+    const pack = packById(this.#payroll, this.#provider?.rulePack ?? null);
+    if (!pack) return;
+    this.#pickers.pack.value = pack.id;
+    this.#paintParams();
+  }
+
+  #paintParams(): void {
+    this.#params = [];
+    const fields = Object.entries(this.#pack?.params ?? {}).map(([key, { label, unit, hint, default: usual }]) => {
+      const input = numberInput(this.#existing?.ruleParams[key] ?? usual);
+      this.#params.push([key, input]);
+      return field(`${label} (${unit})`, input, { hint });
+    });
+    fill(this.#paramsGrid, fields);
+    this.#paramsGrid.hidden = fields.length === 0;
+  }
+
+  #marked(key: keyof ContractFields['inputs'], label: string, wide = false): HTMLElement {
+    const element = field(label, this.inputs[key], { wide });
+    const mark = confMark(this.#extraction?.confidence[key]);
+    if (mark) element.append(el('span', { class: 'pr-mark' }, chipOf(mark)));
+    return element;
+  }
+
+  draw(): HTMLElement {
+    const { employee, provider, pack } = this.#pickers;
+    const { suggestionReason, flags = [] } = this.#extraction ?? {};
+    const person = fieldGrid(
+      2,
+      field('Employee profile', employee, { wide: true, hint: PROFILE_NOTE }),
+      this.#marked('employeeName', 'Full name'),
+      this.#marked('role', 'Role'),
+      this.#marked('employeeIban', 'IBAN'),
+      this.#marked('employeeBic', 'BIC'),
+      this.#marked('employeeAddress', 'Address', true),
+      this.#marked('nationality', 'Nationality'),
+      this.#marked('residenceCountry', 'Residence (ISO-2)'),
+    );
+    const employment = fieldGrid(
+      3,
+      this.#marked('employerName', 'Employer'),
+      this.#marked('employerJurisdiction', 'Jurisdiction / flag (ISO-2)'),
+      this.#marked('startDate', 'Start'),
+      this.#marked('monthlyAmount', 'Monthly amount'),
+      this.#marked('currency', 'Currency'),
+      this.#marked('basis', 'Basis'),
+      this.#marked('payDay', 'Pay day'),
+      this.#marked('endDate', 'End (optional)'),
+      this.#marked('leaveDaysPerYear', 'Leave days / year'),
+    );
+    const suggestion = suggestionReason && muted(`Reader suggestion: ${suggestionReason}`);
+    return stack(
+      { gap: 5 },
+      group('Person', person),
+      group('Employment', employment),
+      group('Payment route', field('Paid', provider, { hint: PAID_NOTE })),
+      group('Rule pack', field('Governing scheme', pack, { hint: suggestion }), this.#paramsGrid),
+      group('Allowances & deductions', this.#allowances, this.#deductions),
+      flags.length > 0 && group('Clauses to read', bullets(flags)),
+    );
+  }
+
+  gateTerms(): GateTerms {
+    const { employeeName, monthlyAmount, startDate, employeeIban } = this.inputs;
+    return {
+      employeeName: employeeName.value,
+      monthlyAmount: numberIn(monthlyAmount) ?? 0,
+      startDate: startDate.value,
+      employeeIban: employeeIban.value,
+      pack: this.#pack,
+      provider: this.#provider,
+    };
+  }
+
+  collect(status: Contract['status']): ContractInput {
+    const { inputs } = this;
+    const params = this.#params.flatMap(([key, input]) => (numberIn(input) === null ? [] : [[key, numberIn(input)]]));
+    return {
+      ...Object.fromEntries(Object.entries(inputs).map(([key, { value }]) => [key, value || null])),
+      id: this.#existing?.id,
+      monthlyAmount: numberIn(inputs.monthlyAmount) ?? 0,
+      payDay: numberIn(inputs.payDay),
+      leaveDaysPerYear: numberIn(inputs.leaveDaysPerYear),
+      allowances: this.#allowances.lines().map(({ taxable = false, ...line }) => ({ ...line, taxable })),
+      deductions: this.#deductions.lines(),
+      employeeId: idOrNull(this.#pickers.employee.value),
+      providerId: this.#provider?.id ?? null,
+      rulePack: this.#pack?.id ?? null,
+      ruleVersion: this.#pack?.version ?? null,
+      ruleParams: Object.fromEntries(params),
+      contractFilePath: this.#extraction?.contractFilePath ?? this.#existing?.contractFilePath,
+      extractionConfidence: this.#extraction?.overallConfidence ?? this.#existing?.extractionConfidence,
+      notes: this.#existing?.notes,
+      status,
+    };
+  }
+}

@@ -1,0 +1,95 @@
+/** Every contract is confirmed here, field by field, before anything is computed from it. */
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { field } from '#pages/kit/field';
+import { stack } from '#pages/kit/layout';
+import { debounced } from '#pages/kit/lifetime';
+import { repaint } from '#pages/kit/repaint';
+import { toast } from '#pages/kit/toast';
+import { localDay, monthOf } from '#shared/days';
+import { periodLabel } from '#shared/payroll/periods';
+import type { Contract, ContractExtraction } from '#shared/payroll/records';
+import { NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
+import type { TabId } from '../panel/model';
+import { chipOf, type Panel } from '../panel/parts';
+import { ContractFields } from './fields';
+import { type GateLine, gateOf, overallMark } from './model';
+import { previewBox } from './preview';
+
+const PREVIEW_AFTER_MS = 250;
+
+export function openContractForm(panel: Panel, existing: Contract | null, extraction: ContractExtraction | null): void {
+  const fields = new ContractFields(panel.state, existing, extraction, preview);
+  const box = previewBox(panel.mcId);
+  const gate = stack({ gap: 2, class: 'pr-gate' });
+  const activate = saveButton(existing?.status === 'active' ? 'Save' : 'Save & activate', () => doSave('active'));
+  const groups = fields.draw();
+  const form = openForm(panel.surface.signal, {
+    title: existing ? `Edit contract — ${existing.employeeName}` : 'Confirm the contract terms',
+    headActions: extraction && chipOf(overallMark(extraction.overallConfidence)),
+    note: extraction
+      ? 'Every field is yours to confirm — low-confidence fields are marked. The payslip preview recomputes as you edit.'
+      : 'The payslip preview recomputes as you edit.',
+    body: el('div', { class: 'pr-contract' }, groups, box),
+    buttons: [button('Save as draft', { onClick: () => doSave('draft') }), activate],
+    focus: existing || extraction ? undefined : fields.inputs.employeeName,
+    width: 1120,
+  });
+
+  function preview(): void {
+    void box.preview(fields.collect('draft'));
+  }
+
+  function gateLine({ tone, text, leadsToPacks }: GateLine): HTMLElement {
+    const onClick = () => doSave('draft', 'packs');
+    return banner({ tone, text, actions: leadsToPacks && button('Save draft & open Rule packs', { onClick }) });
+  }
+
+  function refreshGate(): void {
+    const { lines, mayActivate } = gateOf(fields.gateTerms());
+    repaint(gate, lines.map(gateLine));
+    activate.disabled = !mayActivate;
+  }
+
+  async function doSave(status: 'draft' | 'active', thenTab?: TabId): Promise<void> {
+    // Three buttons save, and a new contract must not be saved by two of them.
+    if (form.isBusy()) return;
+    form.setBusy(true);
+    await bridge.payrollContractSave(panel.mcId, fields.collect(status)).finally(() => form.setBusy(false));
+    form.close();
+    toast(status === 'active' ? 'Contract active — it joins the next pay run' : 'Contract saved as draft');
+    if (thenTab) panel.show({ tab: thenTab });
+    await panel.reread();
+  }
+
+  const previewSoon = debounced(form.signal, PREVIEW_AFTER_MS, preview);
+  groups.addEventListener('input', previewSoon);
+  groups.addEventListener('change', preview);
+  for (const type of ['input', 'change']) groups.addEventListener(type, refreshGate);
+  form.card.querySelector('.sheet-footer')?.before(gate);
+  refreshGate();
+  preview();
+}
+
+export function openEndContractForm(panel: Panel, contract: Contract): void {
+  const lastDay = plainInput(localDay(), { type: 'date' });
+
+  async function end(): Promise<void> {
+    const endDate = lastDay.value;
+    if (!endDate) return;
+    await bridge.payrollContractSave(panel.mcId, { ...contract, endDate, status: 'ended' });
+    form.close();
+    toast(`Contract ended — final pay in the ${periodLabel(monthOf(endDate))} run`);
+    await panel.reread();
+  }
+
+  const form = openForm(panel.surface.signal, {
+    title: `End contract — ${contract.employeeName}`,
+    note: 'The pay run for that month marks the payslip as final pay and suggests the termination items (unused leave, notice, severance) for you to confirm — nothing is added on its own.',
+    body: field('Last day of employment', lastDay),
+    buttons: [saveButton('End contract', end)],
+    width: NARROW_FORM,
+  });
+}

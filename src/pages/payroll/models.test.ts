@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { RulePackInfo } from '#shared/payroll/records';
+import { confMark, type GateTerms, gateOf } from './contracts/model';
+import { certificateState, certSummary } from './crew/words';
+import { numberIn } from './panel/forms';
+import { runFigures } from './runs/model';
+
+const TODAY = '2026-06-15';
+
+test.for([
+  ['2026-06-14', 'bad', 'Expired 1 day ago'],
+  ['2026-06-15', 'warn', 'Expires today'],
+  ['2026-09-13', 'warn', 'Expires in 90 days'],
+  ['2026-09-14', 'ok', 'Valid'],
+  ['next spring', 'neutral', 'No expiry on file'],
+])('a certificate that expires %s is %s', ([expiry = '', tone, text]) => {
+  expect(certificateState(expiry, TODAY)).toEqual({ tone, text });
+});
+
+test('a pending certificate only waits, and a rejected one leaves its type missing', () => {
+  const chips = certSummary(
+    [
+      { type: 'medical', status: 'confirmed', expiresOn: '2026-06-01' },
+      { type: 'visa', status: 'pending', expiresOn: '2028-01-01' },
+      { type: 'passport', status: 'rejected', expiresOn: '2028-01-01' },
+    ],
+    TODAY,
+  );
+  expect(chips.map(({ text }) => text)).toEqual(['1 expired', '1 to confirm', '4 not on file']);
+  expect(chips[2]?.title).toContain('Passport');
+});
+
+test('a confidence mark takes its tone before it is rounded', () => {
+  expect([0.85, 0.849, 0.3, undefined].map(confMark)).toMatchObject([
+    { text: '85%', tone: 'neutral' },
+    { text: '85%', tone: 'warn' },
+    { text: '30%', tone: 'bad' },
+    null,
+  ]);
+});
+
+test('only what is missing keeps a contract from being activated', () => {
+  const pack = { title: 'Croatia', version: '2026-01', requiresVerification: false, verified: null } as RulePackInfo;
+  const provider = { name: 'Crew Pay', iban: 'DE89' };
+  const terms = { employeeName: 'Ana', monthlyAmount: 1, startDate: TODAY, employeeIban: '', pack, provider };
+  const gate = (changes: Partial<GateTerms>) => {
+    const { mayActivate, lines } = gateOf({ ...terms, ...changes });
+    return [mayActivate, ...lines.map(({ text }) => text)];
+  };
+  expect(gate({})).toEqual([true, 'Ready — payslips compute with Croatia 2026-01, settled via Crew Pay.']);
+  expect(gate({ employeeName: ' ', pack: undefined })).toEqual([false, 'To activate, fill in: full name, rule pack.']);
+  expect(gate({ pack: { ...pack, requiresVerification: true }, provider: undefined })).toEqual([
+    true,
+    expect.stringContaining('is unverified'),
+    expect.stringContaining('No IBAN'),
+  ]);
+});
+
+test('each currency of a run has its own figures', () => {
+  const sums = { net: 1, gross: 2, employerCost: 3 };
+  const figures = runFigures({ totals: { EUR: sums, USD: sums }, payslips: [], blocked: [] });
+  expect(figures.filter(({ large }) => large)).toMatchObject([
+    { label: 'Net pay · EUR', value: '€1.00' },
+    { label: 'Net pay · USD', value: 'US$1.00' },
+  ]);
+});
+
+test('a typed figure is read with either decimal mark, and a rate keeps its decimals', () => {
+  const typed = ['150,50', '3,000', '1 200.5', '23.625', '0', '', '1.234,56'];
+  expect(typed.map((value) => numberIn({ value }))).toEqual([150.5, 3000, 1200.5, 23.625, 0, null, null]);
+});

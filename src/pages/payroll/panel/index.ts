@@ -1,0 +1,118 @@
+/** The payroll panel: contracts, pay runs, people, payroll companies and rule packs. It keeps only what it last read. */
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { statusDot } from '#pages/kit/chip';
+import { type Content, el, fill } from '#pages/kit/el';
+import { stack } from '#pages/kit/layout';
+import { skeletonRows } from '#pages/kit/progress';
+import { focusPlace } from '#pages/kit/screens/redraw';
+import { type Surface, sheetSurface } from '#pages/kit/surfaces';
+import { tabs } from '#pages/kit/tabs';
+import { toastError } from '#pages/kit/toast';
+import type { MountContext } from '#pages/navigation/modules';
+import { bankOnScreen } from '#pages/navigation/route-params';
+import { guard } from '#pages/navigation/surfaces';
+import { localDay, monthOf } from '#shared/days';
+import { trimmedOrNull } from '#shared/values';
+import { paintContracts } from '../contracts';
+import { paintEmployees } from '../people';
+import { paintProviders } from '../providers';
+import { paintPacks } from '../rule-packs';
+import { paintRuns } from '../runs';
+import { NO_PAYROLL, type Payroll, packsWarning, statusLine, type TabId, tabsOf } from './model';
+import type { Panel, PanelState } from './parts';
+
+const PAINTERS: Record<TabId, (panel: Panel) => Content> = {
+  contracts: paintContracts,
+  runs: paintRuns,
+  employees: paintEmployees,
+  providers: paintProviders,
+  packs: paintPacks,
+};
+
+interface PanelOptions {
+  /** The key of the crew profile to open. */
+  person?: string | null;
+  from?: number;
+}
+
+/** Null for a person who may not see pay. */
+async function readPayroll(mcId: number): Promise<Payroll | null> {
+  const overview = await bridge.crewOverview(mcId).catch(() => null);
+  if (overview && !overview.access.pay) return null;
+  const [contracts, runs, packs, employees, providers] = await Promise.all([
+    bridge.payrollContractsList(mcId),
+    bridge.payrollRunsList(mcId),
+    bridge.payrollRulePacks(mcId),
+    bridge.payrollEmployeesList(mcId),
+    bridge.payrollProvidersList(mcId),
+  ]);
+  return { contracts, runs, packs, employees, providers };
+}
+
+function tabRow({ state, show }: Panel, seesPay: boolean): HTMLElement {
+  const element = tabs(tabsOf(state, seesPay), {
+    label: 'Payroll',
+    value: state.tab,
+    onChange: (tab) => show({ tab }),
+  });
+  const warning = packsWarning(state);
+  if (warning) element.lastElementChild?.append(statusDot('warn', warning));
+  const again = state.tab === 'employees' ? { person: null } : {};
+  element.querySelector('[aria-selected="true"]')?.addEventListener('click', () => show(again));
+  return element;
+}
+
+async function renderPayrollPanel(surface: Surface, mcId: number, { person = null, from }: PanelOptions = {}) {
+  const { root, footer, signal } = surface;
+  const state: PanelState = {
+    ...NO_PAYROLL,
+    tab: person ? 'employees' : 'contracts',
+    person,
+    period: monthOf(localDay()),
+  };
+  const panel: Panel = { mcId, from, surface, state, show, reread: () => load().catch((error) => toastError(error)) };
+  const status = el('span', { class: 'k-muted', role: 'status' });
+  let seesPay = true;
+  let newestRead = 0;
+
+  function show(changes: Partial<PanelState>): void {
+    if (signal.aborted) return;
+    Object.assign(state, changes);
+    const returnFocus = focusPlace(root);
+    status.textContent = seesPay ? statusLine(state) : '';
+    const body = el('div', { class: 'k-stack pr-body', role: 'tabpanel' }, PAINTERS[state.tab](panel));
+    fill(root, stack({ gap: 4 }, tabRow(panel, seesPay), body));
+    returnFocus();
+    if ('tab' in changes || 'person' in changes) root.scrollTop = 0;
+  }
+
+  async function load(): Promise<void> {
+    const turn = ++newestRead;
+    const payroll = await readPayroll(mcId);
+    if (turn !== newestRead) return;
+    seesPay = payroll !== null;
+    show(payroll ?? { ...NO_PAYROLL, tab: 'employees' });
+  }
+
+  footer.classList.add('pr-foot');
+  fill(footer, status, surface.kind === 'sheet' && button('Close', { onClick: surface.close }));
+  fill(root, skeletonRows());
+  try {
+    await load();
+  } catch (error) {
+    fill(root);
+    throw error;
+  }
+}
+
+export function mountPayroll(surface: Surface, context: MountContext): Promise<void> {
+  const options = { person: trimmedOrNull(context.params.person), from: bankOnScreen(context) };
+  return renderPayrollPanel(guard(surface, context.signal), context.mcId, options);
+}
+
+export function openPayrollPanel(mcId: number): Promise<void> {
+  const subtitle =
+    'Contracts in, payslips out — computed from versioned rule packs, signed, hosted, and paid from here.';
+  return renderPayrollPanel(sheetSurface({ title: 'Payroll', chip: 'Beta', subtitle, width: 1180, height: 860 }), mcId);
+}

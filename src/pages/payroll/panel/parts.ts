@@ -1,0 +1,45 @@
+/** What a tab is given, and the small pieces that several tabs draw. */
+import '../payroll.css';
+import { chip } from '#pages/kit/chip';
+import { type Content, el } from '#pages/kit/el';
+import { row, stack } from '#pages/kit/layout';
+import type { Surface } from '#pages/kit/surfaces';
+import { muted, prose } from '#pages/kit/text';
+import type { ChipWords, Payroll, TabId } from './model';
+
+export interface PanelState extends Payroll {
+  tab: TabId;
+  /** The key of the crew profile that is open. */
+  person: string | null;
+  /** The month to compute. */
+  period: string;
+}
+
+export interface Panel {
+  mcId: number;
+  /** The bank from whose tab the person came. */
+  from?: number;
+  surface: Surface;
+  state: PanelState;
+  /** Paints with these changes, without reading again. */
+  show(changes: Partial<PanelState>): void;
+  /** Reads everything again. A failure is shown, and the lists stay as they were. */
+  reread(): Promise<void>;
+}
+
+export function chipOf({ text, tone, title }: ChipWords): HTMLElement {
+  return chip(text, tone, { title });
+}
+
+/** What a tab is for, with its actions beside it. */
+export function tabHead(note: Content, ...actions: Content[]): HTMLElement {
+  return el('div', { class: 'pr-tab-head' }, prose(note), row({}, ...actions));
+}
+
+export function withDetail(main: Content, detail: Content): HTMLElement {
+  return stack({ gap: 0 }, main, detail && muted(detail));
+}
+
+export function rowActions(...actions: Content[]): HTMLElement {
+  return row({ gap: 1, justify: 'end' }, ...actions);
+}

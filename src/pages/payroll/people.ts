@@ -1,0 +1,108 @@
+/** The People tab: the crew's list or one profile, with the employee form. */
+import { bridge } from '#pages/kit/bridge';
+import type { Content } from '#pages/kit/el';
+import { field, fieldGrid, select } from '#pages/kit/field';
+import { stack } from '#pages/kit/layout';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import type { Employee } from '#shared/payroll/records';
+import { openContractForm } from './contracts/form';
+import { crewListInto } from './crew/list';
+import { crewProfileInto } from './crew/profile';
+import { group, openForm, plainInput, saveButton, textFields } from './panel/forms';
+import type { Panel } from './panel/parts';
+
+const STATUSES = [
+  { value: 'active', label: 'Active' },
+  { value: 'inactive', label: 'Inactive' },
+];
+
+function openEmployeeForm(panel: Panel, employee: Employee | null): void {
+  const texts = textFields(employee);
+  const fullName = plainInput(employee?.fullName);
+  const status = select(STATUSES, { value: employee?.status });
+
+  async function save(): Promise<void> {
+    if (!fullName.value.trim()) return fullName.focus();
+    await bridge.payrollEmployeeSave(panel.mcId, {
+      ...texts.values(),
+      id: employee?.id,
+      fullName: fullName.value,
+      status: status.value === 'inactive' ? 'inactive' : 'active',
+    });
+    form.close();
+    await panel.reread();
+  }
+
+  const person = fieldGrid(
+    2,
+    field('Full name', fullName),
+    texts.field('role', 'Role'),
+    texts.field('email', 'Email'),
+    texts.field('phone', 'Phone'),
+    texts.field('dateOfBirth', 'Date of birth', { type: 'date' }),
+    field('Status', status),
+    texts.field('nationality', 'Nationality'),
+    texts.field('residenceCountry', 'Residence (ISO-2)', { placeholder: 'ISO-2' }),
+    texts.field('address', 'Address', { wide: true }),
+  );
+  const bank = fieldGrid(2, texts.field('iban', 'IBAN', { mono: true }), texts.field('bic', 'BIC', { mono: true }));
+  const identity = fieldGrid(
+    3,
+    texts.field('idDocument', 'ID document', { placeholder: 'Passport / seaman’s book no.' }),
+    texts.field('taxId', 'Tax ID'),
+    texts.field('socialSecurityNo', 'Social security no.'),
+    texts.field('notes', 'Notes', { wide: true }),
+  );
+  const form = openForm(panel.surface.signal, {
+    title: employee ? `Edit profile — ${employee.fullName}` : 'New employee',
+    body: [group('Person', person), group('Bank', bank), group('Identity & tax', identity)],
+    buttons: [saveButton('Save profile', save)],
+    width: 680,
+  });
+}
+
+async function removeEmployee(panel: Panel, { id, fullName }: Employee): Promise<void> {
+  const isSure = await confirmSheet({
+    title: `Delete ${fullName}’s profile?`,
+    message: 'Their details are deleted from this company.',
+    confirmLabel: 'Delete profile',
+    danger: true,
+  });
+  if (!isSure) return;
+  await bridge.payrollEmployeeRemove(panel.mcId, id);
+  panel.state.person = null;
+  await panel.reread();
+}
+
+async function addContractFor(panel: Panel, employee: Employee | undefined): Promise<void> {
+  const extraction = await bridge.payrollContractExtract(panel.mcId);
+  if (!extraction) return;
+  const employeeName = extraction.fields.employeeName || employee?.fullName;
+  openContractForm(panel, null, { ...extraction, fields: { ...extraction.fields, employeeName } });
+}
+
+export function paintEmployees(panel: Panel): Content {
+  const { mcId, state, show } = panel;
+  const host = stack({ gap: 4 });
+  const held = (employeeId: number) => state.employees.find(({ id }) => id === employeeId);
+  const onHeld = (act: (panel: Panel, employee: Employee) => unknown) => (employeeId: number) => {
+    const employee = held(employeeId);
+    return employee && act(panel, employee);
+  };
+  if (state.person) {
+    crewProfileInto(host, mcId, state.person, {
+      signal: panel.surface.signal,
+      onBack: () => show({ person: null }),
+      onEdit: onHeld(openEmployeeForm),
+      onRemove: onHeld(removeEmployee),
+      onAddContract: (employeeId) => addContractFor(panel, held(employeeId)),
+    });
+  } else {
+    crewListInto(host, mcId, {
+      signal: panel.surface.signal,
+      onOpen: (person) => show({ person }),
+      onAdd: () => openEmployeeForm(panel, null),
+    });
+  }
+  return host;
+}

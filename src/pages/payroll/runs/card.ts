@@ -1,0 +1,106 @@
+/** One month's run: its totals, payslips, final pay and settlements. */
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card, figure } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Content, el } from '#pages/kit/el';
+import { dayWord } from '#pages/kit/format';
+import { keyValues } from '#pages/kit/key-values';
+import { row, section } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { muted } from '#pages/kit/text';
+import { toastError } from '#pages/kit/toast';
+import { periodLabel } from '#shared/payroll/periods';
+import type { FinalPay, PayRun, Payslip, Settlement } from '#shared/payroll/records';
+import { fmt, SLIP_STATUS, withRun } from '../panel/model';
+import { chipOf, type Panel } from '../panel/parts';
+import { openItemForm } from './item-form';
+import { openFinalPay, runFigures, settlementNote } from './model';
+import { payButton, payslipsTable } from './payslips';
+
+const size = 'small';
+
+/** One after another, up to the first that is refused. */
+async function issueAll({ mcId, reread }: Panel, payslips: readonly Payslip[]): Promise<void> {
+  try {
+    for (const { id } of payslips) await bridge.payrollPayslipIssue(mcId, id);
+  } catch (error) {
+    toastError(error);
+  }
+  await reread();
+}
+
+function runActions(panel: Panel, { id, status, payslips }: PayRun): Content {
+  if (status !== 'draft' || payslips.length === 0) return null;
+  const computed = payslips.filter((payslip) => payslip.status === 'computed');
+  const approve = async () => {
+    const approved = await bridge.payrollRunApprove(panel.mcId, id);
+    panel.show({ runs: withRun(panel.state.runs, approved) });
+  };
+  const issue = { kind: 'primary', busyLabel: 'Signing…', onClick: () => issueAll(panel, computed) } as const;
+  return [
+    button('Approve run', { onClick: approve }),
+    computed.length > 1 && button(`Issue ${computed.length} payslips`, issue),
+  ];
+}
+
+function finalPaySection(panel: Panel, entry: FinalPay & { payslip?: Payslip }): HTMLElement {
+  const { employeeName, endDate, suggestions, payslip } = entry;
+  const lines = suggestions.map(({ basis, ...item }) => {
+    const onClick = () => payslip && openItemForm(panel, payslip, { ...item, notes: basis });
+    const add = button(item.amount === 0 ? 'Add…' : `Add ${fmt(item.amount)}`, { size, onClick });
+    return listRow({ title: item.label, subtitle: basis, end: add, wrap: true });
+  });
+  return section(
+    {
+      title: `Final pay — ${employeeName} · last day ${dayWord(endDate)}`,
+      subtitle: 'Suggested termination items. Each one is added only when you confirm it.',
+    },
+    list(lines),
+  );
+}
+
+function settlementActions(panel: Panel, { id, status, total, currency }: Settlement): Content {
+  const { mcId } = panel;
+  if (status === 'computed') {
+    const onClick = () => bridge.payrollSettlementIssue(mcId, id).then(panel.reread);
+    return button('Issue statement', { size, busyLabel: 'Issuing payslips + statement…', onClick });
+  }
+  const draft = () => bridge.payrollSettlementPayDraft(mcId, id);
+  return [
+    button('Open statement', { size, onClick: () => bridge.payrollSettlementOpen(mcId, id) }),
+    status === 'issued' && payButton(panel, `Pay ${fmt(total, currency)}…`, draft),
+  ];
+}
+
+function settlementSection(panel: Panel, settlement: Settlement): HTMLElement {
+  const { providerName, status, lines, total, currency } = settlement;
+  const facts = lines.map(({ label, amount, kind }): [Content, Content] =>
+    kind === 'fee' ? [muted(label), muted(fmt(amount))] : [label, fmt(amount)],
+  );
+  return section(
+    {
+      title: `Consolidated settlement — ${providerName}`,
+      chips: chipOf(SLIP_STATUS[status]),
+      subtitle: settlementNote(settlement),
+      actions: settlementActions(panel, settlement),
+    },
+    keyValues(facts, { spread: true, total: [`Total to ${providerName}`, fmt(total, currency)] }),
+  );
+}
+
+export function runCard(panel: Panel, run: PayRun): HTMLElement {
+  return card(
+    {
+      title: el('span', { title: run.period }, periodLabel(run.period)),
+      chips: run.status === 'approved' ? chip('Approved', 'ok') : chip('Draft', 'warn'),
+      actions: runActions(panel, run),
+      flush: true,
+      class: 'pr-run',
+    },
+    row({ gap: 8, wrap: true, align: 'end', class: 'pr-figures' }, runFigures(run).map(figure)),
+    payslipsTable(panel, run),
+    openFinalPay(run).map((entry) => finalPaySection(panel, entry)),
+    run.settlements.map((settlement) => settlementSection(panel, settlement)),
+  );
+}

@@ -1,0 +1,43 @@
+/** The Pay runs tab. */
+import { CalendarCheck } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import type { Content } from '#pages/kit/el';
+import { textInput } from '#pages/kit/field';
+import { emptyState } from '#pages/kit/states';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { plural } from '#shared/text';
+import { activeContracts, withRun } from '../panel/model';
+import { type Panel, tabHead } from '../panel/parts';
+import { runCard } from './card';
+
+async function compute({ mcId, state, show }: Panel): Promise<void> {
+  const run = await bridge.payrollRunCompute(mcId, state.period);
+  show({ runs: withRun(state.runs, run) });
+  if (run.blocked.length > 0) toast(`${plural(run.blocked.length, 'contract')} could not be computed — see the run`);
+}
+
+function noRuns({ state, show }: Panel): HTMLElement {
+  const active = activeContracts(state);
+  const text =
+    active > 0
+      ? `Pick a month and Compute run — ${plural(active, 'active contract')} will get a payslip.`
+      : 'There is no active contract to pay. Confirm a contract first — it joins the next run automatically.';
+  const actions = active === 0 && button('Go to Contracts', { onClick: () => show({ tab: 'contracts' }) });
+  return emptyState({ icon: CalendarCheck, title: 'No pay runs yet', text, actions });
+}
+
+export function paintRuns(panel: Panel): Content {
+  const { state } = panel;
+  const onInput = (period: string) => {
+    state.period = period;
+  };
+  const head = tabHead(
+    'A run computes a payslip for every contract active in the month. Issue a payslip to get the signed PDF (hosted with a QR, registered as the salary’s document); Pay opens a pre-filled SEPA transfer with it attached.',
+    muted('Period'),
+    textInput({ type: 'month', label: 'Period', value: state.period, onInput }),
+    button('Compute run', { kind: 'primary', onClick: () => compute(panel) }),
+  );
+  return state.runs.length > 0 ? [head, ...state.runs.map((run) => runCard(panel, run))] : [head, noRuns(panel)];
+}

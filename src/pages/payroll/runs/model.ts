@@ -1,0 +1,70 @@
+/** The words and figures of a pay run's card. */
+import type { Tone } from '#pages/kit/tone';
+import { sumBy } from '#shared/collections';
+import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
+import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
+import { joinPresent, plural } from '#shared/text';
+import { fmt } from '../panel/model';
+
+export const ITEM_KIND_LABEL: Record<PayItemKind, string> = {
+  bonus: 'Bonus',
+  overtime: 'Overtime',
+  commission: 'Commission',
+  leave_payout: 'Unused leave payout',
+  notice_pay: 'Pay in lieu of notice',
+  severance: 'Severance',
+  reimbursement: 'Expense reimbursement (not taxable)',
+  advance: 'Salary advance (deducted)',
+  recovery: 'Recovery / other deduction',
+  adjustment: 'Adjustment',
+};
+
+interface RunFigure {
+  label: string;
+  value: string;
+  large?: boolean;
+  tone?: Tone;
+}
+
+export function runFigures({
+  totals,
+  payslips,
+  blocked,
+}: Pick<PayRun, 'totals' | 'payslips' | 'blocked'>): RunFigure[] {
+  const currencies = Object.entries(totals);
+  const sums = currencies.flatMap(([currency, { net, gross, employerCost }]) => {
+    const named = (label: string) => joinPresent([label, currencies.length > 1 && currency]);
+    return [
+      { label: named('Net pay'), value: fmt(net, currency), large: true },
+      { label: named('Gross'), value: fmt(gross) },
+      { label: named('Employer cost'), value: fmt(employerCost) },
+    ];
+  });
+  const count: RunFigure =
+    blocked.length > 0
+      ? { label: 'Payslips', value: `${payslips.length} + ${blocked.length} blocked`, tone: 'warn' }
+      : { label: 'Payslips', value: String(payslips.length) };
+  return [...sums, count];
+}
+
+export function deductionsText({ lines }: Payslip): string {
+  const withheld = sumBy(lines, ({ side, amount }) => (side === 'employee' ? amount : 0));
+  return withheld === 0 ? '—' : `−${fmt(withheld)}`;
+}
+
+export function itemText({ label, kind, amount }: PayItem): string {
+  return `${label} ${isDeductionKind(kind) ? '−' : '+'}${fmt(amount)}`;
+}
+
+/** The final pay that still has something to suggest: a kind that is on the payslip already is not offered again. */
+export function openFinalPay({ finalPay, payslips }: PayRun): (FinalPay & { payslip?: Payslip })[] {
+  return finalPay.flatMap((entry) => {
+    const payslip = payslips.find(({ contractId }) => contractId === entry.contractId);
+    const suggestions = entry.suggestions.filter(({ kind }) => !payslip?.items.some((item) => item.kind === kind));
+    return suggestions.length > 0 ? [{ ...entry, suggestions, payslip }] : [];
+  });
+}
+
+export function settlementNote({ employees, payroll, fees, ref }: Settlement): string {
+  return joinPresent([plural(employees, 'employee'), `payroll ${fmt(payroll)} + fees ${fmt(fees)}`, ref]);
+}

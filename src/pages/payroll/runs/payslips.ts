@@ -1,0 +1,111 @@
+/** A run's table: its payslips, and the contracts that could not be computed. */
+import { Send } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { chip } from '#pages/kit/chip';
+import { type Content, el } from '#pages/kit/el';
+import { row, stack } from '#pages/kit/layout';
+import { table } from '#pages/kit/table';
+import { muted, strong, toned, truncated } from '#pages/kit/text';
+import { periodLabel } from '#shared/payroll/periods';
+import type { BlockedContract, PayRun, PayrollDraft, Payslip } from '#shared/payroll/records';
+import { joinPresent } from '#shared/text';
+import { openContractForm } from '../contracts/form';
+import { fmt, providerById, SLIP_STATUS } from '../panel/model';
+import { chipOf, type Panel, rowActions } from '../panel/parts';
+import { openItemForm } from './item-form';
+import { deductionsText, ITEM_KIND_LABEL, itemText } from './model';
+
+const size = 'small';
+
+/** Hands a draft to the payment sheet. */
+export function payButton({ mcId, from, surface }: Panel, label: string, readDraft: () => Promise<PayrollDraft>) {
+  async function pay(): Promise<void> {
+    const [{ draft }, { openPaymentModal }] = await Promise.all([readDraft(), import('#pages/payments/sheet/form')]);
+    if (surface.signal.aborted) return;
+    if (surface.kind === 'sheet') surface.close();
+    openPaymentModal(mcId, { draft, from });
+  }
+  return button(label, { size, kind: 'primary', icon: Send, onClick: pay });
+}
+
+function itemChipsFor(panel: Panel, payslip: Payslip): HTMLElement[] {
+  const isOpen = payslip.status === 'computed';
+  return payslip.items.map((item) =>
+    chip(itemText(item), 'busy', {
+      title: joinPresent([ITEM_KIND_LABEL[item.kind], isOpen && 'click to edit']),
+      onClick: isOpen ? () => openItemForm(panel, payslip, item) : undefined,
+    }),
+  );
+}
+
+function employeeCell(panel: Panel, payslip: Payslip): HTMLElement {
+  const { employeeName, isFinal, providerId, ref, rulePack, ruleVersion, items } = payslip;
+  const via = `via ${providerById(panel.state, providerId)?.name ?? 'payroll company'}`;
+  return stack(
+    { gap: 0, class: 'pr-employee' },
+    row(
+      {},
+      el('span', { class: 'pr-name' }, truncated(employeeName)),
+      isFinal && chip('Final pay', 'accent', { title: 'The contract ends this month' }),
+      providerId !== null &&
+        chip(via, 'neutral', { title: 'Paid through the payroll company’s consolidated settlement' }),
+    ),
+    muted(truncated(joinPresent([ref, `${rulePack} ${ruleVersion}`]))),
+    items.length > 0 && row({ gap: 1, wrap: true, class: 'pr-items' }, itemChipsFor(panel, payslip)),
+  );
+}
+
+function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
+  const { mcId } = panel;
+  const { id, status, providerId, settlementId } = payslip;
+  if (status === 'computed') {
+    const issue = () => bridge.payrollPayslipIssue(mcId, id).then(panel.reread);
+    return [
+      run.status !== 'approved' &&
+        button('+ Item', { size, kind: 'quiet', onClick: () => openItemForm(panel, payslip) }),
+      button('Issue payslip', { size, busyLabel: 'Signing…', onClick: issue }),
+    ];
+  }
+  const isOwedDirectly = status === 'issued' && !providerId && !settlementId;
+  return [
+    button('Open PDF', { size, onClick: () => bridge.payrollPayslipOpen(mcId, id) }),
+    isOwedDirectly && payButton(panel, 'Pay…', () => bridge.payrollPayslipPayDraft(mcId, id)),
+  ];
+}
+
+function blockedAction(panel: Panel, { contractId, reason }: BlockedContract): Content {
+  if (/verif/i.test(reason)) return button('Verify rule pack…', { size, onClick: () => panel.show({ tab: 'packs' }) });
+  const contract = panel.state.contracts.find(({ id }) => id === contractId);
+  return contract && button('Edit contract…', { size, onClick: () => openContractForm(panel, contract, null) });
+}
+
+function blockedRow(panel: Panel, blocked: BlockedContract): HTMLElement {
+  const words = stack({ gap: 0 }, el('span', { class: 'pr-name' }, blocked.employeeName), toned('bad', blocked.reason));
+  return el(
+    'tr',
+    {},
+    el('td', {}, chip('Blocked', 'bad')),
+    el('td', { colspan: 6, 'data-wrap': '' }, words),
+    el('td', {}, rowActions(blockedAction(panel, blocked))),
+  );
+}
+
+export function payslipsTable(panel: Panel, run: PayRun): HTMLElement {
+  const element = table({
+    label: `Payslips of ${periodLabel(run.period)}`,
+    rows: run.payslips,
+    columns: [
+      { title: 'Status', cell: ({ status }) => chipOf(SLIP_STATUS[status]) },
+      { title: 'Employee', grow: true, cell: (payslip) => employeeCell(panel, payslip) },
+      { title: 'Days', numeric: true, cell: ({ daysWorked, daysInPeriod }) => `${daysWorked}/${daysInPeriod}` },
+      { title: 'Gross', numeric: true, cell: ({ gross }) => fmt(gross) },
+      { title: 'Deductions', numeric: true, cell: deductionsText },
+      { title: 'Net', numeric: true, cell: ({ net, currency }) => strong(fmt(net, currency)) },
+      { title: 'Employer cost', numeric: true, cell: ({ employerCost }) => fmt(employerCost) },
+      { title: 'Actions', titleHidden: true, cell: (payslip) => rowActions(payslipActions(panel, payslip, run)) },
+    ],
+  });
+  element.querySelector('tbody')?.append(...run.blocked.map((blocked) => blockedRow(panel, blocked)));
+  return element;
+}

@@ -1,0 +1,42 @@
+import { Info } from 'lucide';
+import { chip } from '#pages/kit/chip';
+import { radioGroup } from '#pages/kit/choice';
+import { field, textInput } from '#pages/kit/field';
+import { formSheet } from '#pages/kit/sheets/form';
+import { ROLES } from '#shared/abilities';
+import { joinPresent, plural } from '#shared/text';
+import { type PeopleContext, peopleCall } from '../context';
+import type { Member } from '../members';
+import { iconNote } from '../parts';
+import { assignableRoles, differing, roleLabel, roleSummary } from '../roles';
+import { namesOf, recordedNote, settle } from './change';
+
+export function openChangeRole(context: PeopleContext, member: Member): void {
+  const { name, first } = namesOf(member);
+  const assignable = assignableRoles(context.abilities);
+  const choices = ROLES.map((value) => {
+    const disabled = value !== member.role && !assignable.includes(value);
+    const end = disabled && chip('Needs abilities you don’t have');
+    return { value, label: roleLabel(value), hint: roleSummary(value), disabled, end };
+  });
+  let role = member.role;
+  const roles = radioGroup<string>(choices, { label: 'Role', value: role, onChange: (chosen) => (role = chosen) });
+  const titleInput = textInput({ value: member.title ?? '', placeholder: 'Title (optional)' });
+  const switches = differing(member).length;
+  const staying = `${plural(switches, 'switch stays', 'switches stay')} set for ${first} after the change — open Switches to review.`;
+
+  formSheet({
+    eyebrow: `Role · ${context.company}`,
+    title: `Change ${first}’s role`,
+    note: joinPresent([`${name} on ${context.company}`, `now ${roleLabel(member.role)}`, member.title]),
+    width: 540,
+    body: [roles, field('Title', titleInput), switches > 0 && iconNote(Info, staying)],
+    aside: recordedNote(),
+    onSubmit: async () => {
+      const title = titleInput.value.trim() || null;
+      const patch = { ...(role !== member.role && { role }), ...(title !== member.title && { title }) };
+      if (Object.keys(patch).length === 0) return null;
+      return settle(context, await peopleCall('update', member.membershipUid, patch), 'Saved');
+    },
+  });
+}

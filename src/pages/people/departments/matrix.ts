@@ -1,0 +1,96 @@
+/** The people against their role, department and abilities. */
+import { checkbox } from '#pages/kit/choice';
+import { type Content, el } from '#pages/kit/el';
+import { select } from '#pages/kit/field';
+import { muted } from '#pages/kit/text';
+import { DEPARTMENTS } from '#shared/budget/heads';
+import type { MatrixPerson } from '#shared/company/people';
+import { roleWord } from '#shared/role-words';
+import { firstName } from '../words';
+import { abilityState, type Edits, editAbility, editSeat, seatOf } from './edits';
+import { departmentLabel, labelOf, MATRIX_ABILITIES } from './words';
+
+export const SWITCH_HINT = 'Switch for this person (not the role’s default)';
+
+const DEPARTMENT_CHOICES = [
+  { value: '', label: '—' },
+  ...DEPARTMENTS.map((value) => ({ value, label: departmentLabel(value) })),
+];
+
+interface Editing {
+  edits: Edits;
+  canAdmin: boolean;
+  onEdit(): void;
+}
+
+export function switchDot(): HTMLElement {
+  return el('span', { class: 'pp-dot', role: 'img', 'aria-label': 'switch for this person', title: SWITCH_HINT });
+}
+
+function tickBox(label: string, key: string, options: Parameters<typeof checkbox>[1]): HTMLElement {
+  const box = checkbox(label, { ...options, labelHidden: true });
+  box.input.dataset.key = key;
+  return box;
+}
+
+function departmentCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson): Content {
+  if (person.role !== 'crew' && person.role !== 'captain') return muted('—');
+  return select<string>(DEPARTMENT_CHOICES, {
+    label: `${person.name}’s department`,
+    value: seatOf(edits, person).dept ?? '',
+    disabled: !canAdmin,
+    attributes: { 'data-key': `${person.uid} department` },
+    onChange: (dept) => {
+      editSeat(edits, person, { dept: dept || null });
+      onEdit();
+    },
+  });
+}
+
+function headCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson): Content {
+  if (person.role !== 'crew') return muted('—');
+  const seat = seatOf(edits, person);
+  return tickBox(`${person.name} leads the department`, `${person.uid} head`, {
+    checked: seat.lead,
+    disabled: !canAdmin || seat.dept === null,
+    onChange: (lead) => {
+      editSeat(edits, person, { lead });
+      onEdit();
+    },
+  });
+}
+
+function abilityCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson, ability: string): Content {
+  const { on, isSwitch } = abilityState(edits, person, ability);
+  const box = tickBox(`${person.name}: ${labelOf(ability)}`, `${person.uid} ${ability}`, {
+    checked: on,
+    disabled: !canAdmin,
+    onChange: (wanted) => {
+      editAbility(edits, person, ability, wanted);
+      onEdit();
+    },
+  });
+  if (isSwitch) box.append(switchDot());
+  return [box, ability === 'budget.approve' && person.role === 'manager' && !on && el('small', {}, 'by switch')];
+}
+
+export function matrixTable(people: readonly MatrixPerson[], editing: Editing): HTMLElement {
+  const line = (title: string, cell: (person: MatrixPerson) => Content) =>
+    el('tr', {}, el('th', { scope: 'row' }, title), ...people.map((person) => el('td', {}, cell(person))));
+  const heads = people.map(({ name }) => el('th', { scope: 'col', title: name }, firstName(name)));
+  const section = el('td', { colspan: people.length + 1 }, 'Abilities · role default, or a switch for this person');
+  return el(
+    'table',
+    { class: 'k-table pp-matrix', 'data-dense': '', 'aria-label': 'Departments and abilities' },
+    el('thead', {}, el('tr', {}, el('th', { scope: 'col' }, 'Ability'), heads)),
+    el(
+      'tbody',
+      {},
+      line('Role', ({ role }) => muted(roleWord(role))),
+      line('Department', (person) => departmentCell(editing, person)),
+      line('Head of department', (person) => headCell(editing, person)),
+      el('tr', { class: 'k-table-group' }, section),
+      MATRIX_ABILITIES.map((ability) => line(labelOf(ability), (person) => abilityCell(editing, person, ability))),
+    ),
+  );
+}

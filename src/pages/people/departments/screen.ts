@@ -1,0 +1,137 @@
+/** A yacht's departments, their heads and each person's switches, changed together and saved at once. */
+import '../people.css';
+import { RotateCw, Users } from 'lucide';
+import { orNull, orRefusal } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
+import { button, linkButton } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Content, el, fill } from '#pages/kit/el';
+import { grid, row, spacer, stack } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { repaint } from '#pages/kit/repaint';
+import { emptyState, failedState, loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { DEPARTMENTS } from '#shared/budget/heads';
+import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import type { CrewGroup, MatrixPerson, PeopleMatrix } from '#shared/company/people';
+import { localTime } from '#shared/days';
+import { plural } from '#shared/text';
+import { oneOf } from '#shared/values';
+import { changeCount, type Edits, noEdits } from './edits';
+import { matrixTable, SWITCH_HINT, switchDot } from './matrix';
+import { abilityList, departmentLabel, inColumnOrder, switchSentences } from './words';
+
+const OFFER_HINT =
+  'A department offers its usual switches; nothing is given silently. Each one shows here and can be removed. Every change is kept in the audit log.';
+
+interface DepartmentsOptions {
+  mcId: number;
+  label: string;
+  signal: AbortSignal;
+  openList(): void;
+}
+
+/** One after the other, departments first. A refusal stops nothing. */
+async function saveEdits(mcId: number, people: readonly MatrixPerson[], edits: Edits): Promise<void> {
+  const errors: string[] = [];
+  const offers: string[] = [];
+  for (const [uid, { dept, lead }] of edits.seats) {
+    const answer = await orRefusal(bridge.department(mcId, uid, oneOf(dept, DEPARTMENTS), lead));
+    if (!answer.ok) errors.push(answer.error);
+    else if (answer.offered.length > 0) offers.push(`Offered: ${abilityList(answer.offered)}`);
+  }
+  for (const [uid, wanted] of edits.abilities) {
+    const person = people.find((each) => each.uid === uid);
+    if (!person) continue;
+    const switches = [...wanted].map(([ability, allow]) => ({ ability, allow }));
+    const answer = await orNull(bridge.peopleCall('update', person.membership, { switches }));
+    if (!answer?.ok) errors.push(answer?.error || `${person.name}: not saved`);
+  }
+  // A toast takes the place of the one before, so the offers are said together with the outcome.
+  if (errors[0]) toast(errors[0], { tone: 'error' });
+  else toast([...offers, 'Saved — every change is in the audit log'].join('. '));
+}
+
+function crewCard(crew: readonly CrewGroup[]): HTMLElement {
+  const lines = crew.map(({ dept, names }) =>
+    listRow({ title: departmentLabel(dept), subtitle: names.join(' · '), end: muted(`${names.length}`), wrap: true }),
+  );
+  return card(
+    { title: `Crew · ${sumBy(crew, ({ names }) => names.length)} · by department`, flush: true },
+    list(lines),
+  );
+}
+
+function notesCard(people: readonly MatrixPerson[]): HTMLElement {
+  const notes = switchSentences(people).map(({ who, text }) => listRow({ title: who, subtitle: text, wrap: true }));
+  return card({ title: 'Departments and switches', flush: true, footer: muted(OFFER_HINT) }, list(notes));
+}
+
+function legend(): Content {
+  return [row({}, switchDot(), muted(SWITCH_HINT)), spacer(), muted('Ticked without a dot: the role’s default')];
+}
+
+export async function renderPeopleDepartments(surface: Surface, options: DepartmentsOptions): Promise<void> {
+  const { mcId, label, signal, openList } = options;
+  const status = muted();
+  const listLink = linkButton('People list…', openList);
+  let newest = 0;
+
+  function draw({ people: listed, crew, canAdmin }: PeopleMatrix): void {
+    const people = inColumnOrder(listed);
+    const edits = noEdits();
+    const matrix = el('div', { class: 'pp-matrix-scroll' });
+    const count = muted();
+    const save = button('Save', { kind: 'primary', busyLabel: 'Saving…', onClick: saveAndRead });
+
+    async function saveAndRead(): Promise<void> {
+      matrix.inert = true;
+      await saveEdits(mcId, people, edits);
+      await read();
+    }
+
+    function onEdit(): void {
+      const changes = changeCount(edits);
+      repaint(matrix, matrixTable(people, { edits, canAdmin, onEdit }));
+      count.textContent = changes > 0 ? `${plural(changes, 'change')} to save` : 'Nothing changed yet';
+      save.disabled = changes === 0;
+    }
+
+    onEdit();
+    status.textContent = `Up to date · ${localTime(now())}`;
+    const title = `${label} · ${people.length} people`;
+    const cards = grid({ columns: 2, align: 'start' }, crewCard(crew), notesCard(people));
+    fill(surface.root, stack({ gap: 4 }, card({ title, flush: true, footer: legend() }, matrix), cards));
+    const dot = el('span', { class: 'k-dot', 'data-tone': 'ok' });
+    const source = row({}, dot, muted(`From this Mac's log · ${status.textContent}`));
+    fill(surface.footer, row({ gap: 4 }, source, listLink), spacer(), count, save);
+  }
+
+  function show(state: HTMLElement): void {
+    fill(surface.root, state);
+    fill(surface.footer, listLink, spacer());
+  }
+
+  async function read(): Promise<void> {
+    if (signal.aborted) return;
+    if (!Object.hasOwn(bridge, 'peopleMatrix')) {
+      return show(emptyState({ icon: Users, text: 'People is in Tolvik Thistlecomb when you are signed in.' }));
+    }
+    const turn = ++newest;
+    show(loadingState('Reading the people…'));
+    const answer = await orRefusal(bridge.peopleMatrix(mcId));
+    if (signal.aborted || turn !== newest) return;
+    if (answer.ok) return draw(answer.answer);
+    status.textContent = '';
+    show(failedState(answer.error));
+  }
+
+  surface.setTitle('People');
+  surface.setHeader?.({ chips: [chip('Departments and abilities')] });
+  fill(surface.actions, status, button('Refresh', { icon: RotateCw, onClick: read }));
+  await read();
+}

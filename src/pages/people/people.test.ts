@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { roleDefaults } from '#shared/abilities';
+import type { MatrixPerson } from '#shared/company/people';
+import { RULE_DEFAULTS } from '#shared/company/rules';
+import type { JsonRecord } from '#shared/values';
+import { resetOf, switchChanges } from './actions/switch-changes';
+import { matrixRows } from './departments/approval-rows';
+import { changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
+import { switchSentences } from './departments/words';
+import { deviceWords, lastSeenWords, managersRows, standingWords } from './list/model';
+import { memberOf, peopleListOf } from './members';
+import { assignableRoles, canSummary, roleSummary } from './roles';
+import { initials } from './words';
+
+function listed(name: string, role: string, more: JsonRecord = {}): JsonRecord {
+  return { role, status: 'active', person: { name, emails: [{ email: `${name}@x.example` }] }, ...more };
+}
+
+function person(name: string, role: string, on: string[], dept: string | null = null): MatrixPerson {
+  return { uid: name, membership: '', name, role, dept, lead: dept !== null, abilities: on, switched: on };
+}
+
+test.each([
+  [roleDefaults('owner'), 'Approve payments · see everything'],
+  [roleDefaults('manager'), 'Pay · approve · people · payroll'],
+  [roleDefaults('captain'), 'Prepare payments · documents · see the bank'],
+  [roleDefaults('crew'), 'Send receipts · own payslips'],
+  [roleDefaults('operator'), 'Pay · payroll · documents · ask the owner'],
+  [['payments.execute', 'people.admin', 'payroll.run', 'docs.add'], 'Pay · people · payroll · ask the owner'],
+  [['bank.read'], 'See the bank'],
+  [[], 'See who works here'],
+])('what a person can do, case %#', (abilities, words) => expect(canSummary(abilities)).toBe(words));
+
+test('a role is given only by someone who holds all of it', () => {
+  expect(assignableRoles(roleDefaults('manager'))).toEqual(['manager', 'crew', 'accountant', 'operator']);
+  expect(assignableRoles(roleDefaults('owner'))).toEqual(['owner', 'crew']);
+  expect(assignableRoles(roleDefaults('operator'))).toEqual([]);
+  expect(roleSummary('owner')).toBe('19 abilities · manage people, approve payments, edit the budget …');
+});
+
+test('the list has the active by role, then the invited, then the suspended', () => {
+  const members = [
+    listed('Sam', 'owner', { status: 'suspended' }),
+    listed('Ivy', 'manager'),
+    listed('Ola', 'operator'),
+    listed('Cy', 'captain'),
+    listed('Zed', 'pilot'),
+  ];
+  const invitations = [{ email: 'IVY@x.example', created_at: '2026-03-05 12:00:00' }, { email: 'sam@x.example' }];
+  expect(managersRows(peopleListOf({ members, invitations })).map(standingWords)).toEqual([
+    'Zed@x.example',
+    'Cy@x.example',
+    'Ola@x.example',
+    'invited Thu 5 Mar',
+    'Sam@x.example · suspended',
+  ]);
+});
+
+test('initials, devices and the time last seen', () => {
+  expect([initials('ana de costa'), initials(' ', 'jo@x.example'), initials(null)]).toEqual(['AC', 'JO', '?']);
+  const devices = [{ label: 'Mac ' }, { label: 'Mac' }, { app: 'IOS' }, { app: 'other' }];
+  const member = memberOf({ devices, last_seen_at: '2026-03-05 12:00:00' });
+  expect(deviceWords(member)).toBe('Mac · iPhone');
+  expect(lastSeenWords(member, Date.parse('2026-03-05T12:04:59Z'))).toBe('now');
+  expect(lastSeenWords(member, Date.parse('2026-03-05T12:05:00Z'))).toMatch(/^today /);
+});
+
+test('a default that only the service knows can be switched off, and stays off until a reset', () => {
+  const plain = roleDefaults('captain');
+  const aboard = memberOf({ role: 'captain', abilities: [...plain, 'budget.edit'] });
+  const working = (abilities: string[]) => ({ on: new Set(abilities), wasReset: false });
+  expect(switchChanges(aboard, working(aboard.abilities))).toEqual([]);
+  expect(switchChanges(aboard, resetOf(aboard))).toEqual([]);
+  const off = switchChanges(aboard, working(plain));
+  expect(off).toEqual([{ ability: 'budget.edit', allow: false }]);
+
+  const switched = memberOf({ role: 'captain', abilities: plain, switches: off });
+  expect(switchChanges(switched, working([...plain, 'log.read']))).toEqual([{ ability: 'log.read', allow: true }]);
+  expect(switchChanges(switched, resetOf(switched))).toEqual([{ ability: 'budget.edit', allow: null }]);
+});
+
+test('an edit that is taken back is none, and nobody heads no department', () => {
+  const [edits, chef] = [noEdits(), person('Mo', 'crew', [], 'galley')];
+  editAbility(edits, chef, 'cash.keep', true);
+  editSeat(edits, chef, { dept: null });
+  expect([changeCount(edits), seatOf(edits, chef)]).toEqual([2, { dept: null, lead: false }]);
+  editAbility(edits, chef, 'cash.keep', false);
+  editSeat(edits, chef, { dept: 'galley', lead: true });
+  expect(edits).toEqual(noEdits());
+});
+
+test('the notes on heads of department and switches', () => {
+  const stores = ['prov.receive', 'prov.request'];
+  const notes = switchSentences([
+    person('Mo', 'crew', stores, 'galley'),
+    person('Cy', 'captain', ['payments.approve']),
+    person('So', 'crew', stores, 'interior'),
+    person('Lu', 'crew', [], 'deck'),
+    person('To', 'crew', ['maint.edit'], 'engineering'),
+  ]);
+  expect(notes.map(({ text }) => text)).toEqual([
+    'Setting the department offered Order provisions and stores and Receive deliveries and count stock.',
+    'Approve payments is switched on: on this yacht the captain also approves To Pay bills.',
+    'The same two, offered with the interior.',
+    'No switch offered yet.',
+    'Keep the maintenance plan — without Edit the budget.',
+  ]);
+});
+
+test('the limits of heads of department', () => {
+  expect(matrixRows(RULE_DEFAULTS)[0]?.orders).toBe('€1,000 (galley and interior €5,000), own department, within plan');
+  const matrix = { hod_minor: '5', hod_dept_minor: { galley: 500_000, deck: 300_000 }, allowance_bp: 250 };
+  expect(matrixRows({ matrix }, 'GBP')[0]).toMatchObject({
+    orders: '£1,000 (galley £5,000, deck £3,000), own department, within plan',
+    apa: 'within the trip allowance: 2.5% of the APA',
+  });
+});

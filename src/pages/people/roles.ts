@@ -1,0 +1,79 @@
+/** What the people screens offer and say about roles. The network service decides on every change. */
+import { ABILITIES, type Ability, ROLES, type Role, roleDefaults, selfOnly } from '#shared/abilities';
+import { roleWord } from '#shared/role-words';
+import { capitalize } from '#shared/text';
+import type { Member, Switch } from './members';
+
+export const ABILITY_LABEL = new Map(ABILITIES.map(({ id, label }) => [id, label]));
+
+/** Those that say most about a role come first. */
+const KEY_ABILITIES: readonly Ability[] = [
+  'people.admin',
+  'bank.hold',
+  'payments.execute',
+  'payments.approve',
+  'payroll.run',
+  'budget.edit',
+  'owner_funding.read',
+  'payments.draft',
+  'docs.add',
+  'txn.read',
+];
+
+const EVERYTHING: readonly Ability[] = ['bank.read', 'txn.read', 'docs.read', 'payroll.read', 'budget.read'];
+
+const AREAS: readonly [Ability, string][] = [
+  ['people.admin', 'people'],
+  ['payroll.run', 'payroll'],
+  ['docs.add', 'documents'],
+  ['budget.edit', 'budget'],
+];
+
+export function roleLabel(role: string | null): string {
+  return role ? capitalize(roleWord(role)) : '—';
+}
+
+/** The roles that somebody with these abilities may give. */
+export function assignableRoles(held: readonly string[]): Role[] {
+  if (!held.includes('people.admin')) return [];
+  return ROLES.filter((role) => roleDefaults(role).every((ability) => selfOnly(ability) || held.includes(ability)));
+}
+
+export function maySwitchOn(held: readonly string[], ability: string): boolean {
+  return selfOnly(ability) || held.includes(ability) || (ability === 'prov.prefs' && held.includes('people.admin'));
+}
+
+/** A stored switch that agrees with the role does not count. */
+export function differing({ role, switches }: Pick<Member, 'role' | 'switches'>): Switch[] {
+  const defaults = roleDefaults(role);
+  return switches.filter(({ ability, allow }) => allow !== defaults.includes(ability));
+}
+
+export function roleSummary(role: Role): string {
+  const defaults = roleDefaults(role).filter((ability) => !selfOnly(ability));
+  if (defaults.length === 0) return 'Their own payslips and certificates only';
+  const named = KEY_ABILITIES.filter((ability) => defaults.includes(ability)).slice(0, 3);
+  if (named.length === 0) return 'Receipts, and their own payslips and certificates';
+  const labels = named.map((ability) => ABILITY_LABEL.get(ability)?.toLowerCase()).join(', ');
+  return `${defaults.length} abilities · ${labels}${defaults.length > named.length ? ' …' : ''}`;
+}
+
+/** What somebody with these abilities can do, in a few words. */
+export function canSummary(abilities: readonly string[]): string {
+  const has = (ability: Ability) => abilities.includes(ability);
+  const [pays, approves] = [has('payments.execute'), has('payments.approve')];
+  if (approves && !pays && EVERYTHING.every(has)) return 'Approve payments · see everything';
+
+  const asksOwner = pays && !approves;
+  const parts: string[] = pays ? ['pay'] : [];
+  if (approves) parts.push(pays ? 'approve' : 'approve payments');
+  else if (!pays && has('payments.draft')) parts.push('prepare payments');
+  const areas = AREAS.filter(([ability]) => has(ability)).map(([, word]) => word);
+  parts.push(...areas.slice(0, (asksOwner ? 3 : 4) - parts.length));
+  if (!has('docs.add') && has('receipts.add')) parts.push('send receipts');
+  if (has('payslips.own')) parts.push('own payslips');
+  const hasRoomForBank = parts.length === 0 || (parts.length < 3 && has('txn.read') && !pays);
+  if (has('bank.read') && hasRoomForBank) parts.push('see the bank');
+  if (asksOwner) parts.push('ask the owner');
+  return capitalize(parts.join(' · ')) || 'See who works here';
+}

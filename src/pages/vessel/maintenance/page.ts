@@ -1,0 +1,254 @@
+/** The maintenance page as blocks: the jobs due, the meters, the budget, the jobs done and the chosen job's sheet. */
+import type { Viewer } from '#pages/budget/report/frame';
+import { dm, m0, m2, wd } from '#pages/budget/report/words';
+import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
+import { say0250 } from '#shared/budget/words/screen-formats';
+import { sum } from '#shared/collections';
+import { stateWords } from '#shared/provisioning/order/states';
+import { capitalize, joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
+import type { EquipmentUnit, JobOrder, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import {
+  bookedWords,
+  deferredWords,
+  doneChip,
+  dueChip,
+  estimateSentence,
+  everyWords,
+  hoursWords,
+  lastDone,
+  lineUse,
+  lineWords,
+  openJobs,
+  paceWords,
+  qty,
+  ranIn,
+  unitOf,
+} from './words';
+
+const METERED_SYSTEMS = { power: 'Generators', propulsion: 'Main engines' };
+
+export function note(text: string): ScreenBlock {
+  return { k: 'note', text };
+}
+
+export function orderLink({ order }: JobOrder, text: string) {
+  return { text, act: `order:${order}` };
+}
+
+function partsLink(order: JobOrder, more = '') {
+  return orderLink(order, `parts on ${order.number ?? 'a draft'}${more}`);
+}
+
+function nextDueCell(job: MaintJob, currency: string): CellDecl {
+  const estimate = job.estimate.current_minor;
+  if (job.status === 'deferred') {
+    const proposal = /^\d{4}$/.test(job.deferred_to ?? '') && `in the ${job.deferred_to} proposal`;
+    return { text: deferredWords(job), sub: joinPresent([m0(estimate, currency), proposal]), strong: true };
+  }
+  const booked = job.status === 'scheduled' && job.in_plan && `booked ${m2(estimate, currency)}`;
+  const sub =
+    joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
+  return { text: job.next_due.on ? wd(job.next_due.on) : 'date to confirm', sub: sub || undefined, strong: true };
+}
+
+function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {
+  if (!order) return { text: '—' };
+  const waits = order.state === 'submitted' && !viewer.keepsJobs && viewer.role !== 'captain';
+  const sub = joinPresent([stateWords(order.state), order.eta && `ETA ${wd(order.eta)}`]);
+  return { link: partsLink(order, waits ? ' · waiting for the captain' : ''), sub };
+}
+
+function jobsDue({ jobs, currency }: MaintenanceAnswer, viewer: Viewer, chosen: MaintJob | undefined): ScreenBlock {
+  const rows = openJobs(jobs).map((job) => ({
+    act: `job:${job.job}`,
+    on: job === chosen,
+    cells: [
+      { text: job.short, strong: true },
+      { text: unitOf(job) },
+      { text: everyWords(job) },
+      nextDueCell(job, currency),
+      partsCell(job, viewer),
+      { text: lineWords(job) },
+    ],
+  }));
+  const body: ScreenBlock[] = [
+    rows.length > 0
+      ? { k: 'table', head: ['Job', 'Unit', 'Every', 'Next due', 'Parts', 'Line'], rows }
+      : note('No job to do yet: import the maintenance plan or confirm the template’s jobs.'),
+    note(
+      'Due by hours or by date, whichever comes first. A reminder goes 7 days before, and when the parts are not ready for the due date.',
+    ),
+  ];
+  return { k: 'card', title: 'Jobs due', chip: dueChip(jobs), wide: true, body };
+}
+
+function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): ScreenBlock {
+  const run = Object.entries(METERED_SYSTEMS).flatMap(([system, label]) => {
+    const hours = units.map((unit) => (unit.system === system ? ranIn(unit, fiscal_year) : null)).filter(isPresent);
+    const row = {
+      k: say0250('phase3.maint.run_in', { label, fiscal_year }),
+      v: say0250('phase3.maint.hours', { hours: sum(hours) }),
+    };
+    return hours.length > 0 ? row : [];
+  });
+  const toService = units.flatMap(({ name, next_job }) =>
+    isPresent(next_job?.hours_left) ? { k: `${name} · to its service`, v: hoursWords(next_job.hours_left) } : [],
+  );
+  const rows = [...run, ...toService];
+  const body: ScreenBlock[] = [
+    rows.length > 0 ? { k: 'kv', rows } : note('No hour meter read yet.'),
+    note(
+      'Hour readings come from the iPhone (works offline), an engine-log import or marking a job done. A reading below the last one is refused.',
+    ),
+  ];
+  return { k: 'card', title: 'Hour meters', body };
+}
+
+function equipmentCard(units: readonly EquipmentUnit[]): ScreenBlock {
+  const rows = units.map(({ name, system, readings, next_job, confirmed }) => {
+    const meter = readings.at(-1);
+    const unconfirmed = confirmed ? undefined : { text: 'to confirm', tone: 'mute' };
+    const sub = joinPresent([capitalize(system), meter && hoursWords(meter.hours)]);
+    return { title: name, sub, chip: next_job ? { text: `${next_job.name} due`, tone: 'warn' } : unconfirmed };
+  });
+  const body: ScreenBlock[] = [
+    rows.length > 0 ? { k: 'rows', rows } : note('No equipment yet.'),
+    note(
+      'Equipment starts from the 40–50 m template as unconfirmed units until someone confirms each one; its jobs come in as dashed ghosts until their dates are confirmed.',
+    ),
+  ];
+  return { k: 'card', title: 'Equipment', body };
+}
+
+function engineeringCard(answer: MaintenanceAnswer): ScreenBlock[] {
+  const engineering = answer.departments?.find(({ dept }) => dept === 'engineering');
+  if (!engineering) return [];
+  const figures = {
+    'Engineering budget': engineering.budget_minor,
+    Left: engineering.left_minor,
+    'Booked for jobs': answer.jobs.booked.minor,
+  };
+  const rows = Object.entries(figures).map(([k, minor]) => ({ k, v: m0(minor, answer.currency), strong: true }));
+  return [{ k: 'card', title: 'Engineering', body: [{ k: 'kv', rows }, note(bookedWords(answer))] }];
+}
+
+function doneCard({ jobs, currency }: MaintenanceAnswer, year: number): ScreenBlock {
+  const doneJobs = jobs.jobs.filter(({ done }) => done?.on.startsWith(`${year}`));
+  const added = doneJobs.flatMap(({ in_plan, short }) => (in_plan ? [] : short)).join(', ');
+  const rows = doneJobs.map((job) => {
+    const actual = m2(job.actual_minor ?? job.done?.actual_minor ?? 0, currency);
+    const sub = joinPresent([job.group_label, job.done && `done ${wd(job.done.on, true)}`, actual]);
+    return { title: job.name, sub, chip: doneChip(job, currency) };
+  });
+  return {
+    k: 'card',
+    title: `Done in ${year}`,
+    chip: added ? { text: `${added} added`, tone: 'mute' } : undefined,
+    body: [rows.length > 0 ? { k: 'rows', rows } : note(`No job done in ${year} yet.`)],
+  };
+}
+
+function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
+  const { on, hours_left } = job.next_due;
+  const meter = job.equipment?.meter;
+  const due = joinPresent([on && wd(on), isPresent(hours_left) && `or in ${hoursWords(hours_left)}`]) || '—';
+  const facts = {
+    Unit: unitOf(job),
+    Every: everyWords(job, true),
+    'Next due': job.status === 'deferred' ? deferredWords(job) : due,
+    'Last done': joinPresent([lastDone(job), meter && `meter ${hoursWords(meter.last)} on ${wd(meter.read_on)}`]),
+    Estimate: estimateSentence(job, answer.currency),
+    'Budget line': lineUse(answer, job),
+  };
+  return { k: 'kv', rows: Object.entries(facts).flatMap(([k, v]) => (v ? { k, v } : [])) };
+}
+
+function partsKit(order: JobOrder, currency: string): ScreenBlock[] {
+  const rows = order.lines.map((line) => ({
+    cells: [
+      { text: line.text },
+      { text: joinPresent([qty(line.qty_milli), line.unit], ' ') },
+      { text: isPresent(line.price_minor) ? m2(line.price_minor, currency) : '—' },
+      { text: m2(line.amount_minor, currency), strong: true },
+    ],
+  }));
+  const foot = [{ text: 'Parts kit', strong: true }, {}, {}, { text: m2(order.amount_minor, currency), strong: true }];
+  const onOrder = { text: `Parts on order · ${stateWords(order.state)}`, tone: 'warn' };
+  return [
+    { k: 'sub', text: 'Parts kit · from the order' },
+    { k: 'table', head: ['Part', 'Qty', 'Price', 'Amount'], num: [1, 2, 3], rows, foot },
+    { k: 'chips', chips: [order.received ? { text: 'Parts received', tone: 'good' } : onOrder] },
+    { k: 'note', text: '', links: [partsLink(order)] },
+  ];
+}
+
+/** The critical spares among the job's parts that are below their minimum. */
+function jobSpares({ critical }: MaintenanceAnswer, { orders }: MaintJob): ScreenBlock[] {
+  const parts = orders.flatMap(({ lines }) => lines.map(({ item }) => item));
+  const rows = (critical ?? []).flatMap(({ item, name, on_hand_milli, par, on_order }) => {
+    const [held, least] = [on_hand_milli ?? 0, par?.min_milli ?? 0];
+    if (!parts.includes(item) || held >= least) return [];
+    const coming = on_order?.find(({ order }) => orders.some((own) => own.order === order));
+    const ordered = coming && joinPresent([`on ${coming.number}`, coming.eta && `ETA ${dm(coming.eta)}`], ', ');
+    const sub = joinPresent([`Critical spare · ${qty(held)} of min ${qty(least)}`, ordered]);
+    return { title: name, sub, chip: { text: 'Below min', tone: 'bad' } };
+  });
+  return rows.length > 0 ? [{ k: 'rows', rows }] : [];
+}
+
+function jobSheet(answer: MaintenanceAnswer, job: MaintJob, { keepsJobs }: Viewer): ScreenBlock {
+  const [order] = job.orders;
+  const disabled = !keepsJobs;
+  const acts = [
+    {
+      id: `quotes:${job.job}`,
+      label: 'Get 3 quotes',
+      disabled,
+      hint: 'The chief engineer or the captain asks for the quotes',
+    },
+    {
+      id: `done:${job.job}`,
+      label: 'Mark done…',
+      primary: true,
+      disabled,
+      hint: 'The chief engineer or the captain marks the job done',
+    },
+  ];
+  const body: ScreenBlock[] = [
+    jobFacts(answer, job),
+    ...(order ? partsKit(order, answer.currency) : []),
+    ...jobSpares(answer, job),
+    { k: 'acts', acts },
+    note(
+      'Mark done asks for the hour reading, the parts used (taken out of stock), the actual cost, notes and photos.',
+    ),
+  ];
+  return { k: 'card', title: `Job sheet · ${job.short}`, tone: 'wine', id: 'job-sheet', body };
+}
+
+export function maintScreen(
+  answer: MaintenanceAnswer,
+  viewer: Viewer,
+  year: number,
+  chosenId: string | null,
+): ScreenRecord {
+  const open = openJobs(answer.jobs);
+  const chosen =
+    open.find(({ job }) => job === chosenId) ?? open.find(({ status }) => status !== 'deferred') ?? open[0];
+  const units = answer.equipment?.equipment ?? [];
+  const left: ScreenBlock[] = [
+    { k: 'cols', cols: [[hourMeters(units, year)], [equipmentCard(units)]] },
+    ...engineeringCard(answer),
+    doneCard(answer, year),
+  ];
+  return {
+    title: 'Maintenance',
+    crumbs: ['The yacht', 'Maintenance'],
+    chips: [{ text: 'Jobs due · Equipment · Hour meters' }, { text: 'Phase 3' }],
+    blocks: [
+      jobsDue(answer, viewer, chosen),
+      { k: 'cols', widths: '1.6fr 1fr', cols: [left, chosen ? [jobSheet(answer, chosen, viewer)] : []] },
+    ],
+  };
+}

@@ -1,0 +1,192 @@
+/** The sheets for marking a job done and for asking suppliers for quotes, as blocks. */
+import type { Viewer } from '#pages/budget/report/frame';
+import { m0, m2, wd } from '#pages/budget/report/words';
+import type { DrawContext, FieldDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
+import { hasDayShape } from '#shared/days';
+import { joinPresent, plural } from '#shared/text';
+import { typedMinor } from '#shared/typed-amount';
+import { isPresent } from '#shared/values';
+import type { JobOrder, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import { note, orderLink } from './page';
+import {
+  everyWords,
+  hoursWords,
+  lastDone,
+  lineWords,
+  paceWords,
+  qty,
+  serviceSuppliers,
+  supplierWords,
+  unitOf,
+} from './words';
+
+type Typed = DrawContext['vals'];
+
+export interface Photo {
+  doc: string;
+  name: string;
+}
+
+const QUOTES_RULE = { over_minor: 500_000, ask: 3, before_booking: 2 };
+const CANCEL = { id: 'cancel', label: 'Cancel' };
+
+function sheetFacts(job: MaintJob): ScreenBlock {
+  const facts = {
+    Unit: unitOf(job),
+    Every: everyWords(job),
+    'Next due': joinPresent([job.next_due.on && wd(job.next_due.on), ...paceWords(job)]) || '—',
+    'Last done': lastDone(job),
+    'Budget line': lineWords(job),
+  };
+  return { k: 'kv', rows: Object.entries(facts).flatMap(([k, v]) => (v ? { k, v } : [])) };
+}
+
+/** What the sheet would send, or why it cannot yet. */
+export function doneInput(job: MaintJob, currency: string, typed: Typed) {
+  const { on = '', hours = '', actual = '', notes = '' } = typed;
+  const reading = /^\d+$/.test(hours.trim()) ? Number(hours) : null;
+  const needsHours = Boolean(job.every.hours && job.equipment);
+  const actual_minor = typedMinor(actual, currency, { allowZero: true, allowSign: true });
+  if (needsHours && (reading === null || !hasDayShape(on))) return 'Enter the hours and the date first';
+  if (!hasDayShape(on)) return 'Enter the date first';
+  if (actual_minor === null) return 'Enter the actual cost first';
+  const parts_used = (job.orders[0]?.lines ?? []).flatMap(({ item, qty_milli }) =>
+    item && typed[`part:${item}`] ? { item, qty_milli } : [],
+  );
+  return { on, hours: reading, actual_minor, parts_used, notes: notes.trim() || null };
+}
+
+function readingHint({ last_done, equipment }: MaintJob): string {
+  const meter = equipment?.meter;
+  const service = isPresent(last_done?.hours) && `Last service at ${hoursWords(last_done.hours)}`;
+  const lastWords = joinPresent(
+    [service, meter && `the meter read ${hoursWords(meter.last)} on ${wd(meter.read_on)}`],
+    '; ',
+  );
+  return joinPresent([lastWords, 'A reading below the last one is refused.'], '. ');
+}
+
+function partsUsed(order: JobOrder): ScreenBlock {
+  const fields = order.lines.flatMap(({ item, text, qty_milli }): FieldDecl[] =>
+    item ? [{ id: `part:${item}`, label: `${text} × ${qty(qty_milli)}`, kind: 'check' }] : [],
+  );
+  const awaited = { text: joinPresent(['Not received yet', order.eta && `ETA ${wd(order.eta)}`]), tone: 'warn' };
+  const body: ScreenBlock[] = [
+    { k: 'note', text: '', links: [orderLink(order, order.number ?? 'The order')] },
+    { k: 'fields', fields },
+    note('Ticked parts are taken out of stock when the job is marked done.'),
+  ];
+  return {
+    k: 'card',
+    title: 'Parts used · from',
+    chip: order.received ? { text: 'Received', tone: 'good' } : awaited,
+    body,
+  };
+}
+
+export function markDoneSheet(
+  { currency }: MaintenanceAnswer,
+  job: MaintJob,
+  typed: Typed,
+  photos: readonly Photo[],
+): ScreenRecord {
+  const input = doneInput(job, currency, typed);
+  const hint = typeof input === 'string' ? input : undefined;
+  const picked =
+    photos.length > 0 ? `${plural(photos.length, 'photo')}: ${photos.map(({ name }) => name).join(', ')}` : 'None yet';
+  const either = job.every.hours && job.every.months ? ', whichever comes first' : '';
+  const when: FieldDecl[] = [
+    { id: 'hours', label: 'Hour reading', kind: 'number', half: true, hint: readingHint(job) },
+    { id: 'on', label: 'Done on', kind: 'date', half: true },
+  ];
+  const outcome: FieldDecl[] = [
+    {
+      id: 'actual',
+      label: 'Actual cost',
+      kind: 'money',
+      half: true,
+      hint: `Estimate ${m2(job.estimate.current_minor, currency)}`,
+    },
+    { id: 'photos', label: 'Photos', kind: 'text', half: true, sub: picked },
+    { id: 'notes', label: 'Notes', kind: 'textarea' },
+  ];
+  return {
+    title: 'Mark done',
+    label: `Maintenance · ${job.name}`,
+    blocks: [
+      sheetFacts(job),
+      { k: 'fields', fields: when },
+      ...job.orders.slice(0, 1).map(partsUsed),
+      { k: 'fields', fields: outcome },
+      ...(job.every_words ? [note(`Next due is worked out from the reading: ${job.every_words} later${either}.`)] : []),
+    ],
+    acts: [CANCEL, { id: 'mark-done', label: 'Mark done', primary: true, disabled: hint !== undefined, hint }],
+  };
+}
+
+export function tickedSuppliers(answer: MaintenanceAnswer, typed: Typed): string[] {
+  return serviceSuppliers(answer).flatMap(({ supplier }) => (typed[`sup:${supplier}`] ? supplier : []));
+}
+
+function estimateTable({ estimate, orders }: MaintJob, currency: string): ScreenBlock {
+  const rows = estimate.items.map(({ what, minor }) => {
+    const order = orders.find(({ number }) => what === `Parts kit · ${number}`);
+    return {
+      cells: [order ? { link: orderLink(order, what) } : { text: what }, { text: m2(minor, currency), strong: true }],
+    };
+  });
+  const foot = ['Estimate', m2(estimate.current_minor, currency)].map((text) => ({ text, strong: true }));
+  return { k: 'table', head: ['Part of the estimate', 'Amount'], num: [1], rows, foot };
+}
+
+function suppliersCard(answer: MaintenanceAnswer, job: MaintJob, viewer: Viewer): ScreenBlock {
+  const fields = serviceSuppliers(answer).map((each): FieldDecl => {
+    const asked = job.quotes.some(({ supplier }) => supplier === each.supplier) && 'asked already';
+    return {
+      id: `sup:${each.supplier}`,
+      label: each.name,
+      kind: 'check',
+      sub: joinPresent([supplierWords(each), asked]),
+    };
+  });
+  const hint = `${viewer.captain ?? 'The captain'}’s step`;
+  const acts = [{ id: 'add-supplier', label: 'Add a supplier', disabled: !viewer.managesSuppliers, hint }];
+  return {
+    k: 'card',
+    title: 'Suppliers to ask',
+    body: [
+      { k: 'fields', fields },
+      { k: 'acts', acts },
+    ],
+  };
+}
+
+export function quotesSheet(answer: MaintenanceAnswer, job: MaintJob, viewer: Viewer, typed: Typed): ScreenRecord {
+  const { currency } = answer;
+  const chosen = tickedSuppliers(answer, typed).length;
+  const { over_minor, ask, before_booking } = QUOTES_RULE;
+  const rule = `Ask ${ask} suppliers; at least ${before_booking} quotes back before the job is booked (Budget & Provisioning rules).`;
+  return {
+    title: 'Get 3 quotes',
+    label: `Maintenance · ${job.name}`,
+    blocks: [
+      sheetFacts(job),
+      { k: 'sub', text: `Estimate · ${m2(job.estimate.current_minor, currency)}` },
+      estimateTable(job, currency),
+      { k: 'banner', tone: 'info', title: `Quotes are asked above ${m0(over_minor, currency)}`, text: rule },
+      suppliersCard(answer, job, viewer),
+      { k: 'fields', fields: [{ id: 'note', label: 'Message to the suppliers', kind: 'textarea' }] },
+      note(`Sent with the job, the unit and the parts kit. ${chosen > 0 ? `${chosen} chosen.` : 'None chosen yet.'}`),
+    ],
+    acts: [
+      CANCEL,
+      {
+        id: 'ask-quotes',
+        label: 'Ask for quotes',
+        primary: true,
+        disabled: chosen === 0,
+        hint: 'Tick a supplier first',
+      },
+    ],
+  };
+}

@@ -1,0 +1,122 @@
+/** The service works out every due day and figure. These only put them into words. */
+import { dm, m2, wd } from '#pages/budget/report/words';
+import type { ChipDecl } from '#pages/kit/screens/blocks';
+import { HEADS } from '#shared/budget/heads';
+import { sumBy } from '#shared/collections';
+import { addDays, localDay } from '#shared/days';
+import { formatCount } from '#shared/money';
+import { joinPresent } from '#shared/text';
+import { isOneOf, isPresent } from '#shared/values';
+import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
+
+const DUE_WITHIN_DAYS = 30;
+const ORDER_NUMBER = / · [A-Z]+-[A-Z0-9-]+$/;
+const SUPPLIER_KINDS: Partial<Record<string, string>> = { oem: 'OEM' };
+
+export function openJobs({ jobs }: JobsAnswer): MaintJob[] {
+  return jobs.filter(({ status }) => status !== 'done');
+}
+
+export function qty(milli: number): string {
+  return (milli / 1000).toLocaleString('en-GB');
+}
+
+export function hoursWords(hours: number): string {
+  return `${formatCount(Math.round(hours))} h`;
+}
+
+export function unitOf({ equipment }: MaintJob): string {
+  return equipment?.name ?? '—';
+}
+
+export function everyWords({ every, every_words }: MaintJob, long = false): string {
+  if (!every_words) return 'Once';
+  return long && every.hours && every.months ? `${every_words}, whichever comes first` : every_words;
+}
+
+export function lineWords({ head }: MaintJob): string {
+  return HEADS.find((known) => known.head === head)?.name ?? head;
+}
+
+export function lastDone({ last_done }: MaintJob): string {
+  const { on, hours } = last_done ?? {};
+  return joinPresent([on && wd(on, true), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
+}
+
+/** "120 h left" and "~8 h a day", as far as they are known. */
+export function paceWords({ next_due: { hours_left, hours_a_day } }: MaintJob): (string | false)[] {
+  return [
+    isPresent(hours_left) && `${hoursWords(hours_left)} left`,
+    isPresent(hours_a_day) && `~${hours_a_day} h a day`,
+  ];
+}
+
+export function deferredWords({ deferred_to }: MaintJob): string {
+  return `Deferred to ${deferred_to ?? 'later'}`;
+}
+
+export function dueChip(plan: JobsAnswer): ChipDecl {
+  if (!plan.due.count) return { text: 'Nothing due in the next 30 days', tone: 'good' };
+  const limit = addDays(plan.as_of ?? localDay(), plan.due.within_days ?? DUE_WITHIN_DAYS);
+  // A job that is due by its hours may have a date far beyond the window, which says nothing of this chip.
+  const days = openJobs(plan).flatMap(({ status, next_due: { on, due_by_date } }) => {
+    if (status === 'deferred' || !on || on > limit) return [];
+    return due_by_date && due_by_date <= limit ? due_by_date : on;
+  });
+  return { text: `${plan.due.count} due before ${dm(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
+}
+
+export function estimateSentence({ estimate }: MaintJob, currency: string): string {
+  const items = estimate.items.map(({ what, minor }) => {
+    const words = what.replace(ORDER_NUMBER, '').replaceAll(' · ', ', ');
+    return `${words.charAt(0).toLowerCase()}${words.slice(1)} ${m2(minor, currency)}`;
+  });
+  return joinPresent([m2(estimate.current_minor, currency), items.join(' + ')], ' = ');
+}
+
+export function lineUse({ departments }: MaintenanceAnswer, job: MaintJob): string {
+  const line = departments
+    ?.flatMap(({ lines }) => lines)
+    .find(({ line, head }) => line === job.line || head === job.head);
+  if (!line?.budget_minor) return lineWords(job);
+  const pending = sumBy(job.orders, (order) => (isOneOf(order.state, ['submitted', 'draft']) ? order.amount_minor : 0));
+  const percent = Math.round(((line.budget_minor - line.left_minor + pending) * 100) / line.budget_minor);
+  return `${lineWords(job)} · ${percent}%${pending > 0 ? ' after the parts order' : ''}`;
+}
+
+export function bookedWords({ jobs: plan, currency }: MaintenanceAnswer): string {
+  const booked = plan.booked.jobs.map(({ job: id, name, on, estimate_minor }) => {
+    const job = plan.jobs.find((each) => each.job === id);
+    const day = on ? wd(on) : 'date to confirm';
+    const why = isPresent(job?.next_due.hours_left) ? `due ${day}` : joinPresent([`booked ${day}`, job?.where], ', ');
+    return `${name} ${m2(estimate_minor, currency)} (${why})`;
+  });
+  const hasSafety = openJobs(plan).some(({ group }) => group === 'safety');
+  const sentence = booked.length > 0 ? `${booked.join(' + ')}.` : 'No job booked yet.';
+  return joinPresent([sentence, !hasSafety && 'Safety: no priced job dated yet.'], ' ');
+}
+
+export function doneChip({ in_plan, difference_minor }: MaintJob, currency: string): ChipDecl {
+  if (!in_plan) return { text: 'added (not in the plan)', tone: 'warn' };
+  if (!difference_minor) return { text: 'on estimate', tone: 'good' };
+  const amount = m2(Math.abs(difference_minor), currency);
+  return difference_minor > 0 ? { text: `${amount} over`, tone: 'warn' } : { text: `${amount} under`, tone: 'good' };
+}
+
+export function ranIn({ run, readings }: EquipmentUnit, year: number): number | null {
+  if (run?.fiscal_year === year) return run.hours;
+  const byDay = readings.toSorted((a, b) => a.on.localeCompare(b.on));
+  const before = byDay.findLast(({ on }) => on < `${year}-01-01`);
+  const latest = byDay.findLast(({ on }) => on.startsWith(`${year}`));
+  return before && latest ? Math.max(0, latest.hours - before.hours) : null;
+}
+
+export function serviceSuppliers({ suppliers }: MaintenanceAnswer): MaintSupplier[] {
+  return (suppliers ?? [])
+    .filter(({ types }) => types?.some((kind) => isOneOf(kind, ['service', 'parts_house', 'oem', 'yard'])))
+    .sort((a, b) => a.name.localeCompare(b.name));
+}
+
+export function supplierWords({ types = [], ports = [], email }: MaintSupplier): string {
+  return joinPresent([...types.map((kind) => SUPPLIER_KINDS[kind] ?? kind.replaceAll('_', ' ')), ...ports, email]);
+}

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { check } from './details-sheet/check';
+import { VESSEL_FIELDS } from './details-sheet/fields';
+import { chosenDays, openingDays, withMode } from './voyage/model';
+
+const TODAY = '2026-03-15';
+
+test.each([
+  ['loa', '52,6 m', { value: '52.6' }],
+  ['gt', '1,250 GT', { value: '1250' }],
+  ['beam', 'wide', { error: 'Beam: a number, e.g. 52.6.' }],
+  ['imo', 'IMO 998 7421', { value: '9987421' }],
+  ['imo', 'IMO No. 9987421', { error: 'The IMO number has 7 digits.' }],
+  ['crew', '008', { value: '8' }],
+  ['yearBuilt', '1849', { error: expect.stringMatching(/^Year built: a year between 1850/) }],
+  ['mmsi', '  ', { value: '' }],
+])('%s typed as "%s"', (key, typed, answer) => {
+  expect(VESSEL_FIELDS.filter((field) => field.key === key).map((field) => check(field, typed))).toEqual([answer]);
+});
+
+test('the days that the voyage shows', () => {
+  const old = openingDays('2026-02-03', TODAY);
+  expect(old).toEqual({ mode: 'dates', range: { from: '2026-01-31', to: '2026-02-06' }, picked: '2026-02-03' });
+  expect(openingDays('2026-03-09', TODAY)).toMatchObject({ mode: 'week', picked: '2026-03-09' });
+  expect(withMode(old, 'week', TODAY).picked).toBe(TODAY);
+  expect(withMode(old, 'season', TODAY).range.from).toBe('2025-04-01');
+  expect(chosenDays('2026-12-01', '2025-01-01', TODAY).range).toEqual({ from: '2025-08-28', to: TODAY });
+});

@@ -1,0 +1,51 @@
+/** A vessel's Company tab: the yacht page, or her maintenance. */
+import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { button } from '#pages/kit/button';
+import { row } from '#pages/kit/layout';
+import type { Surface } from '#pages/kit/surfaces';
+import type { Mount, MountContext } from '#pages/navigation/modules';
+import { navigate } from '#pages/navigation/routes';
+import { isOneOf } from '#shared/values';
+import { mountMaintenance } from '../maintenance';
+import { type CompanyCard, mountYacht } from './page';
+
+const VIEWS = ['maintenance', 'priced'] as const;
+
+function abilitiesOf(mcId: number): readonly string[] {
+  const grant = accessFor(mcId);
+  return grant ? effectiveAbilities(grant) : [];
+}
+
+/** Whoever looks after her without seeing her papers has only her maintenance. */
+function maintSeat({ mcId, params }: MountContext): boolean {
+  const abilities = abilitiesOf(mcId);
+  return isOneOf(params.view, VIEWS) || (abilities.includes('maint.edit') && !abilities.includes('docs.read'));
+}
+
+function viewButton(label: string, mcId: number, view: (typeof VIEWS)[number]): HTMLElement {
+  return button(label, { onClick: () => navigate({ mcId, module: 'company', params: { view } }) });
+}
+
+async function mountYachtMaint(surface: Surface, { mcId, params, signal }: MountContext): Promise<void> {
+  surface.setTitle('Maintenance');
+  if (params.view === 'priced') {
+    // TODO(budget): draw the priced maintenance of today's fiscal year in Europe/Monaco with its foot, its link to the view "maintenance", and its header with a refresh (pricedInto, header)
+    return;
+  }
+  await mountMaintenance(surface, mcId, signal);
+  if (signal.aborted || abilitiesOf(mcId).includes('budget.read')) return;
+  surface.actions.prepend(viewButton('Budget › Maintenance', mcId, 'priced'));
+}
+
+export function vesselCompanyMount(companyCard: CompanyCard): Mount {
+  return (surface, context) => {
+    if (maintSeat(context)) return mountYachtMaint(surface, context);
+    const { mcId } = context;
+    surface.setTitle('The yacht');
+    if (abilitiesOf(mcId).some((ability) => isOneOf(ability, ['maint.edit', 'budget.read']))) {
+      const link = viewButton('Maintenance · jobs due, equipment, hour meters ›', mcId, 'maintenance');
+      surface.root.append(row({ justify: 'end', class: 'yp-maintenance' }, link));
+    }
+    return mountYacht(surface.root, context, companyCard);
+  };
+}

@@ -1,0 +1,283 @@
+import { describe, expect, test } from 'vitest';
+import { sumBy } from '#shared/collections';
+import { lineRow } from '#testing/budget-rows';
+import { twelve } from '../engine/spreads';
+import { newPlanBody } from '../plan/bodies';
+import type { Funding, LineBody, PlanBody } from '../plan/records';
+import { versionLines } from '../plan/versions';
+import { buildReport } from './build';
+import { apaSpend, lineMovements, movementSums } from './movements';
+import { placeMoney } from './placement';
+import { spendBaseOf } from './projection';
+import type { MoneyItem, ReportInput } from './records';
+
+const FUEL = 'Fuel & bunkering';
+const period = (kind: string, starts_on: string, ends_on: string) => ({
+  qzid: kind,
+  rev: 1,
+  body: { kind, starts_on, ends_on, guests: 4 },
+});
+
+function planOf(changes: Partial<PlanBody> = {}) {
+  return { qzid: 'plan', rev: 1, body: { ...newPlanBody({ fiscal_year: 2026, kind: 'vessel' }), ...changes } };
+}
+
+function inputOf(money: MoneyItem[], changes: Partial<ReportInput> = {}): ReportInput {
+  return {
+    plan: planOf(),
+    lines: [lineRow('O01'), lineRow('P09'), lineRow('P11')],
+    periods: [period('charter', '2026-06-01', '2026-06-20'), period('owner_trip', '2026-05-01', '2026-05-03')],
+    apa: [{ qzid: 'apa', rev: 1, body: { period: 'charter', received: [{ minor: 900 }], topups: [{ minor: 90 }] } }],
+    reserve: { qzid: 'reserve', rev: 1, body: { target_annual_minor: 120_000 } },
+    money,
+    allocs: {},
+    as_of: '2026-06-30',
+    ...changes,
+  };
+}
+
+function txn(target: string, amount_minor: number, changes: Partial<MoneyItem> = {}): MoneyItem {
+  return { kind: 'txn', type: 'txn', target, what: target, date: '2026-03-10', amount_minor, ...changes };
+}
+
+function bill(target: string, amount: number, changes: Partial<MoneyItem> = {}): MoneyItem {
+  return txn(target, amount, { kind: 'bill', type: 'bill', state: 'approved', ...changes });
+}
+
+function placed(...parts: [line: string, amount_minor: number, funding?: Funding][]) {
+  return { parts: parts.map(([line, amount_minor, funding = 'owner']) => ({ line, amount_minor, funding })) };
+}
+
+describe('the report', () => {
+  const money = [
+    txn('fuel', 1000, { category: FUEL }),
+    bill('paid bill', 2000, { category: FUEL, state: 'paid' }),
+    txn('its payment', 2000, { settles: 'paid bill', date: '2026-04-02' }),
+    bill('open bill', 4000, { category: FUEL, date: '2025-12-20', for_date: '2026-08-01' }),
+    bill('waiting', 10, { category: FUEL, state: 'to_review' }),
+    txn('refund', 100, { kind: 'cash_move', move: 'refund_in', category: FUEL }),
+    txn('charter fuel', 20, { category: FUEL, date: '2026-06-05' }),
+    txn('atm', 30, { category: 'Cash & ATM' }),
+    txn('own', 40, { own_transfer: true }),
+    txn('set aside', 50, { reserve_in: true }),
+    txn('no rate', 60, { category: FUEL, unconverted: true, original: { minor: 60, currency: 'USD' } }),
+    txn('last year', 70, { category: FUEL, date: '2025-12-31' }),
+  ];
+
+  test('counts everything once, and apart what is not the owner’s spending', () => {
+    const input = inputOf(money);
+    const before = structuredClone(input);
+    const report = buildReport(input);
+    expect(input).toEqual(before);
+    expect(report.lines.map((line) => line.qzid)).toEqual(['P09', 'O01', 'P11']);
+    expect(report.lines[1]).toMatchObject({ paid_minor: 2900, committed_minor: 4000, apa_minor: 20, movements: 6 });
+    expect(report.totals).toMatchObject({
+      budget_minor: 2_400_000,
+      plan_to_date_minor: 1_200_000,
+      left_minor: 2_393_100,
+      unbudgeted_minor: 0,
+      unaccounted_minor: 30,
+      awaiting_approval_minor: 10,
+      apa: { received_minor: 900, topups_minor: 90 },
+    });
+    expect(report.buckets.map((bucket) => bucket.paid_minor)).toEqual([0, 2900]);
+    expect(report.months.slice(0, 4).map((month) => [month.paid_minor, month.committed_minor])).toEqual([
+      [0, 4000],
+      [0, 0],
+      [900, 0],
+      [2000, 0],
+    ]);
+    expect(report.reserve).toMatchObject({ moved_minor: 50, behind_minor: 59_950, next_call: null });
+    expect(report.unconverted).toEqual([{ currency: 'USD', minor: 60 }]);
+    expect(report.plan.use_done).toEqual({ owner_guest_days: 12, owner_days: 3, charter_weeks: 2 });
+    expect(lineMovements(input, 'O01').map((row) => `${row.target}: ${row.state}, ${row.source}`)).toEqual([
+      'its payment: paid, bill',
+      'waiting: awaiting, bill',
+      'refund: paid, cash',
+      'fuel: paid, bank',
+      'open bill: committed, bill',
+      'charter fuel: paid, bank',
+    ]);
+  });
+
+  test('a season keeps its months and their money, but the reserve its year; an unknown season keeps all', () => {
+    const report = buildReport(inputOf(money, { season: 'season' }));
+    expect(report.totals).toMatchObject({
+      budget_minor: 1_400_000,
+      paid_minor: 2000,
+      committed_minor: 0,
+      unaccounted_minor: 0,
+    });
+    expect(report.reserve?.moved_minor).toBe(50);
+    expect(buildReport(inputOf([], { season: 'season:polar' })).totals.budget_minor).toBe(2_400_000);
+  });
+
+  test('a company ashore has one bucket', () => {
+    const report = buildReport(inputOf(money, { plan: planOf({ kind: 'shore' }), basis: 'incurred' }));
+    expect(report.buckets).toMatchObject([{ bucket: 'single', spent_minor: 6900, committed_minor: 0 }]);
+    expect(report.plan.vat_basis).toBe('gross');
+  });
+
+  test('a bill and its payments count once as unbudgeted and once against the reserve', () => {
+    const report = buildReport(
+      inputOf([
+        bill('stray', 100_000),
+        txn('stray paid', 100_000, { settles: 'stray' }),
+        bill('half', 1000),
+        txn('half paid', 400, { settles: 'half' }),
+        txn('refund', 50, { kind: 'cash_move', move: 'refund_in' }),
+        bill('survey', 7000, { link: { line: 'P11' } }),
+        txn('survey paid', 7000, { settles: 'survey' }),
+      ]),
+    );
+    expect(report.unbudgeted.map(({ minor }) => minor)).toEqual([600, -50, 100_000, 400]);
+    expect(report.reserve?.spent_minor).toBe(7000);
+  });
+
+  test('cash that a person put on a line is spent there', () => {
+    const { totals } = buildReport(
+      inputOf([txn('atm', 30, { category: 'Cash & ATM' })], { allocs: { atm: placed(['P09', 30]) } }),
+    );
+    expect(totals).toMatchObject({ paid_minor: 30, unaccounted_minor: 0 });
+  });
+
+  test('the months show an order or its bill, never both', () => {
+    const order = txn('order', 900, { kind: 'order', state: 'sent', est: 900, bill: 'bill', category: FUEL });
+    const report = buildReport(inputOf([order, bill('bill', 1000, { category: FUEL })]));
+    expect([report.totals.committed_minor, sumBy(report.months, (month) => month.committed_minor)]).toEqual([
+      1000, 1000,
+    ]);
+  });
+});
+
+describe('placement', () => {
+  const partsOf = (input: ReportInput) =>
+    placeMoney(input).map(
+      ({ global, parts }) => global ?? parts.map((part) => `${part.line} ${part.funding} ${part.amount}`).join(),
+    );
+
+  test('a payment follows its bill, unless it is an own transfer', () => {
+    const money = [
+      txn('paid', 101, { settles: 'bill' }),
+      txn('own', 1, { settles: 'bill', own_transfer: true }),
+      bill('bill', 1000),
+    ];
+    expect(partsOf(inputOf(money, { allocs: { bill: placed(['P09', 6], ['gone', 4]) } }))).toEqual([
+      'P09 owner 600,null owner 400',
+      'P09 owner 61,null owner 40',
+      'excluded',
+    ]);
+  });
+
+  test('a named period decides who pays, an order without weights takes its first line, and a weightless choice is ignored', () => {
+    const order_parts = ['P09', 'O01'].map((line) => ({ line, funding: 'owner' as const, weight: 0 }));
+    const money = [
+      bill('trip', 1, { category: FUEL, date: '2026-06-05', period: 'owner_trip' }),
+      bill('ahead', 2, { category: FUEL, period: 'charter' }),
+      bill('ordered', 3, { order_parts }),
+      txn('odd', 4, { category: FUEL }),
+    ];
+    expect(partsOf(inputOf(money, { allocs: { odd: placed(['P09', -5]) } }))).toEqual([
+      'O01 owner 1',
+      'O01 apa 2',
+      'P09 owner 3,O01 owner 0',
+      'O01 owner 4',
+    ]);
+  });
+
+  test('a split gives a row for each funding', () => {
+    const allocs = { bill: placed(['O01', 30, 'apa'], ['O01', 50], ['O01', 20]) };
+    const rows = lineMovements(inputOf([bill('bill', 100)], { allocs }), 'O01');
+    expect(rows).toMatchObject([
+      { part: 2, parts: [{ part: 2 }, { part: 3 }] },
+      { apart: true, parts: null },
+    ]);
+    expect(movementSums(rows)).toMatchObject({ owner: { count: 1, amount_minor: 70 }, apa: { amount_minor: 30 } });
+  });
+
+  test('an advance counts its cash box, and not the order being checked', () => {
+    const order = { kind: 'order', state: 'sent', est: 500, category: FUEL, date: '2026-06-05' } as const;
+    const fromBox = txn('box', 7, { kind: 'cash_move', apa_box: true, date: '2026-06-20' });
+    const input = inputOf([txn('o1', 500, order), txn('o1#2', 500, order), txn('o12', 500, order), fromBox]);
+    expect(apaSpend(input, 'charter', 'o1')).toEqual({ spent_minor: 7, committed_minor: 500 });
+  });
+});
+
+describe('projections', () => {
+  const project = (paid: number, line: Partial<LineBody> = {}, changes: Partial<ReportInput> = {}) =>
+    buildReport(inputOf([txn('fuel', paid, { category: FUEL })], { lines: [lineRow('O01', line)], ...changes }))
+      .lines[0];
+
+  test.each([
+    [700_000, 'on_plan', 1_200_000, false],
+    [700_001, 'months', 1_300_001, false],
+    [100_000, 'months', 700_000, true],
+  ])('%i paid by midyear: %s', (paid, rule, projected_minor, needs_note) => {
+    expect(project(paid)).toMatchObject({ projection: { rule }, projected_minor, needs_note });
+  });
+
+  test('a line that would end a trifle short ends on its plan', () => {
+    const monthly_minor = [50_000, ...twelve(0).slice(1)];
+    const money = (amount: number) => [
+      txn('fuel', amount, { category: FUEL }),
+      bill('later', 600_000, { category: FUEL, for_date: '2026-09-01' }),
+    ];
+    const lines = [lineRow('O01', { monthly_minor: monthly_minor.with(8, 700_000) })];
+    const ends = (paid: number) => buildReport(inputOf(money(paid), { lines })).lines[0]?.projected_minor;
+    expect([45_000, 40_000].map(ends)).toEqual([750_000, 740_000]);
+  });
+
+  test('a move changes the budget but not the projection', () => {
+    const lines = versionLines([lineRow('O01')]);
+    const base = spendBaseOf({ status: 'approved', approved_version: 1 }, [{ version: 1, lines }]);
+    const moved = project(600_000, { monthly_minor: twelve(100_000).with(11, 0), source: 'move' }, { base });
+    expect(moved).toMatchObject({ budget_minor: 1_100_000, projected_minor: 1_200_000, state: 'will_be_over' });
+    expect(spendBaseOf({ status: 'revising', approved_version: 1 }, [{ version: 1, lines }])).toBeNull();
+  });
+
+  test('a driver is projected from its use, also after a move, but not within a season', () => {
+    const components = [
+      { key: 'owner_days', qty: 10, rate_minor: 100 },
+      { key: 'lubricants_engine_h', qty: 50, rate_minor: 1, rate_rule: 'latest' as const },
+      { key: 'uncounted', qty: 8, rate_minor: 1000 },
+    ];
+    const line = { source: 'move', driver: { components } };
+    const plan = planOf({ use: { done: { engine_h_owner: 20, owner_days: 9 }, fuel_minor_per_l: 2 } });
+    expect(project(5, line, { plan })).toMatchObject({
+      projected_minor: 4765,
+      projection: {
+        rule: 'use',
+        components: [
+          { qty_done: 3, done_from: 'periods' },
+          { qty_done: 20, done_from: 'logs', rate_from: 'latest', amount_minor: 60 },
+          { qty_done: 4, done_from: 'phasing' },
+        ],
+      },
+    });
+    expect(project(5, line, { plan, season: 'off' })?.projection.rule).toBe('months');
+  });
+});
+
+test('what changed compares years by head, the largest change first', () => {
+  const year = (head: string, annual_minor: number, qzid = head) => ({ ...lineRow(head, { annual_minor }), qzid });
+  const bodies = [year('O10', 10_000, 'a'), year('P01', 1000, 'b'), year('P02', 5000, 'c'), year('P03', 0, 'd')];
+  const against = {
+    kind: 'previous_year',
+    fiscal_year: 2025,
+    version: 1,
+    lines: versionLines(bodies),
+    bodies,
+  } as const;
+  const lines = [year('O10', 6000), year('O10', 4000, 'more'), year('P01', 1100), year('P04', 0), year('P11', 9)];
+  expect(buildReport(inputOf([], { lines, against })).changes).toMatchObject({
+    from_minor: 16_000,
+    to_minor: 11_100,
+    delta_bp: -3063,
+    lines: [
+      { line: 'c', delta_bp: -10_000, reason: { from: 'removed' } },
+      { line: 'P01', delta_bp: 1000, reason: { from: 'hand' } },
+      { line: 'P04', delta_bp: null, reason: { from: 'new' } },
+    ],
+  });
+  expect(buildReport(inputOf([], { lines, against, plan: planOf({ status: 'approved' }) })).changes).toBeNull();
+});

@@ -1,0 +1,136 @@
+/** One walk over a year's placed money, which sorts it onto the lines and sums what lies beside them. */
+import { getOrCreate } from '#shared/collections';
+import { monthOf } from '#shared/days';
+import { eachInSteps, type Steps } from '#shared/steps';
+import { compareText } from '#shared/text';
+import { clamp } from '#shared/values';
+import { COUNTED_BILLS, figures, isPayment, type MoneyObject, signedAmount } from '../engine/figures';
+import { addAt, twelve } from '../engine/spreads';
+import { monthIndex } from '../plan/seasons';
+import {
+  belongsToYear,
+  countsOf,
+  ITEMS_PER_STEP,
+  netParts,
+  type PlacedPart,
+  type Placement,
+  type Settled,
+  settledOf,
+  settlersOf,
+  unionOf,
+  zeroPart,
+} from './placement';
+import type { BudgetReport, ForeignAmount, MoneyItem, ReportInput } from './records';
+
+export type LineMoney = {
+  objects: MoneyObject[];
+  /** The owner's bills, orders and payroll runs among the objects, with the month in which each is shown. */
+  commitments: { object: MoneyObject; month: number }[];
+  monthlyPaid: number[];
+  /** What the owner paid by "YYYY-MM" in the whole year, whatever the season shown. */
+  paidByMonth: Record<string, number>;
+  movements: number;
+};
+
+export type YearMoney = {
+  byLine: Map<string, LineMoney>;
+  unbudgeted: BudgetReport['unbudgeted'];
+  unconverted: ForeignAmount[];
+  unaccounted: number;
+  /** The reserve is an account, so these two cover the whole year in any season. */
+  reserveMoved: number;
+  reserveSpent: number;
+};
+
+export function noMoney(): LineMoney {
+  return { objects: [], commitments: [], monthlyPaid: twelve(0), paidByMonth: {}, movements: 0 };
+}
+
+export function* gatherMoney(
+  input: ReportInput,
+  placements: readonly Placement[],
+  mask: readonly boolean[],
+): Steps<YearMoney> {
+  const plan = input.plan.body;
+  const wholeYear = (input.season ?? 'all') === 'all';
+  const inSeason = (item: MoneyItem) => wholeYear || mask[monthIndex(plan, item.date)] === true;
+  const settled = settledOf(input.money);
+  const year: YearMoney = {
+    byLine: new Map(),
+    unbudgeted: [],
+    unconverted: byCurrency(
+      input.money.filter((item) => item.unconverted && belongsToYear(plan, item) && inSeason(item)),
+    ),
+    unaccounted: 0,
+    reserveMoved: 0,
+    reserveSpent: 0,
+  };
+  yield* eachInSteps(placements, ITEMS_PER_STEP, (placement) => {
+    if (!belongsToYear(plan, placement.m)) return;
+    const net = netParts(placement, settled);
+    addToYear(year, placement, net);
+    if (!inSeason(placement.m)) return;
+    addBesideLines(year, placement, net);
+    addToLines(year, placement, clamp(monthIndex(plan, placement.m.date), 0, 11), settled);
+  });
+  return year;
+}
+
+function byCurrency(items: readonly MoneyItem[]): ForeignAmount[] {
+  const sums = new Map<string, number>();
+  for (const item of items) {
+    const currency = item.original?.currency ?? 'XXX';
+    sums.set(currency, (sums.get(currency) ?? 0) + item.amount_minor);
+  }
+  return [...sums]
+    .sort(([left], [right]) => compareText(left, right))
+    .map(([currency, minor]) => ({ currency, minor }));
+}
+
+function addToYear(year: YearMoney, { m: item, global }: Placement, net: readonly PlacedPart[]): void {
+  if (global === 'reserve_moved') year.reserveMoved += item.amount_minor;
+  for (const { line, funding, amount } of net) {
+    if (funding === 'reserve') year.reserveSpent += amount;
+    if (!line || funding !== 'owner' || !isPayment(item)) continue;
+    const { paidByMonth } = getOrCreate(year.byLine, line, noMoney);
+    const month = monthOf(item.date);
+    paidByMonth[month] = (paidByMonth[month] ?? 0) + amount;
+  }
+}
+
+function addBesideLines(year: YearMoney, { m: item, global }: Placement, net: readonly PlacedPart[]): void {
+  if (global === 'unaccounted') year.unaccounted += item.amount_minor;
+  for (const { line, funding, amount } of net) {
+    if (!line && funding === 'owner') year.unbudgeted.push({ what: item.what, minor: amount, on: item.date });
+  }
+}
+
+function addToLines(year: YearMoney, { m: item, parts }: Placement, month: number, settled: Settled): void {
+  for (const part of parts) {
+    if (!part.line) continue;
+    const money = getOrCreate(year.byLine, part.line, noMoney);
+    const object = unionOf(item, part);
+    money.objects.push(object);
+
+    const counts = countsOf(item, part.funding);
+    if (counts === 'paid') addAt(money.monthlyPaid, month, signedAmount(item, part.amount));
+    if (counts === 'incurred' || counts === 'ordered') money.commitments.push({ object, month });
+    const opensRow = parts.find(({ line, funding }) => line === part.line && funding === part.funding) === part;
+    if (opensRow && !zeroPart(item, settled)) money.movements += 1;
+  }
+}
+
+/** What is still owed or ordered on a line, by the month of the bill, order or run. */
+export function monthlyCommitted({ objects, commitments }: LineMoney, asOf: string): number[] {
+  const byTarget = Map.groupBy(objects, (object) => object.settles);
+  const bills = new Set(
+    objects.filter(({ kind, state }) => kind === 'bill' && COUNTED_BILLS.has(state)).map(({ id }) => id),
+  );
+  const months = twelve(0);
+  for (const { object, month } of commitments) {
+    if (object.kind === 'order' && object.bill && bills.has(object.bill)) continue;
+    const payments = settlersOf(byTarget.get(object.id) ?? [], object.id);
+    addAt(months, month, figures([object, ...payments], 'paid', asOf).committed);
+  }
+  return months;
+}

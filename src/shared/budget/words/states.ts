@@ -1,0 +1,43 @@
+/** The short words for a line's state, a share against its usual range, a person and a decision. */
+import { isKeyOf } from '#shared/values';
+import { say, word } from './fill';
+import type { TimeZone } from './formats';
+import { WORDS } from './table';
+
+export function stateWord({ state, projection }: { state: string; projection?: { rule: string } | null }): string {
+  if (projection?.rule === 'on_plan') return WORDS.states.on_plan;
+  return state !== 'about' && isKeyOf(state, WORDS.states) ? WORDS.states[state] : state;
+}
+
+type UsualRange = { min_bp: number; max_bp: number };
+type UsualSide = keyof typeof WORDS.week;
+
+export function usualSide(bp: number, range: UsualRange | null | undefined): UsualSide | null {
+  if (!range) return null;
+  if (bp < range.min_bp) return 'below';
+  return bp > range.max_bp ? 'above' : 'inside';
+}
+
+export function usualWords(side: UsualSide | null | undefined, range: UsualRange | null | undefined): string | null {
+  return side && range ? say(`week.${side}`, range) : null;
+}
+
+/** @public For provisioning. */
+export function upToDate(asOfAt: string, timeZone?: TimeZone): string {
+  return say('status.up_to_date', { as_of_at: asOfAt }, 'EUR', timeZone);
+}
+
+/**
+ * "the captain", "the chef" or "a crew member".
+ * @public For provisioning.
+ */
+export function whoWords(role: string | null | undefined, dept?: string | null, lead?: boolean | null): string {
+  const { lead: leads, ...roles } = WORDS.people;
+  if (!role || role === 'crew') return lead && isKeyOf(dept, leads) ? leads[dept] : roles.crew;
+  return isKeyOf(role, roles) ? roles[role] : `the ${role.replaceAll('_', ' ')}`;
+}
+
+/** @public For To Pay. */
+export function decideWord(key: keyof typeof WORDS.decide): string {
+  return word(`decide.${key}`);
+}

@@ -1,0 +1,43 @@
+/** The template language that the wording tables share. What is missing is a defect, so nothing here falls back. */
+import { record } from '#shared/values';
+
+/** Named facts: money in minor units, quantities in thousandths, shares in basis points. */
+export type Facts = object;
+
+/** Finds a table's entries by their dotted paths. `name` stands in the errors. */
+export function lookupIn(table: object, name: string) {
+  function at(path: string): unknown {
+    let node: unknown = table;
+    for (const key of path.split('.')) {
+      if (typeof node !== 'object' || node === null || !Object.hasOwn(node, key))
+        throw new Error(`${name} has no ${path}`);
+      node = Reflect.get(node, key);
+    }
+    return node;
+  }
+
+  function word(path: string): string {
+    const node = at(path);
+    if (typeof node !== 'string') throw new Error(`${name}: ${path} is not a template`);
+    return node;
+  }
+
+  return { at, word };
+}
+
+const PLACEHOLDER = /\{([a-z0-9_]+)(?::([a-z0-9_]+))?\}(\.?)/g;
+
+/** Puts each fact in the place of `{name}` or `{name:format}`. `owner` stands in the error for a missing one. */
+export function fillTemplate(
+  owner: string,
+  template: string,
+  facts: Facts,
+  render: (format: string, value: unknown) => string,
+): string {
+  return template.replace(PLACEHOLDER, (_placeholder, name: string, format: string | undefined, stop: string) => {
+    if (!Object.hasOwn(facts, name)) throw new Error(`${owner}: "${template}" needs ${name}`);
+    const written = render(format ?? '', record(facts)[name]);
+    // An abbreviation's full stop also ends the sentence.
+    return written.endsWith('.') ? written : written + stop;
+  });
+}

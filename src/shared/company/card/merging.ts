@@ -1,0 +1,86 @@
+/**
+ * Puts changes on a card that has moved on since they were made. A change wins wherever the other side left the field
+ * alone. Where both changed it, theirs stays and the person chooses.
+ */
+import { nowIso } from '../../clock';
+import { isOneOf, isRecord, type JsonRecord, record, textOrNull } from '../../values';
+import { newTmpRef } from './changes';
+import {
+  baseKey,
+  CARD_FIELDS,
+  findItem,
+  itemKey,
+  itemWords,
+  labelOf,
+  parseItemPath,
+  sameValue,
+  valueAt,
+} from './paths';
+import type { CardConflict, CardOp, CompanyCard, ItemOp } from './records';
+
+interface Merge {
+  base: JsonRecord;
+  current: CompanyCard;
+  conflict(found: Omit<CardConflict, 'at'>): void;
+}
+
+/** Whether my value still has to be sent. */
+function keepsValue({ base, current, conflict }: Merge, path: string, mine: unknown, theirs: unknown): boolean {
+  if (sameValue(mine, theirs)) return false;
+  if (!Object.hasOwn(base, path) || sameValue(base[path], theirs)) return true;
+  conflict({ path, label: labelOf(path, current), mine, theirs });
+  return false;
+}
+
+function keepsRemoval({ base, current, conflict }: Merge, path: string, theirs: JsonRecord): boolean {
+  const { locked: _locked, ...asItWas } = record(base[path]);
+  if (Object.entries(asItWas).every(([field, value]) => sameValue(value, theirs[field]))) return true;
+  conflict({ path, label: `${labelOf(path, current)} — removed here, changed elsewhere`, mine: null, theirs });
+  return false;
+}
+
+function mergeItem(merge: Merge, op: ItemOp): ItemOp[] {
+  const { list, ref } = op;
+  if (!ref) return [op];
+  const path = itemKey(list, ref);
+  const theirs = findItem(merge.current, list, ref);
+  if (op.delete) return theirs && keepsRemoval(merge, path, theirs) ? [op] : [];
+  const changes = Object.entries(op.fields);
+  if (!theirs) {
+    const known = changes.map(([field, mine]) => [field, merge.base[baseKey(list, ref, field)] ?? mine]);
+    const label = `${itemWords(list, Object.fromEntries(known))} — removed elsewhere`;
+    merge.conflict({ path, label, mine: op.fields, theirs: null });
+    return [];
+  }
+  const kept = changes.filter(([field, mine]) =>
+    keepsValue(merge, baseKey(list, ref, field), mine, theirs[field] ?? null),
+  );
+  return kept.length > 0 ? [{ ...op, fields: Object.fromEntries(kept) }] : [];
+}
+
+export function mergeOnConflict(
+  ops: readonly CardOp[],
+  base: JsonRecord,
+  current: CompanyCard,
+  at = nowIso(),
+): { ops: CardOp[]; conflicts: CardConflict[] } {
+  const conflicts: CardConflict[] = [];
+  const merge: Merge = { base, current, conflict: (found) => conflicts.push({ ...found, at }) };
+  const kept = ops.flatMap((op): CardOp[] => {
+    if (op.kind === 'item') return mergeItem(merge, op);
+    return keepsValue(merge, op.path, op.value, valueAt(current, op.path)) ? [op] : [];
+  });
+  return structuredClone({ ops: kept, conflicts });
+}
+
+/** The op that puts mine back. An item that was removed elsewhere is made again, and gets a new ref. */
+export function opForConflict({ path, mine }: CardConflict): CardOp | null {
+  const place = parseItemPath(path);
+  if (!place) {
+    return isOneOf(path, CARD_FIELDS) ? { kind: 'set', path, value: isRecord(mine) ? mine : textOrNull(mine) } : null;
+  }
+  const { list, ref, field } = place;
+  if (field) return { kind: 'item', list, ref, fields: { [field]: mine } };
+  if (isRecord(mine)) return { kind: 'item', list, ref: null, tmp: newTmpRef(), fields: mine };
+  return { kind: 'item', list, ref, fields: {}, delete: true };
+}

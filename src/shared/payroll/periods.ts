@@ -1,0 +1,19 @@
+/** A pay period is a calendar month, written "YYYY-MM". */
+import { dayParts, daysInMonth, MONTH_NAMES, pad2 } from '../days';
+
+/** By its form alone. */
+export function isPeriod(value: unknown): value is string {
+  return typeof value === 'string' && /^\d{4}-\d{2}$/.test(value);
+}
+
+export function periodBounds(period: string): { start: string; end: string; days: number } {
+  const { year, month } = dayParts(period);
+  const days = daysInMonth(year, month);
+  return { start: `${period}-01`, end: `${period}-${pad2(days)}`, days };
+}
+
+/** "March 2026". A text that is no period is answered as it is. */
+export function periodLabel(period: string): string {
+  const month = MONTH_NAMES[dayParts(period).month - 1];
+  return month ? `${month} ${period.slice(0, 4)}` : period;
+}

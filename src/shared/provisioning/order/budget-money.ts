@@ -1,0 +1,226 @@
+/** An order as the budget sees it: which lines of the plan it lies on, with how much, and from which day. */
+import { spreadBy } from '#shared/budget/engine/spreads';
+import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
+import { getOrCreate, maxBy, sumBy, uniqueBy } from '#shared/collections';
+import { utcDay } from '#shared/days';
+import { joinPresent } from '#shared/text';
+import { isOneOf, isPresent } from '#shared/values';
+import type { ReceivedFigures, ReceivedLine } from '../receiving';
+import type { OrderBody, OrderLine } from '../records';
+import { COUNTING, DELIVERED } from './states';
+
+export interface PlanLookups {
+  inPlan?(line: string): boolean;
+  /** The plan's first line of that head. */
+  headLine?(head: string): string | null;
+  itemHead?(item: string): string | null;
+}
+
+export interface OrderContext extends PlanLookups {
+  figures?: ReceivedFigures | null;
+  /** The orders that a payment has settled. */
+  settled?: ReadonlySet<string>;
+  /** By order, the bill that names it. */
+  bills?: ReadonlyMap<string, string>;
+  billCounted?(bill: string): boolean;
+  dayOf?(time: string): string;
+  today?: string;
+  /** Of the trip that the order is for. */
+  periodStart?: string | null;
+  planCurrency?: string;
+  /** Null without a rate. */
+  toPlan?(minor: number, currency: string, day: string): number | null;
+}
+
+/** The lines of an order that lie on one line of the plan, or under one head that the plan lacks. */
+export interface OrderGroup {
+  line: string | null;
+  head: string | null;
+  why: 'order' | 'head' | 'unbudgeted';
+  est_minor: number;
+  ns: number[];
+}
+
+type Share = { group: OrderGroup; received: number; open: number };
+
+const GUEST_OR_CREW_FOOD = 'O03|P12';
+const JOB_OR_REPAIR = 'P09|O08';
+const DEPARTMENT_HEADS = new Map([
+  ['galley', GUEST_OR_CREW_FOOD],
+  ['interior', 'O06'],
+  ['deck', 'O07'],
+  ['engineering', JOB_OR_REPAIR],
+  ['bridge', 'P07'],
+]);
+
+export function planLookups(
+  lines: readonly { qzid: string; head: string | null }[],
+  itemHead: (item: string) => string | null,
+): Required<PlanLookups> {
+  const ids = new Set(lines.map(({ qzid }) => qzid));
+  const firsts = new Map(uniqueBy(lines, ({ head }) => head).map(({ head, qzid }) => [head, qzid]));
+  return { inPlan: (line) => ids.has(line), headLine: (head) => firsts.get(head) ?? null, itemHead };
+}
+
+/** An item may name two heads, of which the line's use chooses one. */
+export function headOf(body: OrderBody, line: OrderLine, itemHead?: string | null): string | null {
+  const head = itemHead || DEPARTMENT_HEADS.get(body.dept);
+  if (!head) return null;
+  if (head === GUEST_OR_CREW_FOOD) return line.use === 'crew_mess' ? 'P12' : 'O03';
+  if (head === JOB_OR_REPAIR) return isPresent(body.for?.maint ?? line.maint) ? 'P09' : 'O08';
+  const [first = head, ...others] = head.split('|');
+  return others.length === 1 ? first : head;
+}
+
+function placeLine(body: OrderBody, line: OrderLine, plan: PlanLookups): Pick<OrderGroup, 'line' | 'head' | 'why'> {
+  if (line.line) {
+    const isKnown = plan.inPlan?.(line.line) ?? true;
+    return isKnown ? { line: line.line, head: null, why: 'order' } : { line: null, head: null, why: 'unbudgeted' };
+  }
+  const head = headOf(body, line, line.item ? plan.itemHead?.(line.item) : null);
+  const ofHead = (head && plan.headLine?.(head)) || null;
+  return { line: ofHead, head, why: ofHead ? 'head' : 'unbudgeted' };
+}
+
+/** In the order of the lines. The fees go with the first. */
+export function orderGroups(body: OrderBody, plan: PlanLookups = {}): OrderGroup[] {
+  const groups = new Map<string, OrderGroup>();
+  for (const line of body.lines) {
+    const place = placeLine(body, line, plan);
+    const group = getOrCreate(groups, place.line ?? `-${place.head ?? ''}`, () => ({
+      ...place,
+      est_minor: groups.size === 0 ? (body.fees_minor ?? 0) : 0,
+      ns: [],
+    }));
+    group.est_minor += line.est_minor;
+    group.ns.push(line.n);
+  }
+  return [...groups.values()];
+}
+
+function datePart(time: string): string {
+  return time.slice(0, 10);
+}
+
+/** The day on which the money was committed. */
+export function orderDay(body: OrderBody, dayOf = datePart, today = utcDay()): string {
+  const at = body.approvals?.find((approval) => approval.at)?.at || body.submitted?.at;
+  return at ? dayOf(at) : today;
+}
+
+/** The day that the goods are for. */
+export function orderForDate(body: OrderBody, dayOf = datePart, today = utcDay(), periodStart?: string | null): string {
+  if (body.deliver?.from) return dayOf(body.deliver.from);
+  const day = orderDay(body, dayOf, today);
+  return periodStart && datePart(periodStart) > day ? datePart(periodStart) : day;
+}
+
+function sumOfLines(group: OrderGroup, figures: ReceivedFigures, amountOf: (line: ReceivedLine) => number): number {
+  return sumBy(group.ns, (n) => (figures.lines[n] ? amountOf(figures.lines[n]) : 0));
+}
+
+/** What is open beyond the lines, such as the fees, stays with the largest group. */
+function sharesByReceipts(groups: OrderGroup[], figures: ReceivedFigures): Share[] {
+  const shares = groups.map((group) => ({
+    group,
+    received: sumOfLines(group, figures, (line) => line.received_minor),
+    open: sumOfLines(group, figures, (line) => line.open_minor),
+  }));
+  const rest = figures.est_open_minor - sumBy(shares, ({ open }) => open);
+  const largest = maxBy(shares, ({ group }) => group.est_minor);
+  return shares.map((share) => ({ ...share, open: Math.max(0, share.open + (share === largest ? rest : 0)) }));
+}
+
+function sharesByEstimate(groups: OrderGroup[], body: OrderBody): Share[] {
+  const estimates = groups.map((group) => Math.max(0, group.est_minor));
+  const weights = estimates.some(Boolean) ? estimates : estimates.map(() => 1);
+  const received = spreadBy(body.received_minor ?? 0, weights);
+  const open = spreadBy(body.est_open_minor ?? 0, weights);
+  return groups.map((group, index) => ({ group, received: received[index] ?? 0, open: open[index] ?? 0 }));
+}
+
+function sharesOf(body: OrderBody, context: OrderContext): Share[] {
+  const groups = orderGroups(body, context);
+  if (groups.length === 0)
+    groups.push({ line: null, head: null, why: 'unbudgeted', est_minor: body.est_minor, ns: [] });
+  if (!isOneOf(body.state, DELIVERED)) return groups.map((group) => ({ group, received: 0, open: group.est_minor }));
+  return context.figures ? sharesByReceipts(groups, context.figures) : sharesByEstimate(groups, body);
+}
+
+function countedAmount(state: string, est: number, received: number, open: number): number {
+  if (state === 'part_received') return received + open;
+  return isOneOf(state, DELIVERED) ? received : est;
+}
+
+function amountsOf(body: OrderBody, { group, received, open }: Share, day: string, context: OrderContext) {
+  const currency = body.currency.toUpperCase();
+  const isForeign = currency && context.planCurrency && currency !== context.planCurrency.toUpperCase();
+  const inPlan = (minor: number) => (isForeign ? (context.toPlan?.(minor, currency, day) ?? null) : minor);
+  const [est, received_value, est_open] = [inPlan(group.est_minor), inPlan(received), inPlan(open)];
+  if (est !== null && received_value !== null && est_open !== null) {
+    return { amount_minor: countedAmount(body.state, est, received_value, est_open), est, est_open, received_value };
+  }
+  return {
+    amount_minor: group.est_minor,
+    est: group.est_minor,
+    est_open: open,
+    received_value: received,
+    unconverted: true,
+    original: { minor: group.est_minor, currency },
+  };
+}
+
+export function isPaidDirectly({ links }: OrderBody): boolean {
+  return Boolean(links?.txns?.length || links?.cash_moves?.length);
+}
+
+export function fundingOf(body: OrderBody): 'owner' | 'apa' {
+  return body.funding === 'apa' ? 'apa' : 'owner';
+}
+
+/** One item for each group; none once a payment or a counted bill stands for the order. */
+export function orderMoney(qzid: string, body: OrderBody, context: OrderContext = {}): MoneyItem[] {
+  if (!isOneOf(body.state, COUNTING) || context.settled?.has(qzid) || isPaidDirectly(body)) return [];
+  const bills = [context.bills?.get(qzid), ...(body.links?.bills ?? [])].filter(isPresent);
+  if (bills.some((bill) => context.billCounted?.(bill))) return [];
+
+  const date = orderDay(body, context.dayOf, context.today);
+  const forDate = orderForDate(body, context.dayOf, context.today, context.periodStart);
+  return sharesOf(body, context).map((share, index) => ({
+    kind: 'order',
+    type: 'prov.order',
+    target: index === 0 ? qzid : `${qzid}#${index + 1}`,
+    date,
+    for_date: forDate,
+    ...amountsOf(body, share, date, context),
+    state: body.state,
+    bill: bills[0] ?? null,
+    category: null,
+    counterparty: null,
+    text: null,
+    what: joinPresent([body.number || 'Order', body.for?.label || body.kind]).trim(),
+    period: body.for?.period ?? null,
+    link: { line: share.group.line ?? '', why: share.group.line ? 'order' : 'unbudgeted', funding: fundingOf(body) },
+  }));
+}
+
+/** How the order's bill is shared over the lines of the plan. */
+export function orderPlacement(body: OrderBody, context: OrderContext = {}): OrderPart[] {
+  const figures = isOneOf(body.state, DELIVERED) ? context.figures : null;
+  return orderGroups(body, context).map((group) => {
+    const kept = figures ? sumOfLines(group, figures, (line) => line.received_minor + Math.max(0, line.open_minor)) : 0;
+    return {
+      line: group.line,
+      head: group.head,
+      funding: fundingOf(body),
+      period: body.for?.period ?? null,
+      weight: kept > 0 ? kept : Math.max(0, group.est_minor),
+    };
+  });
+}
+
+/** The line of the plan that carries most of the order. */
+export function orderLine(placements: readonly OrderPart[]): string | null {
+  const placed = placements.filter(({ line }) => line);
+  return maxBy(placed, ({ weight }) => weight)?.line ?? null;
+}

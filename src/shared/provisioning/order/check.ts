@@ -1,0 +1,108 @@
+/** Whether an order fits the budget, or the charterer's advance. */
+import type { ReportLine } from '#shared/budget/report/records';
+import { budgetCheck } from '#shared/budget/rules/approvals';
+import { checkWords, word } from '#shared/budget/words/fill';
+import { isOneOf } from '#shared/values';
+import type { ApaFigures } from '../apa-figures';
+import type { ApaCheck, CheckLevel, GroupCheck, LineCheck, OrderBody, OrderCheck } from '../records';
+import { joinWords, pw } from '../words/fill';
+import { localDay } from '../zoned-time';
+import { type OrderGroup, orderDay, orderGroups, planLookups } from './budget-money';
+import { currencyOf } from './rules';
+import { COUNTING } from './states';
+
+export interface YachtTime {
+  /** The day on board. */
+  today: string;
+  tz: string;
+}
+
+export interface CheckData extends YachtTime {
+  now: string;
+  /** The plan's. */
+  currency: string;
+  /** This year's report; null without a plan. */
+  lines: readonly ReportLine[] | null;
+  itemHead(item: string): string | null;
+  /** A charter's advance without the order `except`; null for an unknown period. */
+  apa(period: string, except: string | null): ApaFigures | null;
+  apaQzid(period: string): string;
+  /** The amount in the plan's currency and the day of the rate; null without one. */
+  toPlan(minor: number, currency: string, day: string): [number, string | null] | null;
+}
+
+const WORST_FIRST: readonly CheckLevel[] = ['over', 'unbudgeted', 'amber', 'ok'];
+
+export function orderDayOnBoard({ today, tz }: YachtTime, body: OrderBody): string {
+  return orderDay(body, (time) => localDay(time, tz), today);
+}
+
+/** An order that the figures count already adds nothing to them. Null where there is nothing to check against. */
+export function check(data: CheckData, body: OrderBody, qzid: string | null = null): OrderCheck | null {
+  const isCounted = isOneOf(body.state, COUNTING);
+  return body.funding === 'apa' ? checkAdvance(data, body, qzid, isCounted) : checkLines(data, body, isCounted);
+}
+
+function checkAdvance(data: CheckData, body: OrderBody, qzid: string | null, isCounted: boolean): ApaCheck | null {
+  const period = body.for?.period;
+  const advance = period && data.apa(period, isCounted ? null : qzid);
+  if (!advance) return null;
+  const added = isCounted ? 0 : body.est_minor;
+  const left = advance.balance_minor - added;
+  const used = advance.allowance_used_minor + added;
+  const { allowance_minor } = advance;
+  const withinAdvance = used > allowance_minor ? 'amber' : 'ok';
+  const level = left < 0 ? 'over' : withinAdvance;
+  const facts = { short_minor: -left, left_minor: left, used_minor: used, allowance_minor };
+  const say = (key: string) => pw(`check.${key}`, facts, currencyOf(body));
+  return {
+    kind: 'apa',
+    apa: data.apaQzid(period),
+    period,
+    apa_left_after_minor: left,
+    allowance_minor,
+    allowance_used_after_minor: used,
+    level,
+    label: word(`check.level.${level}`),
+    note: joinWords([say(left < 0 ? 'apa_over' : 'apa_left'), used <= allowance_minor && say('apa_allowance')]),
+    at: data.now,
+  };
+}
+
+function checkGroup(group: OrderGroup, line: ReportLine | undefined, amount: number, added: number): GroupCheck {
+  if (!line) {
+    const unplaced = { line: null, head: group.head, line_name: null, amount_minor: amount };
+    return { ...unplaced, level: 'unbudgeted', pct_after: null, over_by_minor: added };
+  }
+  const { qzid, head, name, budget_minor, spent_minor, committed_minor } = line;
+  const after = budgetCheck({ budget_minor, spent_minor, committed_minor, amount_minor: added });
+  const { level, pct_after, over_by_minor } = after;
+  return { line: qzid, head, line_name: name, amount_minor: amount, level, pct_after, over_by_minor };
+}
+
+function checkLines(data: CheckData, body: OrderBody, isCounted: boolean): LineCheck | null {
+  const { lines, currency } = data;
+  if (!lines) return null;
+  const isForeign = currencyOf(body) !== currency.toUpperCase();
+  const convert = (minor: number) => data.toPlan(minor, currencyOf(body), orderDayOnBoard(data, body));
+  const whole = isForeign ? convert(Math.max(1, body.est_minor)) : null;
+  if (isForeign && !whole) return null;
+
+  const groups = orderGroups(body, planLookups(lines, data.itemHead)).map((group) => {
+    const amount = isForeign ? (convert(group.est_minor)?.[0] ?? 0) : group.est_minor;
+    const line = lines.find(({ qzid }) => qzid === group.line);
+    return checkGroup(group, line, amount, isCounted ? 0 : amount);
+  });
+  groups.sort((a, b) => WORST_FIRST.indexOf(a.level) - WORST_FIRST.indexOf(b.level) || b.amount_minor - a.amount_minor);
+  if (!groups[0]) return null;
+  const { amount_minor: _amount, ...worst } = groups[0];
+  return {
+    kind: 'line',
+    ...worst,
+    label: word(`check.level.${worst.level}`),
+    note: checkWords(worst, worst.line_name, currency, 'order'),
+    at: data.now,
+    lines: groups,
+    ...(whole && { currency, rate_date: whole[1] }),
+  };
+}

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { range } from '#shared/collections';
+import { orderBody, orderedLine } from '#testing/order-rows';
+import { receivedFigures } from '../receiving';
+import type { LineCheck, OrderBody, Viewer } from '../records';
+import { approveNeeds } from './approval';
+import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
+import { fits } from './routing';
+import { priced, validateOrder } from './rules';
+import { assertStep } from './states';
+
+const PLAN = planLookups(
+  [
+    { qzid: 'guests', head: 'O03' },
+    { qzid: 'jobs', head: 'P09' },
+  ],
+  () => 'P09|O08',
+);
+
+test('lines are renumbered and valued exactly', () => {
+  const lines = [
+    orderedLine({ n: 4, qty_milli: 1500, price_minor: 333 }),
+    orderedLine({ n: 9, price_minor: null, est_minor: 70 }),
+  ];
+  expect(priced({ lines, fees_minor: 1000 })).toMatchObject({
+    lines: [
+      { n: 1, est_minor: 500 },
+      { n: 2, est_minor: 70 },
+    ],
+    est_minor: 1570,
+  });
+});
+
+test.for<[Partial<OrderBody>, number, string]>([
+  [{ lines: range(251).map(() => orderedLine()) }, 2893, 'An order holds at most 250 lines — split it in two'],
+  [{ dept: 'spa' }, 2901, 'Unknown department spa'],
+  [{ currency: 'eur' }, 2901, 'An order has a currency'],
+  [{ fees_minor: 0.5 }, 2901, 'Money is an integer of minor units'],
+  [{ lines: [orderedLine({ qty_milli: -1 })] }, 2901, 'Line 1: quantities and money are integers'],
+  [{ lines: [orderedLine({ text: ' ' })] }, 2901, 'Line 1 has no text'],
+])('a broken rule is named (%#)', ([changes, code, message]) => {
+  const sound = orderBody(range(250).map(() => ({})));
+  validateOrder(sound);
+  expect(() => validateOrder({ ...sound, ...changes })).toThrow(expect.objectContaining({ code, message }));
+});
+
+test('only an order that was sent back is submitted again', () => {
+  assertStep({ state: 'submitted', review: { state: 'returned' } }, 'submit');
+  expect(() => assertStep({ state: 'submitted' }, 'submit')).toThrow('This order is already waiting for approval');
+  expect(() => assertStep({ state: 'submitted' }, 'send')).toThrow('An order to approve cannot be sent');
+  expect(() => assertStep({ state: 'draft' }, 'constructor')).toThrow('not a step');
+});
+
+test('lines group by their own line, their item or their department, and the fees go with the first', () => {
+  const lines = [{}, { use: 'crew_mess' }, { line: 'gone' }, { item: 'filter', maint: 'job' }, { line: 'guests' }];
+  expect(orderGroups(orderBody(lines, { fees_minor: 100 }), PLAN)).toEqual([
+    { line: 'guests', head: 'O03', why: 'head', est_minor: 4100, ns: [1, 5] },
+    { line: null, head: 'P12', why: 'unbudgeted', est_minor: 2000, ns: [2] },
+    { line: null, head: null, why: 'unbudgeted', est_minor: 2000, ns: [3] },
+    { line: 'jobs', head: 'P09', why: 'head', est_minor: 2000, ns: [4] },
+  ]);
+});
+
+test('an order is money from its approval until something else stands for it', () => {
+  const amounts = (changes: Partial<OrderBody>, context = {}) =>
+    orderMoney('o', orderBody(900, changes), { ...PLAN, ...context }).map((item) => item.amount_minor);
+  expect(amounts({})).toEqual([900]);
+  expect(amounts({ state: 'draft' })).toEqual([]);
+  expect(amounts({ links: { txns: ['t'] } })).toEqual([]);
+  expect(amounts({ links: { bills: ['b'] } }, { billCounted: () => true })).toEqual([]);
+  expect(amounts({ state: 'received', received_minor: 850 })).toEqual([850]);
+  expect(amounts({ currency: 'USD' }, { planCurrency: 'EUR', toPlan: (minor: number) => minor * 2 })).toEqual([1800]);
+  expect(
+    orderMoney('o', orderBody(900, { currency: 'USD' }), { planCurrency: 'EUR', toPlan: () => null }),
+  ).toMatchObject([{ unconverted: true, original: { minor: 900, currency: 'USD' } }]);
+});
+
+test('a part delivery keeps the fees open on the largest group, and a short one lightens its line', () => {
+  const body = orderBody([{}, { line: 'jobs', qty_milli: 15_000 }], { state: 'part_received', fees_minor: 300 });
+  const lines = [
+    { n: 1, outcome: 'to_follow', received_milli: 4000 },
+    { n: 2, outcome: 'short', received_milli: 5000 },
+  ];
+  const context = { ...PLAN, figures: receivedFigures(body, [{ lines }]) };
+  expect(orderMoney('o', body, context)).toMatchObject([
+    { target: 'o', received_value: 800, est_open: 1200, amount_minor: 2000 },
+    { target: 'o#2', received_value: 1000, est_open: 300, amount_minor: 1300 },
+  ]);
+  expect([orderLine(orderPlacement(body, PLAN)), orderLine(orderPlacement(body, context))]).toEqual(['jobs', 'guests']);
+});
+
+test('over plan needs a reason or a covering move, and large technical work its quotes', () => {
+  const over = orderBody(1, { check: { kind: 'line', level: 'over', over_by_minor: 123_450 } as LineCheck });
+  const error = 'Over plan by €1,234.50: approve with a reason, or move money from another line';
+  expect(approveNeeds(over, { reason: ' ' }, 0)).toEqual({ ok: false, code: 2873, error });
+  expect(approveNeeds(over, { move: { amount_minor: 123_449 } }, 0).ok).toBe(false);
+  expect(approveNeeds(over, { move: { amount_minor: 123_450 } }, 0).ok).toBe(true);
+  const engine = orderBody(600_000, { dept: 'engineering' });
+  expect([approveNeeds(engine, {}, 1), approveNeeds(engine, {}, 2)]).toMatchObject([{ code: 2894 }, { ok: true }]);
+});
+
+test('a cover decides for the captain on its days, and the maker never does', () => {
+  const mate: Viewer = { uid: 'mate', role: 'crew', abilities: [], elevated: false, dept: null, lead: false };
+  const captain: Viewer = { ...mate, uid: 'captain', role: 'captain', abilities: ['purchases.approve'] };
+  const cover = [{ for: 'captain', person: 'MATE', from: '2026-06-01', to: '2026-06-10' }];
+  const levels = (viewer: Viewer, today: string) =>
+    ['self', 'captain', 'manager'].filter((level) => fits({ cover, today }, viewer, level, orderBody(1)));
+  expect(levels(mate, '2026-06-10')).toEqual(['self', 'captain']);
+  expect(levels(mate, '2026-06-11')).toEqual([]);
+  expect(levels(captain, '2026-06-11')).toEqual(['self', 'captain']);
+  expect(levels({ ...captain, elevated: true }, '2026-06-11')).toEqual([]);
+});

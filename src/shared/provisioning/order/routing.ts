@@ -1,0 +1,139 @@
+/** Who must approve an order, under which rule, and whether a person is one of them. */
+import {
+  type BudgetRules,
+  type OrderRoute,
+  routeOrder,
+  rulesOf,
+  type StoredRules,
+} from '#shared/budget/rules/approvals';
+import { ruleWords as budgetRuleWords } from '#shared/budget/words/fill';
+import { unique } from '#shared/collections';
+import { isKeyOf, isOneOf, type JsonRecord, oneOf, texts } from '#shared/values';
+import { bareUid } from '../ids';
+import type { OrderBody, OrderCheck, Viewer } from '../records';
+import { pw } from '../words/fill';
+import { type CheckData, check, orderDayOnBoard } from './check';
+import { currencyOf } from './rules';
+import { UNSUBMITTED } from './states';
+
+/** `lead` is the department that the person heads. */
+export type Submitter = { role: string; lead: string | null };
+
+export interface CoverData {
+  today: string;
+  /** Who decides for whom, and when: `{ person, for, from, to }`. */
+  cover: readonly JsonRecord[];
+}
+
+export interface RoutingData extends CheckData, CoverData {
+  rules: StoredRules;
+  memberOf(uid: string | null): Submitter;
+}
+
+export interface Routing {
+  approver: OrderRoute['approver'];
+  needs_reason: boolean;
+  rule: string;
+  limit_minor: number | null;
+  rule_words: string;
+  check: OrderCheck | null;
+  dept: string;
+  submitter: Submitter;
+  /** The advance does not reach. */
+  top_up?: boolean;
+  notify_manager?: boolean;
+}
+
+const BOSSES = ['captain', 'manager', 'owner'];
+
+/** Nobody knows whether an amount without a rate is within a head of department's limit. */
+const WITHOUT_A_RATE = { approver: 'captain', rule: 'captain', needs_reason: false, notify_manager: false } as const;
+
+function submitterOf(data: RoutingData, body: OrderBody): Submitter {
+  const isUnsubmitted = !body.state || isOneOf(body.state, UNSUBMITTED);
+  const { role, lead } = data.memberOf((isUnsubmitted ? (body.made?.by ?? body.by) : body.submitted?.by) ?? null);
+  return { role: oneOf(role, BOSSES) ?? 'crew', lead };
+}
+
+/** Null when it cannot be converted. */
+function amountToRoute(data: RoutingData, body: OrderBody): number | null {
+  if (currencyOf(body) === 'EUR' || body.funding === 'apa') return body.est_minor;
+  return data.toPlan(body.est_minor, currencyOf(body), orderDayOnBoard(data, body))?.[0] ?? null;
+}
+
+function limitOf(rule: string, dept: string, rules: BudgetRules): number | null {
+  if (rule === 'hod')
+    return (isKeyOf(dept, rules.hod_dept_minor) ? rules.hod_dept_minor[dept] : null) ?? rules.hod_minor;
+  if (rule === 'captain') return rules.captain_minor;
+  return isOneOf(rule, ['manager', 'manager+second']) ? rules.manager_minor : null;
+}
+
+/** Without a check, the order is checked as if it were submitted now. */
+export function needs(
+  data: RoutingData,
+  body: OrderBody,
+  given?: OrderCheck | null,
+  qzid: string | null = null,
+): Routing {
+  const submitter = submitterOf(data, body);
+  const amount = amountToRoute(data, body);
+  const checked = given ?? check(data, { ...body, state: 'submitted' }, qzid);
+  const routed = routeOrder({
+    funding: body.funding,
+    amount_minor: amount ?? body.est_minor,
+    dept: body.dept,
+    over_plan: checked?.kind === 'line' && checked.level === 'over',
+    by: submitter,
+    apa: body.funding === 'apa' && body.for?.period ? data.apa(body.for.period, qzid) : null,
+    rules: data.rules,
+  });
+  const route = amount === null && routed.rule === 'hod' ? WITHOUT_A_RATE : routed;
+  const { approver, rule, needs_reason } = route;
+  const decision = { approver, rule, needs_reason, limit_minor: limitOf(rule, body.dept, rulesOf(data.rules)) };
+  return {
+    ...decision,
+    rule_words: ruleWords(decision),
+    check: checked,
+    dept: body.dept,
+    submitter,
+    ...('top_up' in route ? { top_up: route.top_up } : { notify_manager: route.notify_manager }),
+  };
+}
+
+function ruleWords(routing: Pick<Routing, 'approver' | 'rule' | 'needs_reason' | 'limit_minor'>): string {
+  const { approver, rule, needs_reason } = routing;
+  switch (rule) {
+    case 'captain':
+    case 'manager':
+      return budgetRuleWords(`order_${rule}${needs_reason ? '_reason' : ''}`, routing);
+    case 'manager+second':
+      return budgetRuleWords('order_manager_second', routing);
+    case 'hod':
+      return budgetRuleWords('order_hod', routing);
+    case 'apa.allowance':
+      return pw('rules.order_apa_allowance');
+    case 'apa.over':
+      return pw('rules.order_apa_over');
+    default:
+      return pw(approver === 'self' ? 'rules.order_apa_self' : 'rules.order_apa_captain');
+  }
+}
+
+/** The roles that a person stands in for today. */
+export function coversOf({ cover, today }: CoverData, uid: string | null): string[] {
+  const own = cover.filter(({ person, from, to }) => {
+    if (!uid || typeof person !== 'string' || typeof from !== 'string' || typeof to !== 'string') return false;
+    return bareUid(person) === bareUid(uid) && from <= today && today <= to;
+  });
+  return unique(texts(own.map((entry) => entry.for)).filter(Boolean));
+}
+
+/** Whether the viewer may decide an order that needs this approver. */
+export function fits(data: CoverData, viewer: Viewer, level: string, body: OrderBody): boolean {
+  if (viewer.elevated || !viewer.uid) return false;
+  const approves = viewer.abilities.includes('purchases.approve');
+  if (isOneOf(level, ['manager', 'manager+second'])) return approves && isOneOf(viewer.role, ['manager', 'owner']);
+  if (!isOneOf(level, ['self', 'captain'])) return false;
+  if (level === 'self' && bareUid(body.submitted?.by) === bareUid(viewer.uid)) return true;
+  return (approves && isOneOf(viewer.role, BOSSES)) || coversOf(data, viewer.uid).includes('captain');
+}

@@ -1,0 +1,101 @@
+/** The states of an order and the steps between them. */
+import { isKeyOf, isOneOf } from '#shared/values';
+import type { OrderBody } from '../records';
+
+export const ORDER_STATES = [
+  'draft',
+  'quoting',
+  'submitted',
+  'approved',
+  'sent',
+  'confirmed',
+  'part_received',
+  'received',
+  'billed',
+  'closed',
+] as const;
+export const ORDER_ENDS = ['rejected', 'cancelled'] as const;
+export type OrderState = (typeof ORDER_STATES)[number] | (typeof ORDER_ENDS)[number];
+
+export const STATE_WORDS = {
+  draft: 'Draft',
+  quoting: 'Asking for quotes',
+  submitted: 'To approve',
+  approved: 'Approved',
+  sent: 'Sent',
+  confirmed: 'Confirmed',
+  part_received: 'Part received',
+  received: 'Received',
+  billed: 'Billed',
+  closed: 'Closed',
+  rejected: 'Rejected',
+  cancelled: 'Cancelled',
+} satisfies Record<OrderState, string>;
+
+/** Still its author's. */
+export const UNSUBMITTED = ['draft', 'quoting'] as const;
+/** Approved, and nothing has come yet. */
+export const UNDELIVERED = ['approved', 'sent', 'confirmed'] as const;
+export const DELIVERED = ['part_received', 'received', 'billed'] as const;
+/** Approved, and no bill is matched yet. */
+export const UNBILLED = [...UNDELIVERED, 'part_received', 'received'] as const;
+/** Money that the budget counts already. */
+export const COUNTING = [...UNDELIVERED, ...DELIVERED] as const;
+export const APPROVED_STATES = [...COUNTING, 'closed'] as const;
+/** Goods are still expected. */
+export const ON_ORDER = ['submitted', ...UNDELIVERED, 'part_received'] as const;
+
+/** No step leads into `quoting`, `billed` or `closed`: the network service sets those. */
+export const STEP_FROM = {
+  edit: UNSUBMITTED,
+  submit: [...UNSUBMITTED, 'submitted'],
+  approve: ['submitted'],
+  send_back: ['submitted'],
+  reject: ['submitted'],
+  send: ['approved'],
+  supplier_reply: ['sent', 'confirmed'],
+  confirm: ['sent'],
+  receive: ['sent', 'confirmed', 'part_received'],
+  cancel: [...UNSUBMITTED, 'submitted', ...UNDELIVERED],
+} satisfies Record<string, readonly OrderState[]>;
+export type OrderStep = keyof typeof STEP_FROM;
+
+const STEP_WORDS: Record<OrderStep, string> = {
+  edit: 'changed',
+  submit: 'submitted',
+  approve: 'approved',
+  send_back: 'sent back',
+  reject: 'rejected',
+  send: 'sent',
+  supplier_reply: 'changed for the supplier',
+  confirm: 'confirmed',
+  receive: 'received',
+  cancel: 'cancelled',
+};
+
+/** A broken rule, with the answer code that the network service has for it. */
+export class OrderError extends Error {
+  override name = 'OrderError';
+  readonly code: number;
+
+  constructor(code: number, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const WRONG_STATE = 2891;
+
+export function stateWords(state: string): string {
+  return isKeyOf(state, STATE_WORDS) ? STATE_WORDS[state] : state;
+}
+
+export function assertStep({ state, review }: Pick<OrderBody, 'state' | 'review'>, step: string): void {
+  if (!isKeyOf(step, STEP_FROM)) throw new OrderError(WRONG_STATE, 'That is not a step of an order');
+  if (!isOneOf<string>(state, STEP_FROM[step])) {
+    throw new OrderError(WRONG_STATE, `An order ${stateWords(state).toLowerCase()} cannot be ${STEP_WORDS[step]}`);
+  }
+  if (step === 'submit' && state === 'submitted' && review?.state !== 'returned') {
+    throw new OrderError(WRONG_STATE, 'This order is already waiting for approval');
+  }
+}

@@ -1,0 +1,218 @@
+/**
+ * An order as its supplier reads it, in each document language. Other documents take their marks and months from here.
+ *
+ * A day is its number and the language's month, in the yacht's time zone. A quantity has the language's marks and at
+ * most three decimals. Its unit is the first word of the pair for exactly one, else the second; an empty one is left out
+ * with its space, an unlisted one is said as it is. An item goes by its name in the language, else by the line's own
+ * text. The estimated total always has its cents.
+ */
+import { isKeyOf } from '#shared/values';
+
+const ENGLISH = {
+  title: 'Order {number}',
+  subject: 'Order {number} — {yacht}',
+  from: '{yacht}',
+  deliver: 'Delivery: {from} – {to}',
+  place: 'Place: {place}',
+  contact: 'Contact on board: {contact}',
+  line: '{qty} {unit} {text}',
+  part_no: 'part no. {part}',
+  total: 'Estimated total: {est}',
+  exemption: 'Supplies to a commercial vessel, zero-rated for VAT (declaration attached).',
+  thanks: 'Please confirm the order and the quantities.',
+  money: '{symbol}{amount}',
+  places: {
+    quay: 'on the quay',
+    tender: 'by tender',
+    berth: 'at the berth',
+    agent: 'at the agent',
+    yacht: 'on board',
+  },
+  groups: {
+    fresh: 'Fresh',
+    dry: 'Dry stores',
+    frozen: 'Frozen',
+    high_value: 'High value',
+    drinks: 'Drinks',
+    stores: 'Stores',
+    parts: 'Parts',
+  },
+  number: { decimal: '.', thousands: ',' },
+  units: {
+    kg: ['kg', 'kg'],
+    l: ['l', 'l'],
+    pc: ['', ''],
+    btl: ['bottle', 'bottles'],
+    can: ['can', 'cans'],
+    tin: ['tin', 'tins'],
+    jar: ['jar', 'jars'],
+    pack: ['pack', 'packs'],
+    box: ['box', 'boxes'],
+    bag: ['bag', 'bags'],
+    roll: ['roll', 'rolls'],
+    set: ['set', 'sets'],
+    pair: ['pair', 'pairs'],
+    punnet: ['punnet', 'punnets'],
+    bunch: ['bunch', 'bunches'],
+  },
+  mons: ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'],
+};
+
+export type OrderSheetWords = typeof ENGLISH;
+
+const FRENCH: OrderSheetWords = {
+  title: 'Commande {number}',
+  subject: 'Commande {number} — {yacht}',
+  from: '{yacht}',
+  deliver: 'Livraison : {from} – {to}',
+  place: 'Lieu : {place}',
+  contact: 'Contact à bord : {contact}',
+  line: '{qty} {unit} {text}',
+  part_no: 'réf. {part}',
+  total: 'Total estimé : {est}',
+  exemption: 'Fournitures pour navire commercial, exonérées de TVA (attestation jointe).',
+  thanks: 'Merci de confirmer la commande et les quantités.',
+  money: '{amount} {symbol}',
+  places: {
+    quay: 'à quai',
+    tender: "par l'annexe",
+    berth: 'au poste',
+    agent: "chez l'agent",
+    yacht: 'à bord',
+  },
+  groups: {
+    fresh: 'Frais',
+    dry: 'Épicerie',
+    frozen: 'Surgelés',
+    high_value: 'Grande valeur',
+    drinks: 'Boissons',
+    stores: 'Fournitures',
+    parts: 'Pièces',
+  },
+  number: { decimal: ',', thousands: '\u202F' },
+  units: {
+    kg: ['kg', 'kg'],
+    l: ['l', 'l'],
+    pc: ['', ''],
+    btl: ['bouteille', 'bouteilles'],
+    can: ['canette', 'canettes'],
+    tin: ['boîte', 'boîtes'],
+    jar: ['pot', 'pots'],
+    pack: ['paquet', 'paquets'],
+    box: ['boîte', 'boîtes'],
+    bag: ['sac', 'sacs'],
+    roll: ['rouleau', 'rouleaux'],
+    set: ['lot', 'lots'],
+    pair: ['paire', 'paires'],
+    punnet: ['barquette', 'barquettes'],
+    bunch: ['botte', 'bottes'],
+  },
+  mons: ['janv.', 'févr.', 'mars', 'avr.', 'mai', 'juin', 'juil.', 'août', 'sept.', 'oct.', 'nov.', 'déc.'],
+};
+
+const ITALIAN: OrderSheetWords = {
+  title: 'Ordine {number}',
+  subject: 'Ordine {number} — {yacht}',
+  from: '{yacht}',
+  deliver: 'Consegna: {from} – {to}',
+  place: 'Luogo: {place}',
+  contact: 'Contatto a bordo: {contact}',
+  line: '{qty} {unit} {text}',
+  part_no: 'cod. {part}',
+  total: 'Totale stimato: {est}',
+  exemption: 'Forniture per nave commerciale, esenti IVA (dichiarazione allegata).',
+  thanks: "Vi preghiamo di confermare l'ordine e le quantità.",
+  money: '{amount} {symbol}',
+  places: {
+    quay: 'in banchina',
+    tender: 'col tender',
+    berth: "all'ormeggio",
+    agent: "presso l'agente",
+    yacht: 'a bordo',
+  },
+  groups: {
+    fresh: 'Freschi',
+    dry: 'Dispensa',
+    frozen: 'Surgelati',
+    high_value: 'Alto valore',
+    drinks: 'Bevande',
+    stores: 'Forniture',
+    parts: 'Ricambi',
+  },
+  number: { decimal: ',', thousands: '.' },
+  units: {
+    kg: ['kg', 'kg'],
+    l: ['l', 'l'],
+    pc: ['', ''],
+    btl: ['bottiglia', 'bottiglie'],
+    can: ['lattina', 'lattine'],
+    tin: ['scatoletta', 'scatolette'],
+    jar: ['vasetto', 'vasetti'],
+    pack: ['confezione', 'confezioni'],
+    box: ['scatola', 'scatole'],
+    bag: ['sacchetto', 'sacchetti'],
+    roll: ['rotolo', 'rotoli'],
+    set: ['kit', 'kit'],
+    pair: ['paio', 'paia'],
+    punnet: ['vaschetta', 'vaschette'],
+    bunch: ['mazzo', 'mazzi'],
+  },
+  mons: ['gen', 'feb', 'mar', 'apr', 'mag', 'giu', 'lug', 'ago', 'set', 'ott', 'nov', 'dic'],
+};
+
+const SPANISH: OrderSheetWords = {
+  title: 'Pedido {number}',
+  subject: 'Pedido {number} — {yacht}',
+  from: '{yacht}',
+  deliver: 'Entrega: {from} – {to}',
+  place: 'Lugar: {place}',
+  contact: 'Contacto a bordo: {contact}',
+  line: '{qty} {unit} {text}',
+  part_no: 'ref. {part}',
+  total: 'Total estimado: {est}',
+  exemption: 'Suministros para buque comercial, exentos de IVA (declaración adjunta).',
+  thanks: 'Por favor, confirmen el pedido y las cantidades.',
+  money: '{amount} {symbol}',
+  places: {
+    quay: 'en el muelle',
+    tender: 'con la auxiliar',
+    berth: 'en el amarre',
+    agent: 'en el agente',
+    yacht: 'a bordo',
+  },
+  groups: {
+    fresh: 'Frescos',
+    dry: 'Despensa',
+    frozen: 'Congelados',
+    high_value: 'Alto valor',
+    drinks: 'Bebidas',
+    stores: 'Suministros',
+    parts: 'Repuestos',
+  },
+  number: { decimal: ',', thousands: '.' },
+  units: {
+    kg: ['kg', 'kg'],
+    l: ['l', 'l'],
+    pc: ['', ''],
+    btl: ['botella', 'botellas'],
+    can: ['lata', 'latas'],
+    tin: ['lata', 'latas'],
+    jar: ['tarro', 'tarros'],
+    pack: ['paquete', 'paquetes'],
+    box: ['caja', 'cajas'],
+    bag: ['bolsa', 'bolsas'],
+    roll: ['rollo', 'rollos'],
+    set: ['juego', 'juegos'],
+    pair: ['par', 'pares'],
+    punnet: ['tarrina', 'tarrinas'],
+    bunch: ['manojo', 'manojos'],
+  },
+  mons: ['ene', 'feb', 'mar', 'abr', 'may', 'jun', 'jul', 'ago', 'sept', 'oct', 'nov', 'dic'],
+};
+
+export const ORDER_SHEET_WORDS = { fr: FRENCH, it: ITALIAN, es: SPANISH, en: ENGLISH };
+
+/** The words of a language; English for one that has none. */
+export function docWords(language: string | null | undefined): OrderSheetWords {
+  return isKeyOf(language, ORDER_SHEET_WORDS) ? ORDER_SHEET_WORDS[language] : ENGLISH;
+}
