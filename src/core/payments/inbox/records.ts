@@ -1,4 +1,4 @@
-/** What the approvals inbox reads of each company. The network service leaves out whatever does not apply to an item. */
+/** The approvals inbox. The network service leaves out whatever does not apply to an item. */
 
 export type InboxKind = 'order' | 'bill' | 'move';
 
@@ -34,6 +34,9 @@ export type InboxItem = Sparse<{
   due: string;
 
   reason: string;
+  /** The ids of the lines. */
+  from: string;
+  to: string;
   from_name: string;
   to_name: string;
   fiscal_year: number;
@@ -44,16 +47,32 @@ export type InboxItem = Sparse<{
   by_label: string;
 }>;
 
-export type BillFacts = Sparse<{ issue_date: string; channel: string; received_at: string; order: string }>;
+export type BillFacts = Sparse<{
+  issue_date: string;
+  channel: string;
+  received_at: string;
+  order: string;
+  payer: null;
+}>;
 
 export interface InboxRules {
+  /** The largest order that the captain approves, and the manager. */
   captain_minor: number;
+  manager_minor?: number;
   move_captain_minor: number;
   cover: readonly { name?: string | null; from: string; to: string }[];
 }
 
+export interface InboxAnswer {
+  items: readonly InboxItem[];
+  waiting_for_others: readonly InboxItem[];
+  count: { decide: number; waiting_for_others: number };
+  words?: string;
+}
+
 export interface InboxCompany {
   mcId: number;
+  uid?: string;
   name: string;
   role: string | null;
   personName: string | null;
@@ -61,12 +80,11 @@ export interface InboxCompany {
   dept: string | null;
   lead: boolean;
   tz: string;
+  /** An answer is there, be it a kept one. */
   ok: boolean;
-  answer: {
-    items: readonly InboxItem[];
-    waiting_for_others: readonly InboxItem[];
-    count: { decide: number; waiting_for_others: number };
-  } | null;
+  /** Why the last read failed. */
+  error?: string | null;
+  answer: InboxAnswer | null;
   rules: InboxRules | null;
   bills: Readonly<Partial<Record<string, BillFacts>>>;
   readAt: string | null;
@@ -87,6 +105,8 @@ export interface DoneItem {
   /** The person asked, and someone else decided. */
   mine_asked: boolean;
   by_label?: string | null;
+  from_name?: string | null;
+  to_name?: string | null;
   verb?: 'applied' | 'declined';
   asked_by_label?: string | null;
 }
