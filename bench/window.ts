@@ -11,10 +11,13 @@ import { bundleForThisRun } from '../scripts/lib/bundle';
 import { type Benchmark, type Figure, MEGABYTE, timeOnce } from './frame/measure';
 import { timeBudget } from './window/budget';
 import { growCompany } from './window/large-company';
+import { measureProvisioning } from './window/provisioning';
 import { longest, memoryNow, readings, untilRested } from './window/readings';
 import { changeOneStatus, timeTab } from './window/screens';
 import { withApp } from './window/with-app';
 
+/** What a screen may take beyond the reads that it is drawn from. */
+const DRAWING_MS = 150;
 const WATCHED_MS = 2 * MINUTE_MS;
 /** The engine hands memory back only once it has seen the process idle for a while. */
 const LONG_REST_SECONDS = 40;
@@ -61,6 +64,7 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
   const build = await bundleForThisRun();
   const plain = await withApp(build, measurePlain);
   const large = await withApp(build, measureLarge);
+  const provisioning = await withApp(build, measureProvisioning);
   const beside = (what: keyof typeof plain, per = 1) => ({
     value: large[what] / per,
     floor: { name: 'the plain demo', value: plain[what] / per },
@@ -69,6 +73,11 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
     value: large.budget[what],
     floor: { name: 'one report and one series', value: large.budget.floor },
     target: { timesFloor: 3 },
+  });
+  const drawn = (value: number, reads: number) => ({
+    value,
+    floor: { name: 'its reads', value: reads },
+    target: { atMost: reads + DRAWING_MS },
   });
   return [
     { name: 'launch to a usable window', ...beside('launch'), target: { atMost: 2500 } },
@@ -82,6 +91,9 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
     { name: 'the budget, from click to its months', ...ofBudget('open') },
     { name: 'a month of the budget, from click to its days', ...ofBudget('month') },
     { name: "the budget's grid, from click to cells", ...ofBudget('grid') },
+    { name: 'provisioning, from click to its tiles', ...drawn(provisioning.home, provisioning.homeReads) },
+    { name: '2,000 orders, from click to rows', ...drawn(provisioning.orders, provisioning.orderReads) },
+    { name: '3,000 items of stock, from click to rows', ...drawn(provisioning.stock, provisioning.stockReads) },
     { name: 'the longest pause while using those screens', value: large.laterPause },
   ];
 };

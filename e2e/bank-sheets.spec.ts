@@ -160,6 +160,7 @@ test('the Revolut guide runs to its end, and the phone’s ask for that bank is 
     seal_pubkey: Buffer.alloc(32, 9).toString('base64url'),
   });
   await page.locator('nav').getByRole('button', { name: 'Aurelia Yachting Ltd' }).click();
+  await page.locator('nav').getByRole('button', { name: 'Bank', exact: true }).click();
   await expect(page.locator('#bank-access-asks')).toContainText('asks for Revolut access');
   await press(page, 'Not now');
   await expect(page.locator('#bank-access-asks')).toBeHidden();

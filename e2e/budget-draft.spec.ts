@@ -141,6 +141,13 @@ test('the manager reads a draft that was sent back, and the months of one of its
   app.sandbox.network.budget.ownersPhone(AURELIA, fy).askChanges({ comment: 'Less' });
   await app.bridge.syncLogNow(null);
   await openBudget(app, { params: { fy: String(fy), view: 'planned' } });
+  const lines = page.getByRole('heading', { name: `Lines · draft ${fy}` });
+  const wholeYear = await lines.innerText();
+  await page.locator('.b2').getByRole('tab', { name: 'Overview' }).click();
+  await button(page, 'Off-season').click();
+  await expect(button(page, 'Off-season')).toHaveAttribute('aria-pressed', 'true');
+  await page.locator('.b2').getByRole('tab', { name: 'Planned' }).click();
+  await expect(lines).toHaveText(wholeYear);
   await expect(button(page, 'Set the total')).toBeDisabled();
   await expect(button(page, 'Set the total')).toHaveAccessibleDescription('Callum Reid’s step');
 

@@ -34,13 +34,10 @@ test('Aurelia’s report agrees with her ledger and with the service, and her se
   expect(report.totals.unaccounted_minor).toBe(spentOn('Cash & ATM'));
   // The first premium is paid in mid-January, and the first charter is in May.
   if (month > 5) expect(line('O01')?.apa_minor).toBeGreaterThan(0);
-  // The latest charters' fuel was paid from an account that is not among the demo's banks.
-  const billed = sandbox.network.bills.of(AURELIA).filter(({ body }) => body.budget?.line === line('O01')?.qzid);
-  const paidOutside = sumBy(billed, ({ body: { money, payment } }) =>
-    payment?.method === 'outside' && money.issue_date?.startsWith(String(year)) ? Number(money.amount) : 0,
-  );
-  const fuel = (line('O01')?.paid_minor ?? 0) + (line('O01')?.apa_minor ?? 0);
-  expect(fuel).toBe(spentOn('Fuel & bunkering') + paidOutside);
+  // A charter’s fuel counts against its advance from the day its bill is approved; the ledger knows what was paid.
+  const fuel = await bridge.budget2Movements(mcId, year, line('O01')?.qzid ?? '');
+  const paidForFuel = sumBy(fuel.movements, (row) => (row.state === 'paid' ? row.amount_minor : 0));
+  expect(paidForFuel).toBe(spentOn('Fuel & bunkering'));
   if (month > 1) expect(spentOn('Insurance') / (line('P03')?.paid_minor ?? 0)).toBeCloseTo(0.85, 1);
   expect(report.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, year)?.totals);
 

@@ -112,6 +112,7 @@ test('a withdrawal and a count reach the other device', async ({ openDemo }) => 
   await chipOf(await withdrawal(captain.page)).click();
 
   const { page } = captain;
+  await expect(page.getByText(/^View only/)).toBeHidden();
   const held = balanceOf(captain.sandbox.network.cashBook.boxFor(AURELIA, 'EUR'));
   await press(page, 'Count');
   await submit(page, { 'How many of 500': '3.' }, 'Save the count');

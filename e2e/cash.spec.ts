@@ -149,10 +149,14 @@ test('one request is cancelled, and the next is drafted offline, sent and paid b
   const sent = requests().at(-1);
   await openTab(owner, { company: 'personal', tab: 'topay' });
   await listRow(owner.page, 'Aurelia').getByRole('button').click();
+  await press(billAside(owner.page), 'Approve');
+  await press(sheet(owner.page), 'Approve with Touch ID');
   await billAside(owner.page)
     .getByRole('button', { name: /^Pay €/ })
     .click();
-  await press(owner.page, 'Continue');
+  await sheet(owner.page)
+    .getByRole('button', { name: /^Pay €.* with Touch ID$/ })
+    .click();
   await press(owner.page, 'Sign & pay');
   await confirmAmount(owner.page, String((sent?.amount_minor ?? 0) / 100));
   await enterBankCode(owner.page);

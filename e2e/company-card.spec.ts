@@ -16,7 +16,7 @@ test('a verified card is edited field by field, offline too', async ({ openDemo,
   const { uid } = DEMO_COMPANIES.aurelia;
   const card = await openCard(app);
   await expect(card.getByText('Verified company')).toBeVisible();
-  await expect(card.getByText(/^Expires in \d+ days$/)).toBeVisible();
+  await expect(card.locator('.cc-item', { hasText: 'vat-malta.pdf' })).toContainText(/Expires in \d+ days/);
   await expect(cardLine(card, 'Legal name')).toContainText('from the register');
   await expect(cardLine(card, 'Legal name').getByRole('button')).toHaveCount(0);
   expect(await seriousAxeFindings(page)).toEqual([]);

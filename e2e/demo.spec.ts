@@ -9,7 +9,7 @@ test('the demo opens with a connected bank, a ledger and its documents, which re
   const { app, mcId } = await openDemo({ tab: 'bank' });
   const { bridge } = app;
   const accounts = await bridge.bankAccounts(mcId, { strict: true });
-  expect(accounts).toHaveLength(3);
+  expect(accounts).toHaveLength(4);
   expect(await bridge.bankIsLoggedIn(mcId)).toBe(true);
 
   const statuses = Object.values(await bridge.complianceSummaries(mcId));

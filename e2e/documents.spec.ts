@@ -1,4 +1,5 @@
 import { expect } from '@playwright/test';
+import { todaysExports } from '#sandbox/demo/exports';
 import { invoicePdf } from '#sandbox/model/samples';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
@@ -86,4 +87,12 @@ test('payments are documented by review, by a final invoice and as own funds', a
   await chain.getByRole('button', { name: 'Change' }).click();
   await page.getByRole('menuitem', { name: 'Requires documentation (undo)' }).click();
   await expect(payment('€86.30')).toHaveCount(1);
+});
+
+test('an export of Dext fills the library, which tells how many of its files are here', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ tab: 'documents' });
+  const { dext } = await todaysExports();
+  await app.bridge.dextImportStart(mcId, app.file(dext.name, dext.bytes));
+  // The image of the fourth is gone.
+  await expect(app.page.getByText('3 of 4 from Dext here')).toBeVisible();
 });

@@ -95,11 +95,13 @@ test('a switch, a suspension and an asset added offline reach the captain’s ow
   await expect(statements).toBeHidden();
   await choose(page, 'Callum', 'Change role');
   await expect(sheet(page)).toContainText('1 switch stays set for Callum');
-  await sheet(page).getByLabel('Title').fill('Master');
+  await sheet(page).getByLabel('Accountant').check();
   await press(sheet(page), 'Save');
   await told(page, 'Saved');
+  await his.bridge.syncLogNow(null);
+  await expect(statements).toBeHidden();
   await choose(page, 'Callum', 'Switches…');
-  await press(sheet(page), 'Reset to Captain defaults');
+  await press(sheet(page), 'Reset to Accountant defaults');
   await press(sheet(page), 'Save');
   await told(page, 'Switches saved');
   await his.bridge.syncLogNow(null);

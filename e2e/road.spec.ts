@@ -15,7 +15,7 @@ import type { AppWindow } from '#testing/window/app';
 import { fromDrawer, ledgerRow, typeBankLogin, typeBankLoginCode } from '#testing/window/bank';
 import { goToTab, listRow, press } from '#testing/window/controls';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
-import { billAside, openBill } from '#testing/window/to-pay';
+import { billAside, openBill, withoutBudget } from '#testing/window/to-pay';
 
 const AURELIA = DEMO_COMPANIES.aurelia;
 const BILL = { number: 'KM-5160', amount: '318.60' };
@@ -42,7 +42,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
   sandbox,
 }) => {
   test.slow(true, 'New computers fetch their companies at the pace that the service asks for.');
-  const { app: accountant } = await openDemo({ as: 'accountant', tab: 'tax' });
+  const { app: accountant } = await openDemo({ as: 'accountant', tab: 'tax', prepare: withoutBudget });
   const [operator, crew, owner, post] = await Promise.all([launch(), launch(), launch(), todaysPost()]);
   for (const { page } of [accountant, operator, crew, owner]) page.setDefaultTimeout(ARRIVAL_LIMIT_MS);
   // However long ago the demo was prepared, the manager still holds the bank.
@@ -88,6 +88,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('the operator reads the ledger, which has come without the bank being asked', async () => {
     const { page } = operator;
+    await goToTab(page, 'Bank');
     await expect(documentsOf(operator, '-€2,950.00')).toContainText('Complete');
     await expect(documentsOf(operator, '-€1,864.40')).toContainText('Missing');
     await expect(page.locator('#bank-pay')).toBeHidden();
@@ -136,6 +137,7 @@ test('the whole road, from signing in to seeing all of it on another computer', 
   await test.step('the stewardess sends one receipt by phone and drops another, and sees no other papers', async () => {
     await sendMarketReceipt(sandbox);
     const photo = await receiptPhoto({ type: 'receipt', vendor: TRADERS.taxi, total: 47.15 });
+    await goToTab(crew.page, 'Records');
     await crew.drop(crew.page.getByText('No documents yet'), crew.file('Taxi.jpg', photo));
     await expect(listRow(crew.page, '€')).toHaveText([/€47\.15/]);
   });

@@ -199,6 +199,7 @@ test('an administrator opens a listed company under a banner', async ({ openDemo
       network.directory.company(DEMO_COMPANIES.aurelia).supportAbilities = ['docs.read'];
     },
   });
+  await app.page.getByRole('button', { name: 'Every company at a glance' }).click();
   await expect(app.page.getByText('1 more company is listed')).toBeVisible();
   await inRail(app.page, AURELIA).click();
   await expect(app.page.locator('.tc-state-banner')).toContainText('Tolvik admin · view only');

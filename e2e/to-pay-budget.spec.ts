@@ -7,7 +7,7 @@ import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { listRow } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
-import { openBill } from '#testing/window/to-pay';
+import { openBill, toClassicBoard } from '#testing/window/to-pay';
 
 test('a bill shows what it does to its budget line, and a person can choose another', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ empty: true, prepare: ({ network }) => network.budgetPilot.turnOn(AURELIA) });
@@ -27,6 +27,7 @@ test('a bill shows what it does to its budget line, and a person can choose anot
   await bridge.budget2State(mcId);
   await bridge.syncLogNow(null);
   await openTab(app, { tab: 'topay' });
+  await toClassicBoard(page);
 
   const aside = await openBill(page, 'KM-7002');
   const choice = aside.getByRole('combobox', { name: 'Budget line of this bill' });

@@ -8,7 +8,7 @@ import { orderBody } from '#testing/order-rows';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { openTab } from '#testing/window/demo';
-import { openBill } from '#testing/window/to-pay';
+import { openBill, toClassicBoard } from '#testing/window/to-pay';
 
 test('an order is expected in To Pay until a bill is linked to it', async ({ openDemo }) => {
   const { app, mcId } = await openDemo({ empty: true });
@@ -23,6 +23,7 @@ test('an order is expected in To Pay until a bill is linked to it', async ({ ope
   await bridge.provState(mcId);
   await bridge.syncLogNow(null);
   await openTab(app, { tab: 'topay' });
+  await toClassicBoard(page);
 
   const expectedTab = page.getByRole('tab', { name: /^Expected/ });
   await expectedTab.click();

@@ -2,16 +2,27 @@ import { expect, type Page } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
+import { OPEN } from '#sandbox/network/bills/bills';
+import { ACTIVE } from '#sandbox/network/payreqs/requests';
+import type { BillState } from '#shared/bills/vocabulary';
 import { test } from '#testing/window';
+import type { AppWindow } from '#testing/window/app';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { listRow, press } from '#testing/window/controls';
 import { openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode } from '#testing/window/payments';
-import { billAside, openBill } from '#testing/window/to-pay';
+import { billAside, openBill, withoutBudget } from '#testing/window/to-pay';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
 
+const WITHOUT_BUDGET = { tab: 'topay', prepare: withoutBudget };
+
 const pill = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
+
+/** How many of the yacht's bills are in one of these states. */
+function inState({ sandbox }: AppWindow, ...states: readonly BillState[]): number {
+  return sandbox.network.bills.of(AURELIA).filter(({ state }) => states.includes(state)).length;
+}
 
 async function more(page: Page, entry: string): Promise<void> {
   await press(billAside(page), 'More…');
@@ -19,19 +30,20 @@ async function more(page: Page, entry: string): Promise<void> {
 }
 
 test('a dropped invoice is read, approved and paid, and the counts follow', async ({ openDemo }) => {
-  const { app } = await openDemo({ tab: 'topay' });
+  const { app } = await openDemo(WITHOUT_BUDGET);
   const { page } = app;
   const { bills } = app.sandbox.network;
   const aside = billAside(page);
   bills.settings.readsAtOnce = false;
-  await expect(pill(page, 'Ready to pay 3')).toBeVisible();
+  const ready = inState(app, 'approved');
+  await expect(pill(page, `Ready to pay ${ready}`)).toBeVisible();
   const pdf = await invoicePdf({ vendor: SUPPLIERS.chandler, buyer: BUYERS.aurelia, number: 'KM-7001', total: 318.6 });
   const invoice = app.file('ropes.pdf', pdf);
   await app.drop(page.locator('.tp-drop'), invoice, app.file('notes.txt', 'not a bill'));
   await expect(page.getByText('The bill is in To Pay — being read').first()).toBeVisible();
   await expect(page.getByText(/^notes\.txt: /).first()).toBeVisible();
   await expect(aside).toContainText('Tolvik is reading it');
-  await expect(pill(page, 'All 11')).toBeVisible();
+  await expect(pill(page, `All ${inState(app, ...OPEN)}`)).toBeVisible();
   const [dropped] = bills.of(AURELIA);
   if (dropped) bills.read(dropped);
   await app.bridge.syncLogNow(null);
@@ -41,7 +53,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await expect(page.getByText('ropes.pdf is already in To Pay').first()).toBeVisible();
 
   await press(aside, 'Approve');
-  await expect(pill(page, 'Ready to pay 4')).toBeVisible();
+  await expect(pill(page, `Ready to pay ${ready + 1}`)).toBeVisible();
   await expect(aside).toContainText('Approved by you');
   await expect(aside).toBeFocused();
   await press(aside, 'Pay');
@@ -60,7 +72,7 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
 });
 
 test('a new payee waits, a dismissed question pays nothing, and a paper moves to Records', async ({ openDemo }) => {
-  const { app } = await openDemo({ tab: 'topay' });
+  const { app } = await openDemo(WITHOUT_BUDGET);
   const { page, sandbox } = app;
   for (const bill of sandbox.network.bills.of(AURELIA)) bill.payeeAddedAt = sandbox.network.nowIso();
   const aside = await openBill(page, 'PSC-10482');
@@ -103,9 +115,10 @@ test('a new payee waits, a dismissed question pays nothing, and a paper moves to
 });
 
 test('an incoming request takes the aside from the bill, and can be cancelled', async ({ openDemo }) => {
-  const { page } = (await openDemo({ tab: 'topay' })).app;
+  const { page, sandbox } = (await openDemo(WITHOUT_BUDGET)).app;
+  const requests = sandbox.network.payreqs.of(AURELIA).filter(({ state }) => ACTIVE.includes(state)).length;
   const aside = await openBill(page, 'KM-5144');
-  await pill(page, 'Incoming 2').click();
+  await pill(page, `Incoming ${requests}`).click();
   await listRow(page, 'Charter extras').click();
   await expect(aside.getByRole('img', { name: 'Tolvik QR code' })).toBeVisible();
   await expect(aside).not.toContainText('KM-5144');
@@ -113,7 +126,7 @@ test('an incoming request takes the aside from the bill, and can be cancelled', 
   await press(aside, 'Cancel the request');
   await press(page.getByRole('dialog'), 'Cancel the request');
   await expect(aside).toContainText('Request · cancelled');
-  await expect(pill(page, 'Incoming 1')).toBeVisible();
+  await expect(pill(page, `Incoming ${requests - 1}`)).toBeVisible();
   await page.getByRole('tab', { name: 'All' }).click();
   await expect(aside).toContainText('KM-5144');
 });

@@ -1,4 +1,5 @@
 import { archiveStandIn } from './archive/archive';
+import { exportFilesStandIn } from './export-files/files';
 import type { StandInContext } from './frame/stand-in';
 import { geocoderStandIn } from './geocoder/geocoder';
 import { mapsStandIn } from './maps/maps';
@@ -30,6 +31,7 @@ export function createStandIns(context: StandInContext) {
     geocoder: geocoderStandIn(),
     maps: mapsStandIn(),
     updates: updatesStandIn(),
+    exportFiles: exportFilesStandIn(),
     verificationProvider: verificationProviderStandIn(network.handle.verifications),
     verifier: verifierStandIn(context, network.handle.statementCerts.publicKey),
   };

@@ -1,6 +1,7 @@
 /** `npm start` opens the app on the sandbox, signed in as the manager. The demo keeps its state in `.local/demo` until that is deleted. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
+import { todaysExports, todaysScans } from '#sandbox/demo/exports';
 import { todaysPost } from '#sandbox/demo/post';
 import { seedDemo } from '#sandbox/demo/seed';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
@@ -12,11 +13,20 @@ import { attendTerminal } from './lib/demo-terminal';
 import { hasDisplay, QUIT_SIGNALS } from './lib/run-app';
 
 const POST = join(DEMO, 'post');
+const SCANS = join(POST, 'Receipts');
 
 async function setUpDemo(build: string, sandbox: Sandbox): Promise<void> {
   console.log('Preparing the demo, which takes about half a minute the first time…');
-  const [computer, post] = await Promise.all([loadDemo(build, sandbox), todaysPost()]);
+  const [computer, post, exports, scans] = await Promise.all([
+    loadDemo(build, sandbox),
+    todaysPost(),
+    todaysExports(),
+    todaysScans(),
+  ]);
   for (const { name, pdf } of Object.values(post)) writeFileSync(join(POST, name), pdf);
+  for (const { name, bytes } of Object.values(exports)) writeFileSync(join(POST, name), bytes);
+  mkdirSync(SCANS, { recursive: true });
+  for (const { name, bytes } of scans) writeFileSync(join(SCANS, name), bytes);
   sandbox.save();
   startOverWith(computer);
 }
@@ -31,7 +41,7 @@ async function openDemo(): Promise<number> {
     if (!hasComputer('manager')) await setUpDemo(build, sandbox);
     const guide = [
       "The app runs on the sandbox: nothing leaves this computer. The first window is the manager's.",
-      `Invoices to drop on it lie in ${relative(ROOT, POST)}, and its log is ${logFileOf('manager')}.`,
+      `Invoices to drop on it and exports to import lie in ${relative(ROOT, POST)}. Its log is ${logFileOf('manager')}.`,
       '',
       ...(await seedDemo(sandbox)),
     ];

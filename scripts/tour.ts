@@ -30,6 +30,8 @@ const README_PICTURES: Record<string, keyof typeof THEMES> = {
   'to-pay/board': 'day',
   'tax/vat': 'day',
 };
+/** Lets the window grow with its screen, which otherwise scrolls within it. */
+const WHOLE_SCREEN = 'html, body { height: auto; min-height: 100vh } body.shell, .tc-module { overflow: visible }';
 /** Small print stays sharp, at less than half the size of the PNG. */
 const WEBP_QUALITY = 90;
 
@@ -69,7 +71,7 @@ async function keepForReadme(stop: Stop, picture: Buffer): Promise<void> {
 async function shoot(app: AppWindow, stop: Stop): Promise<void> {
   await app.open('shell');
   const page = (await stop.go(app)) ?? app.page;
-  const style = values.readme ? '.toast { display: none }' : undefined;
+  const style = `${values.readme ? '.toast { display: none }' : ''} ${stop.fullPage ? WHOLE_SCREEN : ''}`;
   for (const [theme, resolved] of Object.entries(THEMES)) {
     await page.evaluate((value) => document.documentElement.setAttribute('data-theme-resolved', value), resolved);
     // A map is built again for each theme.

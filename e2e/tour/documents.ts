@@ -4,7 +4,7 @@ import type { Stop } from '#testing/window/tour';
 type App = Parameters<Stop['go']>[0];
 
 /** The browser's PDF viewer gives no sign that it has drawn its page. */
-const PDF_DRAWN_MS = 3000;
+export const PDF_DRAWN_MS = 3000;
 
 async function openPayment(app: App, amount: string): Promise<void> {
   await openTab(app, { tab: 'documents', params: { tab: 'reconcile' } });

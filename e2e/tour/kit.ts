@@ -1,6 +1,6 @@
 import type { Stop } from '#testing/window/tour';
 
-const SECTIONS = ['controls', 'data', 'feedback', 'charts', 'screens', 'blocks'];
+const SECTIONS = ['controls', 'data', 'feedback', 'charts', 'screens', 'blocks', 'homes'];
 const RECORD_SHEETS = { screens: 'Record a payment…', blocks: 'Mark done…' };
 const LAYERS = { form: 'Form', question: 'Question', drawer: 'Drawer', surface: 'Sheet surface', menu: 'Menu' };
 

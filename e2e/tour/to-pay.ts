@@ -1,39 +1,25 @@
-import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { DemoPersonName } from '#sandbox/demo/people';
 import type { AppWindow } from '#testing/window/app';
 import { openTab } from '#testing/window/demo';
+import { openBill } from '#testing/window/to-pay';
 import type { Stop } from '#testing/window/tour';
 
-async function openBill(app: AppWindow, words: string): Promise<void> {
+async function openBoard(app: AppWindow, bill: string): Promise<void> {
   await openTab(app, { tab: 'topay' });
-  await app.page.locator('.k-list-row', { hasText: words }).getByRole('button').click();
-  await app.page.locator('.tp-preview:is([data-empty], :has(iframe))').waitFor();
-  // The PDF viewer gives no sign of having drawn its page.
-  await app.page.waitForTimeout(1500);
+  await openBill(app.page, bill);
 }
 
-function billStop(name: string, bill: string): Stop {
-  return { name, go: (app) => openBill(app, bill) };
+function billStop(name: string, bill: string, as?: DemoPersonName): Stop {
+  return { name, as, go: (app) => openBoard(app, bill) };
 }
 
-function sheetStop(name: string, bill: string, label: string): Stop {
+function sheetStop(name: string, bill: string, label: string | RegExp, as?: DemoPersonName): Stop {
   return {
     name,
+    as,
     async go(app) {
-      await openBill(app, bill);
-      await app.page.getByRole('complementary').getByRole('button', { name: label, exact: true }).click();
-      await app.page.getByRole('dialog').waitFor();
-    },
-  };
-}
-
-function menuStop(name: string, entry: string): Stop {
-  return {
-    name,
-    async go(app) {
-      await openBill(app, 'KM-5144');
-      if (entry === 'Already paid…') app.desktop.answerDialog(app.file('slip.pdf', 'a card slip'));
-      await app.page.getByRole('button', { name: 'More…' }).click();
-      await app.page.getByRole('menuitem', { name: entry }).click();
+      await openBoard(app, bill);
+      await app.page.getByRole('complementary').getByRole('button', { name: label }).click();
       await app.page.getByRole('dialog').waitFor();
     },
   };
@@ -41,48 +27,25 @@ function menuStop(name: string, entry: string): Stop {
 
 export const stops: Stop[] = [
   billStop('board', 'KM-5144'),
-  billStop('stopped', 'BP-2340'),
-  billStop('one-press', '780.00'),
-  billStop('unknown-sender', 'unknown sender'),
-  sheetStop('pay', 'PSC-10482', 'Pay'),
-  sheetStop('ask', 'KM-5144', 'Ask…'),
-  sheetStop('needs-info', 'KM-5144', 'Needs info'),
-  sheetStop('decline', '780.00', 'Decline…'),
-  sheetStop('reject', 'BP-2340', 'Reject…'),
-  menuStop('duplicate', 'A duplicate of…'),
-  menuStop('already-paid', 'Already paid…'),
-  menuStop('to-records', 'Move to Records'),
+  billStop('apa', 'Azure Coast'),
+  sheetStop('approve', 'KM-5144', 'Approve', 'owner'),
+  sheetStop('ask', 'KM-5144', 'Ask…', 'owner'),
+  sheetStop('reject', 'KM-5144', 'Reject…', 'owner'),
+  sheetStop('pay', 'PSC-10482', /^Pay /, 'operator'),
   {
-    name: 'advice',
-    as: 'accountant',
-    async go(app) {
-      const { network } = app.sandbox;
-      for (const { body } of network.bills.of(DEMO_COMPANIES.aurelia.uid)) {
-        body.review.asked.push({ who: DEMO_PEOPLE.accountant.uid, at: network.nowIso(), note: null });
-      }
-      await sheetStop('advice', 'KM-5144', 'Give advice…').go(app);
-    },
-  },
-  {
-    name: 'records',
-    async go(app) {
-      await openTab(app, { tab: 'records' });
-      await app.page.locator('.dl-day').first().waitFor();
-    },
-  },
-  {
-    name: 'incoming',
+    name: 'links',
     async go(app) {
       await openTab(app, { tab: 'topay' });
-      await app.page.getByRole('tab', { name: 'Incoming' }).click();
-      await app.page.locator('.tp-qr img').waitFor();
+      await app.page.getByRole('button', { name: 'Every link state' }).click();
+      await app.page.getByRole('table', { name: 'Bills and their orders' }).waitFor();
     },
   },
   {
-    name: 'empty',
+    name: 'supplier',
+    as: 'supplier',
     async go(app) {
-      await openTab(app, { company: 'holding', tab: 'topay' });
-      await app.page.getByText('Nothing here').waitFor();
+      await openTab(app, { company: 'supplier', tab: 'topay' });
+      await app.page.getByText('owes you').first().waitFor();
     },
   },
 ];

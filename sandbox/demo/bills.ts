@@ -8,7 +8,7 @@ import { addDays, DAY_MS, localDay, MINUTE_MS } from '#shared/days';
 import { ACCOUNTS } from './books/accounts';
 import { chance } from './books/book';
 import { PAID_BY_CARD } from './books/stories';
-import { DEMO_COMPANIES, DEMO_PEOPLE } from './people';
+import { DEMO_COMPANIES, DEMO_PEOPLE, type DemoCompanyName } from './people';
 
 /** What has happened to a bill since it was read. */
 type Story = (network: Sandbox['network'], bill: Bill) => void;
@@ -92,19 +92,22 @@ async function seedBill(sandbox: Sandbox, demo: DemoBill): Promise<void> {
   const { vendor, number, total, daysAgo, by, isUnknownSender, stories = [] } = demo;
   const pdf = await invoicePdf({ vendor, number, total, buyer: BUYERS.aurelia, date: addDays(localDay(), -daysAgo) });
   const mail = { from: vendor.email ?? '', trust: isUnknownSender ? 'unknown' : 'accepted' } as const;
-  const source = by ? { channel: 'upload', by: DEMO_PEOPLE[by].name } : { channel: 'mail', mail };
+  const source = by ? { channel: 'upload', by: DEMO_PEOPLE[by].uid } : { channel: 'mail', mail };
   const bill = back(sandbox, daysAgo, () =>
     network.bills.receive(DEMO_COMPANIES.aurelia.uid, `${number}.pdf`, pdf, source, by && actor(by)),
   );
   for (const [index, story] of stories.entries()) back(sandbox, daysAgo - 2 * (index + 1), () => story(network, bill));
 }
 
-function seedRequests({ network }: Sandbox): void {
-  for (const company of ['aurelia', 'management'] as const) {
-    const { uid, name, connectionUid } = DEMO_COMPANIES[company];
-    const { iban, currency, name: label } = ACCOUNTS[company].main;
-    network.payDirectory.put(uid, name, [{ iban, currency, label, bic: null, bank_name: 'Tolvik' }], connectionUid);
-  }
+function publishAccount({ network }: Sandbox, company: DemoCompanyName): void {
+  const { uid, name, connectionUid } = DEMO_COMPANIES[company];
+  const { iban, currency, name: label } = ACCOUNTS[company].main;
+  network.payDirectory.put(uid, name, [{ iban, currency, label, bic: null, bank_name: 'Tolvik' }], connectionUid);
+}
+
+function seedRequests(sandbox: Sandbox): void {
+  const { network } = sandbox;
+  for (const company of ['aurelia', 'management'] as const) publishAccount(sandbox, company);
   const { aurelia, management } = DEMO_COMPANIES;
   const terms = { currency: 'EUR', due: addDays(localDay(), 14) };
   network.payreqs.create(aurelia.uid, { ...terms, amount: '345000', reference: 'Charter extras' }, actor('captain'));
@@ -115,5 +118,18 @@ function seedRequests({ network }: Sandbox): void {
 export async function seedBills(sandbox: Sandbox): Promise<string[]> {
   for (const bill of BILLS) await seedBill(sandbox, bill);
   seedRequests(sandbox);
+  return [];
+}
+
+/** What the market has asked its clients for: a yacht on the service, and one that is not. */
+export function seedSupplier(sandbox: Sandbox): string[] {
+  publishAccount(sandbox, 'supplier');
+  const { boreas, supplier } = DEMO_COMPANIES;
+  const terms = { currency: 'EUR', due: addDays(localDay(), 10) };
+  const requests = [
+    { ...terms, amount: '126400', reference: 'MVP-6688', to_uid: boreas.uid },
+    { ...terms, amount: '38900', reference: 'MVP-6691' },
+  ];
+  for (const request of requests) sandbox.network.payreqs.create(supplier.uid, request, actor('supplier'));
   return [];
 }

@@ -15,7 +15,8 @@ export function setAureliasFloor({ network }: Sandbox, floor_minor: number): voi
   network.syncLog.setRules(aurelia.uid, { ...rules, cash: { ...record(rules?.cash), floor_minor } });
 }
 
-async function at<Result>({ network }: Sandbox, day: string, work: () => Result): Promise<Awaited<Result>> {
+/** Does something as of that morning. */
+export async function at<Result>({ network }: Sandbox, day: string, work: () => Result): Promise<Awaited<Result>> {
   const { clockSkewMs } = network;
   network.clockSkewMs += Math.round(Date.parse(day) + 9.25 * HOUR_MS - now());
   try {

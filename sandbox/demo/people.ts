@@ -7,7 +7,7 @@ import { addMonths, localDay, startOfMonth } from '#shared/days';
 
 const PASSWORD = 'fair winds';
 
-function demoPerson(digit: number | 'a', name: string, email: string, more: Partial<NewPerson> = {}) {
+function demoPerson(digit: number | 'a' | 'b', name: string, email: string, more: Partial<NewPerson> = {}) {
   return { uid: `${String(digit).repeat(8)}-5e1f-4a00-8000-0000000000aa`, name, email, password: PASSWORD, ...more };
 }
 
@@ -30,6 +30,7 @@ export const DEMO_PEOPLE = {
   chef: demoPerson(8, 'Mathieu Garnier', 'mathieu@aurelia.example'),
   engineer: demoPerson(9, 'Tomasz Wrona', 'tomasz@aurelia.example'),
   deckhand: demoPerson('a', 'Luka Peric', 'luka@aurelia.example'),
+  supplier: demoPerson('b', 'Inès Carbonel', 'ines@marche-vieux-port.example'),
   admin: demoPerson(7, 'Ingrid Solheim', `ingrid@${MAKER_DOMAIN}`, { isAdmin: true, secondFactor: 'authenticator' }),
 };
 
@@ -40,6 +41,8 @@ export const DEMO_COMPANIES = {
   holding: demoCompany(3, 'Halcyon Holdings Ltd', 'holding'),
   management: demoCompany(4, 'Meridian Yacht Management SARL', 'shore_based'),
   personal: demoCompany(5, 'Helena Voss', 'personal'),
+  /** Sells provisions to yachts. */
+  supplier: demoCompany(6, 'Marché du Vieux Port SARL', 'supplier'),
 };
 
 export type DemoPersonName = keyof typeof DEMO_PEOPLE;
@@ -73,14 +76,18 @@ const POSTS = [
   aboard('engineer', 'Chief engineer', 38, { dept: 'engineering', lead: true }),
   aboard('deckhand', 'Deckhand', 20, { dept: 'deck', lead: false }),
   ashore('accountant', 'Accountant', 49, ['aurelia', 'boreas', 'holding', 'management']),
+  { ...ashore('manager', 'Manager', 30, ['supplier']), who: 'supplier' as const },
 ];
 
 /** Adds the people and the companies, or only the companies named, and answers how to sign in. */
-export function seedPeople({ network: { directory, members } }: Sandbox, only?: DemoCompanyName[]): string[] {
+export function seedPeople({ network }: Sandbox, only?: DemoCompanyName[]): string[] {
+  const { directory, members, companyKinds } = network;
   for (const person of Object.values(DEMO_PEOPLE)) directory.addPerson(person);
   for (const [name, { connectionUid: _connectionUid, ...company }] of Object.entries(DEMO_COMPANIES)) {
     if (!only || only.some((wanted) => wanted === name)) directory.addCompany(company);
   }
+  // A supplier works like any company ashore, which its type does not say.
+  companyKinds.set(DEMO_COMPANIES.supplier.uid, { value: 'shore', source: 'admin' });
   for (const { who, role, title, months, companies, department } of POSTS) {
     const since = `${addMonths(startOfMonth(localDay()), -months)}T09:00:00.000Z`;
     for (const name of companies.filter((each) => !only || only.includes(each))) {

@@ -1,10 +1,11 @@
 import type { Sandbox } from '#sandbox/sandbox';
 import { seedBanks } from './banks';
-import { seedBills } from './bills';
+import { seedBills, seedSupplier } from './bills';
 import { seedBudgets } from './budget';
 import { seedCashBook } from './cash-book';
 import { seedCompanyCards } from './company-cards';
 import { seedFunding } from './funding';
+import { seedInvoices } from './invoices';
 import { seedMaintenance } from './maintenance';
 import { seedNewcomers } from './newcomers';
 import { seedPeople } from './people';
@@ -27,10 +28,12 @@ const SEEDS: Record<string, Seed> = {
   wise: seedWise,
   voyage: seedVoyage,
   bills: seedBills,
+  supplier: seedSupplier,
   cashBook: seedCashBook,
   budgets: seedBudgets,
   provisioning: seedProvisioning,
   funding: seedFunding,
+  invoices: seedInvoices,
   maintenance: seedMaintenance,
   newcomers: seedNewcomers,
 };

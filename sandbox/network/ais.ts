@@ -4,6 +4,7 @@ import { now } from '#shared/clock';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { dayStart, HOUR_MS, MINUTE_MS, utcDay } from '#shared/days';
 import { roundTo } from '#shared/money';
+import { record } from '#shared/values';
 import { factValue } from '#shared/vessel/facts';
 import { haversineNm, NAV_STATUS, type Point, radians, TRACK_EVERY_MS } from '#shared/vessel/track';
 import type { Network } from './network';
@@ -91,8 +92,10 @@ export function aisRoutes(network: Network, records: ReturnType<typeof recordRou
   network.companyRoute('GET', 'vessel/positions', 'txn.read', ({ company, query }) => {
     const [from, to] = [Date.parse(query.from ?? ''), Date.parse(query.to ?? '')];
     if (!(from <= to)) refuse(422, null, 'Give the times from and to.');
-    const held = [...records.of(company.uid).values()].find(({ kind }) => kind === 'vessel_particulars');
-    const mmsi = factValue(held?.body, 'mmsi') ?? refuse(503, ANSWER_CODES.aisNotRecorded, 'No MMSI is on file.');
+    const [logged] = network.log.states(company.uid, 'rec.vessel_particulars').values();
+    const held = logged ?? [...records.of(company.uid).values()].find(({ kind }) => kind === 'vessel_particulars');
+    const mmsi =
+      factValue(record(held?.body), 'mmsi') ?? refuse(503, ANSWER_CODES.aisNotRecorded, 'No MMSI is on file.');
     const begin = () => ({ since: dayStart(utcDay()), itinerary: BAY_OF_PALMA, silentDays: [] });
     const recording = getOrCreate(handle.byMmsi, mmsi, begin);
     const fixes = fixesBetween(recording, from, to);

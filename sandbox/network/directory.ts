@@ -38,7 +38,7 @@ export interface Company {
   name: string;
   /** From its card, once that has been changed. Until then it is the name. */
   legalName?: string;
-  type: 'yacht_spv' | 'shore_based' | 'holding' | 'personal';
+  type: 'yacht_spv' | 'shore_based' | 'holding' | 'personal' | 'supplier';
   bankKind: string | null;
   bankConnections: BankConnection[];
   /** The payment limit, and the rules for reading, the budget and cash, in the form in which they are sent. */

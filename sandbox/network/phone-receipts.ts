@@ -1,12 +1,14 @@
 /** Keeps the files that the crew's phone app uploads, and plays the phone. */
 import { createHash, randomUUID } from 'node:crypto';
 import { NETWORK_URL } from '#shared/addresses';
-import type { JsonRecord } from '#shared/values';
+import { type JsonRecord, record, text } from '#shared/values';
 import { bookCashReceipt } from './cash-book/spending';
 import type { Network } from './network';
 import type { vaultRoutes } from './vault/routes';
 
 const FILES_PATH = '/receipt-files';
+
+const urlOf = (receiptId: string) => `${NETWORK_URL}${FILES_PATH}/${receiptId}`;
 
 interface ReceiptFile {
   bytes: Uint8Array;
@@ -33,7 +35,7 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
     const { bytes, mime } = given ?? { bytes: Buffer.from(`%PDF-1.4\n% receipt ${id}\n`), mime: 'application/pdf' };
     files.set(id, bytes);
     const sha256 = createHash('sha256').update(bytes).digest('hex');
-    const file = { url: `${NETWORK_URL}${FILES_PATH}/${id}`, sha256, mime, bytes: bytes.length };
+    const file = { url: urlOf(id), sha256, mime, bytes: bytes.length };
     return {
       seq: files.size,
       kind: 'document.added',
@@ -44,27 +46,42 @@ export function phoneReceiptRoutes(network: Network, vault: ReturnType<typeof va
     };
   }
 
-  /** Sends a receipt that the service leaves to the company's computers to file. */
-  function sendToLog(companyUid: string, sender: { uid: string }, fields: JsonRecord, file?: ReceiptFile): void {
-    const { entity_id: id, payload: state } = send(fields, file);
-    network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state, personUid: sender.uid });
-    bookCashReceipt(network, companyUid, state, sender.uid);
+  /** Enters a receipt in the log. The company's computers make the document of it, unless the service has. */
+  function enter(companyUid: string, receipt: JsonRecord, personUid?: string): void {
+    const object = `qz:rec:${text(receipt.receipt_id)}`;
+    network.log.write(companyUid, { type: 'rec.expense', object, state: receipt, personUid });
+    bookCashReceipt(network, companyUid, receipt, personUid ?? null);
   }
 
-  /** Files a receipt as the service does with `server_receipts` on: its document, its record, and its payment's link. */
-  function fileInLog(companyUid: string, fields: JsonRecord, transferId?: string): void {
-    const { entity_id: id, payload } = send(fields);
+  /** Sends a receipt that the service leaves to the company's computers to file. */
+  function sendToLog(companyUid: string, sender: { uid: string }, fields: JsonRecord, file?: ReceiptFile): void {
+    enter(companyUid, send(fields, file).payload, sender.uid);
+  }
+
+  /** Files a receipt as the service does with `server_receipts` on. Answers its document's object. */
+  function fileItself(companyUid: string, receipt: JsonRecord, personUid?: string): string {
+    const id = text(receipt.receipt_id);
     const sha256 = vault.putFile(companyUid, files.get(id) ?? '');
     const doc = `qz:doc:${sha256}`;
-    const state = { sha256, mime: payload.file.mime, source: 'mossbinder', receipt_id: id };
+    const state = { sha256, mime: record(receipt.file).mime, source: 'mossbinder', receipt_id: id };
     network.log.write(companyUid, { type: 'doc', object: doc, blob: sha256, state });
-    network.log.write(companyUid, { type: 'rec.expense', object: `qz:rec:${id}`, state: { ...payload, doc } });
-    bookCashReceipt(network, companyUid, payload, null);
+    enter(companyUid, { ...receipt, doc }, personUid);
+    return doc;
+  }
+
+  function take(companyUid: string, receipt: JsonRecord, personUid: string): void {
+    if (network.features.has('server_receipts')) fileItself(companyUid, receipt, personUid);
+    else enter(companyUid, receipt, personUid);
+  }
+
+  /** Sends a receipt that the service files itself, with the link to its payment. */
+  function fileInLog(companyUid: string, fields: JsonRecord, transferId?: string): void {
+    const doc = fileItself(companyUid, send(fields).payload);
     if (!transferId) return;
     const link = { by: 'tolvik', doc, transfer_id: transferId, role: 'receipt' };
     network.log.write(companyUid, { type: 'rec.link', object: `qz:rec:${randomUUID()}`, state: link });
   }
 
   /** `files` and `redirects` are by receipt id. */
-  return { send, sendToLog, fileInLog, files, redirects };
+  return { send, sendToLog, take, fileInLog, files, redirects, urlOf };
 }

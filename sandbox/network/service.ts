@@ -15,6 +15,7 @@ import { billRoutes } from './bills/routes';
 import { budgetPilot } from './budget/pilot';
 import { budgetRoutes } from './budget/routes';
 import { budgetRuleRoutes } from './budget/rules';
+import { budgetReportRoutes } from './budget-reports/routes';
 import { cashBookRoutes } from './cash-book/routes';
 import { cashForecastRoutes } from './cash-forecast/routes';
 import { companyCardRoutes } from './company-card/routes';
@@ -25,8 +26,11 @@ import { crewPhone } from './crew-phone';
 import { deviceGroupRoutes } from './device-groups';
 import { encKeyRoutes } from './enc-keys';
 import { encryptedStoreRoutes } from './encrypted-store';
+import { fleetRoutes } from './fleet/routes';
 import { handoffRoutes } from './handoffs';
 import { hostedFileRoutes } from './hosted-files';
+import { importedReceiptRoutes } from './imported-receipts';
+import { invoicingRoutes } from './invoicing/routes';
 import { issuedInvoiceRoutes } from './issued-invoices';
 import { keyRegistrationRoutes } from './key-registration';
 import { ledgerRoutes } from './ledger/routes';
@@ -52,23 +56,31 @@ import { signUpRoutes } from './sign-up';
 import { statementCertRoutes } from './statement-certs';
 import { vaultRoutes } from './vault/routes';
 import { verificationRoutes } from './verifications/routes';
+import { waitingRoutes } from './waiting/routes';
 
 /** Every family of routes, one line each. What a family answers is its handle, under that name on `sandbox.network`. */
 function addFamilies(network: Network) {
   const hostedFiles = hostedFileRoutes(network);
   const vault = vaultRoutes(network, hostedFiles);
   const badges = badgeRoutes(network);
-  const bills = billRoutes(network, vault, badges);
+  const pilot = budgetPilot(network);
+  const bills = billRoutes(network, vault, badges, pilot);
   const records = recordRoutes(network);
   const encryptedStore = encryptedStoreRoutes(network);
   const kinds = companyKinds(network);
   const cards = companyCardRoutes(network, kinds);
   const syncLog = syncLogRoutes(network);
-  const pilot = budgetPilot(network);
   budgetRuleRoutes(network, pilot.requirePilot, syncLog.setRules);
   const budget = budgetRoutes(network, pilot);
   maintenanceRoutes({ network, vault, bills, pilot, budget });
+  waitingRoutes({ network, vault, bills, pilot, budget }, badges);
   const payreqs = payreqRoutes(network, vault, bills);
+  const issuedInvoices = issuedInvoiceRoutes(network);
+  const cashForecast = cashForecastRoutes({ budgets: budget, vault, bills, payreqs }, pilot);
+  const phoneReceipts = phoneReceiptRoutes(network, vault);
+  importedReceiptRoutes(network, phoneReceipts);
+  const reports = { network, vault, bills, pilot, budget, cash: cashForecast };
+  budgetReportRoutes(reports);
   keyRegistrationRoutes(network);
   return {
     probe: probeRoutes(network),
@@ -76,8 +88,9 @@ function addFamilies(network: Network) {
     vault,
     bills,
     payreqs,
-    issuedInvoices: issuedInvoiceRoutes(network),
-    phoneReceipts: phoneReceiptRoutes(network, vault),
+    issuedInvoices,
+    invoicing: invoicingRoutes({ office: { network, vault, bills, pilot, budget }, payreqs, issued: issuedInvoices }),
+    phoneReceipts,
     signIn: signInRoutes(network),
     signUp: signUpRoutes(network),
     handoffs: handoffRoutes(network),
@@ -113,9 +126,10 @@ function addFamilies(network: Network) {
     personal: personalRoutes(network),
     annotations: annotationRoutes(network),
     cashBook: cashBookRoutes(network),
-    cashForecast: cashForecastRoutes({ budgets: budget, vault, bills, payreqs }, pilot),
+    cashForecast,
     budgetPilot: pilot,
     budget,
+    fleet: fleetRoutes(reports),
     provisioning: provisioningRoutes({ network, vault, bills, pilot, budget }, badges),
   };
 }

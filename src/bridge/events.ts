@@ -9,6 +9,7 @@ import type { LateRead } from '#core/bank/deadline';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import type { BudgetNotice } from '#core/bank/request-budget/refusals';
 import { host } from '#core/base/host';
+import type { DextImportStatus } from '#core/import/downloads';
 import type { ProviderProgress } from '#core/sign-in/methods/provider';
 import type { QrProgress } from '#core/sign-in/methods/qr';
 import type { PasskeyProgress } from '#core/sign-in/passkeys';
@@ -21,6 +22,7 @@ import type { SyncLogStatus } from '#core/sync/status/record';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import type { PageWindow } from '#host/host';
 import type { FeatureFlags } from '#shared/features';
+import type { ImportProgress } from '#shared/import/sessions';
 import type { PersonalState } from '#shared/personal-account';
 import { eventChannel } from './channels';
 import { encode } from './wire';
@@ -100,6 +102,7 @@ export interface CoreEvents {
   lanternwickPublishProgress: [
     progress: PercentProgress<'snapshot' | 'documents' | 'done' | 'error'> & { silent: boolean },
   ];
+  importProgress: [progress: ImportProgress];
   importDone: [primaryId: number];
   importFocus: [primaryId: number | null];
 }
@@ -140,22 +143,14 @@ interface VatProgress {
   remaining: number;
 }
 
-interface DextImportProgress {
-  running: boolean;
-  total: number;
-  imported: number;
-  downloaded: number;
-  failed: number;
-  lastError: string | null;
-  phase: 'parsing' | 'downloading' | 'done';
-}
+type DextImportProgress = Omit<DextImportStatus, 'phase'> & { phase: 'parsing' | 'downloading' | 'done' };
 
 /** Tells every open window. */
 export function emit<Name extends EventName>(name: Name, ...values: CoreEvents[Name]): void {
   deliver(host().windows.pages(), name, values);
 }
 
-/** Tells one window alone; nobody, when it has closed. @public For the import. */
+/** Tells one window alone; nobody, when it has closed. */
 export function emitTo<Name extends EventName>(window: PageWindow, name: Name, ...values: CoreEvents[Name]): void {
   deliver([window], name, values);
 }

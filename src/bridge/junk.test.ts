@@ -6,6 +6,8 @@ import { bankConnectorOperations } from '#core/bank/operations/connectors';
 import { bankReadOperations } from '#core/bank/operations/reads';
 import { budgetOperations } from '#core/budget/operations';
 import { planOperations } from '#core/budget/plan-operations';
+import { importOperations } from '#core/import/operations';
+import { invoicingOperations } from '#core/invoicing/operations';
 import { paymentOperations } from '#core/payments/operations';
 import { crewOperations } from '#core/payroll/crew/operations';
 import { payrollOperations } from '#core/payroll/operations';
@@ -25,6 +27,8 @@ import {
   withApiBank,
   withBudget,
   withCrew,
+  withImport,
+  withInvoice,
   withPayroll,
   withPeople,
   withProvisioning,
@@ -171,6 +175,10 @@ test('junk gets an answer or a sentence from a budget that is on', async () => {
   await expectToWithstandJunk(await withBudget(await startJunkWorld()), targets);
 });
 
+test('junk gets an answer or a sentence from an import under way', async () => {
+  await expectToWithstandJunk(await withImport(await startJunkWorld()), targetsOf(importOperations));
+});
+
 test('junk gets an answer or a sentence from a payroll with a run', async () => {
   await expectToWithstandJunk(await withPayroll(await startJunkWorld()), targetsOf(payrollOperations));
 });
@@ -178,6 +186,10 @@ test('junk gets an answer or a sentence from a payroll with a run', async () => 
 test('junk gets an answer or a sentence from provisioning that is on', async () => {
   const provisioning = [provisioningReadOperations, provisioningWorkflowOperations, provisioningMemberOperations];
   await expectToWithstandJunk(await withProvisioning(await startJunkWorld()), provisioning.flatMap(targetsOf));
+});
+
+test('junk gets an answer or a sentence from invoices that are on', async () => {
+  await expectToWithstandJunk(await withInvoice(await startJunkWorld()), targetsOf(invoicingOperations));
 });
 
 test('junk gets an answer or a sentence from a crew with a certificate', async () => {

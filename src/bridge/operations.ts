@@ -18,6 +18,7 @@ import { bankSignInOperations } from '#core/bank/operations/sign-in';
 import { revolutOperations } from '#core/bank/revolut/operations';
 import { budgetOperations } from '#core/budget/operations';
 import { planOperations } from '#core/budget/plan-operations';
+import { serviceReportOperations } from '#core/budget/service-reports/operations';
 import { cashBookOperations } from '#core/cash/book/operations';
 import { cashForecastOperations } from '#core/cash/forecast/operations';
 import { companyCardOperations } from '#core/company/card/operations';
@@ -27,6 +28,11 @@ import { storeOperations } from '#core/company/roster/operations';
 import { rulesOperations } from '#core/company/rules/operations';
 import { verificationOperations } from '#core/company/verifications/operations';
 import { documentOperations } from '#core/documents/operations';
+import { homeOperations } from '#core/homes/operations';
+import type { HomeFactsOf, HomeKind, HomeOptions } from '#core/homes/records';
+import { dextOperations } from '#core/import/dext/operations';
+import { importOperations } from '#core/import/operations';
+import { invoicingOperations } from '#core/invoicing/operations';
 import { counterpartyOperations } from '#core/ledger/counterparties/operations';
 import { ledgerOperations } from '#core/ledger/operations';
 import { networkOperations } from '#core/network/operations';
@@ -35,6 +41,7 @@ import { issuedInvoiceOperations } from '#core/payments/issued-invoices/operatio
 import { paymentOperations } from '#core/payments/operations';
 import { personalOperations } from '#core/payments/personal/operations';
 import { payreqOperations } from '#core/payments/requests/operations';
+import { toPayOperations } from '#core/payments/to-pay/operations';
 import { crewOperations } from '#core/payroll/crew/operations';
 import { payrollOperations } from '#core/payroll/operations';
 import { provisioningMemberOperations } from '#core/provisioning/member-operations';
@@ -71,6 +78,8 @@ export function operationTables() {
     aiOperations,
     aiJobOperations,
     documentOperations,
+    dextOperations,
+    importOperations,
     vatSummaryOperations,
     storeOperations,
     recordOperations,
@@ -83,8 +92,10 @@ export function operationTables() {
     paymentOperations,
     personalOperations,
     billOperations,
+    toPayOperations,
     payreqOperations,
     issuedInvoiceOperations,
+    invoicingOperations,
     bankSignInOperations,
     bankConnectionOperations,
     bankConnectorOperations,
@@ -101,6 +112,7 @@ export function operationTables() {
     companyProfileOperations,
     vesselOperations,
     maintenanceOperations,
+    serviceReportOperations,
     networkOperations,
     refreshOperations,
     archiveOperations,
@@ -116,6 +128,7 @@ export function operationTables() {
     provisioningWorkflowOperations,
     provisioningMemberOperations,
     askOperations,
+    homeOperations,
   ] as const;
 }
 
@@ -125,3 +138,8 @@ type Intersection<Union> = (Union extends unknown ? (each: Union) => void : neve
 
 /** All the tables as one record of handlers. */
 export type Handlers = Intersection<ReturnType<typeof operationTables>[number]>;
+
+/** As a page calls them. Their answer follows from an argument, which the handlers' types cannot tell. */
+export interface OperationsByArgument {
+  roleHomeFacts<Kind extends HomeKind>(kind: Kind, options?: HomeOptions): Promise<HomeFactsOf[Kind]>;
+}

@@ -6,12 +6,15 @@ import { appFlavor } from '#shared/edition';
 import { eventChannel, LISTENERS, ONE_WAY, operationChannel } from './channels';
 import { convertArguments } from './conversions';
 import type { CoreEvents, EventName } from './events';
-import type { Handlers, Sender } from './operations';
+import type { Handlers, OperationsByArgument, Sender } from './operations';
 import { type CoreMessage, decodeCoreMessage, decodeGreeting, encode, type PageLink } from './wire';
 
 /** Each handler as a page calls it: without the sender, and always answering a promise. */
-export type BridgeOperations = {
-  [Name in keyof Handlers]: Handlers[Name] extends (sender: Sender, ...args: infer Args) => infer Answer
+export type BridgeOperations = OperationsByArgument & {
+  [Name in Exclude<keyof Handlers, keyof OperationsByArgument>]: Handlers[Name] extends (
+    sender: Sender,
+    ...args: infer Args
+  ) => infer Answer
     ? (...args: Args) => Name extends typeof ONE_WAY ? undefined : Promise<Awaited<Answer>>
     : never;
 };

@@ -166,7 +166,7 @@ export interface Partition {
 
 export interface FileFilter {
   name: string;
-  /** Without the dot. */
+  /** Without the dot. None stands for any file. */
   extensions: string[];
 }
 

@@ -28,6 +28,6 @@ export async function beginToPayBill({ bridge, sandbox, mcIdOf }: Visit): Promis
   const bills = sandbox.network.bills.of(DEMO_COMPANIES.aurelia.uid);
   const bill = bills.find(({ body }) => body.money.invoice_number === BILL_BEING_PAID);
   const order = { method: 'bank', fromAccount: ACCOUNTS.aurelia.main.number };
-  const begun = await bridge.billPay(mcIdOf('aurelia'), bill?.id ?? '', order);
+  const begun = await bridge.toPayPay(mcIdOf('aurelia'), bill?.id ?? '', order);
   if (!begun.ok) throw new Error(`The bill ${BILL_BEING_PAID} is not being paid: ${begun.error}`);
 }

@@ -5,6 +5,7 @@ import { connectBanks } from './banks';
 import { bookWithdrawals } from './cash-book';
 import { raiseTheFloor } from './cash-floor';
 import { fileCrewCertificates } from './crew';
+import { explainLines } from './notes';
 import { filePapers } from './papers';
 import { askTheOwner, beginToPayBill } from './payments';
 import { runPayroll } from './payroll';
@@ -13,6 +14,7 @@ import { recordStructure } from './structure';
 import { setUpTax } from './tax';
 import { fetchTrack, fileVesselPapers } from './vessel';
 import type { Visit } from './visit';
+import { prepareInWise, receiveInvoices, recordApproval, sendCrewReceipts } from './waiting';
 import { addWise } from './wise';
 
 type Step = (visit: Visit) => Promise<unknown>;
@@ -38,7 +40,12 @@ export const STEPS: Partial<Record<DemoPersonName, Step[]>> = {
     beginToPayBill,
     bookWithdrawals,
     raiseTheFloor,
+    explainLines,
     recordStructure,
+    receiveInvoices,
+    sendCrewReceipts,
+    recordApproval,
+    prepareInWise,
   ],
   owner: [setUpPaymentKey, (visit) => connectBanks(visit, ['personal'])],
   operator: [setUpPaymentKey, (visit) => connectBanks(visit, ['aurelia'], { takeOver: true })],

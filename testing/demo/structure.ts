@@ -2,9 +2,11 @@ import { DEMO_COMPANIES, type DemoCompanyName } from '#sandbox/demo/people';
 import { addMonths, localDay } from '#shared/days';
 import type { Visit } from './visit';
 
+/** These companies are on nobody's Mac. */
 const OUTSIDE = { toMc: null, toUid: '7d1b52c4-90ae-4f63-b1d8-3c5e2a6f8e17', toLabel: 'Calypso Blue Charters Ltd' };
+const BERTH_OWNER = { toMc: null, toUid: null, toLabel: 'Sainte-Claire Berths SCI' };
 
-/** Halcyon owns the two yachts' companies and Meridian manages them. Aurelia holds a tender and a car. */
+/** Halcyon owns the two yachts' companies and a share of a third, and Meridian manages them. Aurelia holds a tender and a car. */
 export async function recordStructure({ bridge, mcIdOf }: Visit): Promise<void> {
   const to = (company: DemoCompanyName) => {
     const { uid, name } = DEMO_COMPANIES[company];
@@ -13,6 +15,7 @@ export async function recordStructure({ bridge, mcIdOf }: Visit): Promise<void> 
   const owned = [
     { ...to('aurelia'), shareBp: 10_000 },
     { ...to('boreas'), shareBp: 6000 },
+    { ...BERTH_OWNER, shareBp: 2500 },
   ];
   for (const link of owned) {
     await bridge.recordsSave(mcIdOf('holding'), 'relation', { body: { kind: 'owns', ...link, roles: [] } });

@@ -5,13 +5,16 @@ import { classPaper, radioPaper, registryPaper } from '#sandbox/model/samples/pa
 import { addDays, addMonths, localDay } from '#shared/days';
 import type { Visit } from './visit';
 
-/** Aurelia gets a photo and three papers. Her class certificate is the oldest, has another tonnage and a survey due. */
+/**
+ * Aurelia gets a photo and three papers. Her class certificate is the oldest, has another tonnage and
+ * a survey due, and her radio licence ends soon.
+ */
 export async function fileVesselPapers({ bridge, host, file, mcIdOf }: Visit): Promise<void> {
   const mcId = mcIdOf('aurelia');
   const inMonths = (count: number) => addMonths(localDay(), count);
   const papers = [
     registryPaper('aurelia', { issueDate: inMonths(-4), expiryDate: addDays(inMonths(8), -1) }),
-    radioPaper('aurelia', { issueDate: inMonths(-14), expiryDate: inMonths(22) }),
+    radioPaper('aurelia', { issueDate: inMonths(-14), expiryDate: addDays(localDay(), 12) }),
     classPaper('aurelia', {
       issueDate: inMonths(-21),
       expiryDate: inMonths(39),

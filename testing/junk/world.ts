@@ -10,6 +10,7 @@ import { setUpPaymentKey } from '../addon';
 import { connectBank } from '../fixtures/bank';
 import { logPlan } from '../fixtures/budget';
 import { addDocument } from '../fixtures/documents';
+import { startImport } from '../fixtures/imports';
 import { FUEL_PAYMENT } from '../fixtures/payments';
 import { CREW_AGENCY, MATE } from '../fixtures/payroll';
 import { EUR_ACCOUNT, portalRows } from '../fixtures/portal';
@@ -109,6 +110,13 @@ export async function withBudget({ core, sound }: JunkWorld): Promise<JunkWorld>
   return { core, sound: { ...sound, ...edits, year: 2026, plan, bill } };
 }
 
+/** The same with an import that waits for its decisions. */
+export async function withImport({ core, sound }: JunkWorld): Promise<JunkWorld> {
+  const rows = ['Date,Supplier,Number,Total,Currency', '01/06/2026,Chandlery,5,60,EUR', '01/06/2026,Market,8,5,EUR'];
+  const { id: sessionId } = await startImport(core.mcId, rows);
+  return { core, sound: { ...sound, sessionId, lineIndex: 1, decision: { action: 'no-payment' } } };
+}
+
 /** The same with a month's run for one employee of a payroll company and one paid directly. */
 export async function withPayroll({ core, sound }: JunkWorld): Promise<JunkWorld> {
   const { bridge, mcId } = core;
@@ -153,6 +161,21 @@ export async function withProvisioning(world: JunkWorld): Promise<JunkWorld> {
     mark: { how: 'phone' },
   };
   return { core, sound: { ...sound, ...records, ...steps } };
+}
+
+/** The same with an invoice that has been sent, in a company that can ask for a charter's top-up. */
+export async function withInvoice(world: JunkWorld): Promise<JunkWorld> {
+  const { core, sound } = await withProvisioning(world);
+  const client = core.sandbox.network.invoicing.addClient(DEMO_COMPANIES.aurelia.uid, 'Azure Coast Charters');
+  const lines = [{ name: 'Berth', amount_minor: 100, exempt_note: 'Outside the scope' }];
+  const terms = { currency: 'EUR', issue_date: '2026-06-15', due: '2026-07-15', client: { id: client.id } };
+  const body = { ...terms, source: { type: 'manual' }, lines };
+  const made = await core.bridge.invCreate(core.mcId, 'new:1', body);
+  if (!made.ok) throw new Error(`No invoice was made: ${made.error}`);
+  await core.bridge.invSend(core.mcId, made.invoice.id);
+  const received = { amount_minor: 1, paid_on: '2026-06-15', method: 'bank', reference: 'AZ 7' };
+  const named = { invoice: made.invoice.id, formKind: 'new:2', body, received, period: sound.trip, amount: 100 };
+  return { core, sound: { ...sound, ...named } };
 }
 
 export async function withCrew({ core, sound }: JunkWorld): Promise<JunkWorld> {

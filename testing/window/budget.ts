@@ -10,6 +10,21 @@ export async function openBudget(app: AppWindow, place: Omit<Place, 'tab'> = {})
   await budgetDrawn(app);
 }
 
+/** Opens a company's budget as the owner's own edition shows it, up to the next load of the page. */
+export async function openOwnersBudget(app: AppWindow, place: Omit<Place, 'tab'> = {}): Promise<void> {
+  const { page } = app;
+  await page.addInitScript(() => {
+    // The page is parsed, and its modules have not run yet.
+    document.addEventListener('readystatechange', () => {
+      if (document.contentType !== 'text/html' || !sessionStorage.getItem('owners-edition')) return;
+      sessionStorage.removeItem('owners-edition');
+      Object.assign(Reflect.get(window, 'quendrill').capabilities, { app: 'lanternwick' });
+    });
+  });
+  await page.evaluate(() => sessionStorage.setItem('owners-edition', 'yes'));
+  await openBudget(app, place);
+}
+
 export async function budgetDrawn(app: AppWindow): Promise<void> {
   await app.page.locator('.b2:not([aria-busy], :has(.b2-waiting, .k-state[role="status"]))').waitFor();
 }
@@ -40,4 +55,14 @@ export async function draftBoreasYear(app: AppWindow): Promise<number> {
   if (!(await app.bridge.budget2Plan(mcId, year)))
     await app.bridge.budget2Seed(mcId, year, { profile, use, from: 'market' });
   return mcId;
+}
+
+/** Drafts a year of Aurelia's that has no plan yet, and proposes it. */
+export async function proposeFirstTime(app: AppWindow, year: number): Promise<void> {
+  const mcId = await companyId(app, 'aurelia');
+  const profile = { loa_cm: 4500, band: '40-50', use: 'charter_and_owner', programme: 'med_single', crew_on_paper: 9 };
+  const use = { owner_days: 30, owner_guests: 8, owner_guest_days: 240, engine_h_owner: 300, marina_nights: 40 };
+  await app.bridge.budget2Seed(mcId, year, { profile, use, from: 'market' });
+  await app.bridge.budget2Propose(mcId, year, 'A first look at the year');
+  await app.bridge.syncLogNow(null);
 }

@@ -33,6 +33,14 @@ export const ACCOUNTS = {
       currency: 'GBP',
       reserve: 4_000,
     },
+    /** The charterers' money. */
+    advances: {
+      number: '41498360',
+      iban: 'MT54TLVK22010000000000041498360',
+      name: 'APA',
+      currency: 'EUR',
+      reserve: 26_500,
+    },
   },
   boreas: {
     main: {
@@ -81,6 +89,16 @@ export const ACCOUNTS = {
       master: true,
     },
   },
+  supplier: {
+    main: {
+      number: '46120874',
+      iban: 'MT39TLVK22010000000000046120874',
+      name: `${DEMO_COMPANIES.supplier.name} EUR`,
+      currency: 'EUR',
+      reserve: 26_000,
+      master: true,
+    },
+  },
 } satisfies Record<DemoCompanyName, Record<string, DemoAccount>>;
 
 export const CARDS = {
@@ -93,4 +111,5 @@ export const CARDS = {
   holding: {},
   management: { manager: { name: DEMO_PEOPLE.manager.name, last4: '2958', currency: 'EUR', scheme: 'Mastercard' } },
   personal: { owner: { name: DEMO_PEOPLE.owner.name, last4: '6072', currency: 'EUR', scheme: 'Visa' } },
+  supplier: {},
 } satisfies Record<DemoCompanyName, Record<string, NewCard>>;

@@ -41,6 +41,14 @@ function fundAll({ aurelia, boreas, holding, personal }: Books, firsts: string[]
   );
 }
 
+/** A shop at the quay: the yachts' money comes in, and the market's is paid. */
+function runShop(shop: Book, first: string): void {
+  const takings = { partnerName: 'Terminal Vieux Port', narrative: 'Card takings of the month' };
+  shop.add({ date: addDays(first, 4), amount: shop.about(31_000, first), ...takings });
+  const goods = { partnerName: 'Marché d’Intérêt National', narrative: 'Wholesale fruit, fish and meat' };
+  shop.add({ date: addDays(first, 6), amount: -shop.about(19_500, first), ...goods });
+}
+
 export function writeBooks(today: string): Books {
   const books: Books = {
     aurelia: new Book('aurelia'),
@@ -48,9 +56,13 @@ export function writeBooks(today: string): Books {
     holding: new Book('holding'),
     management: new Book('management'),
     personal: new Book('personal'),
+    supplier: new Book('supplier'),
   };
   const firsts = range(PAST_MONTHS + 1).map((index) => addMonths(startOfMonth(today), index - PAST_MONTHS));
-  for (const first of firsts) writeMonth(books, first);
+  for (const first of firsts) {
+    writeMonth(books, first);
+    runShop(books.supplier, first);
+  }
   fundAll(books, firsts);
   for (const { entries } of Object.values(books)) {
     entries.splice(0, entries.length, ...entries.filter(({ date }) => date < today));

@@ -128,6 +128,7 @@ function boreas({ boreas: yacht, management }: Books, month: Month): void {
 
 function ashore({ holding, management, personal }: Books, { day, number, opensQuarter }: Month): void {
   management.pay(TRADERS.landlord, day(3), 3_360);
+  holding.pay(TRADERS.landlord, day(4), 1_080);
   personal.buy(CARDS.personal.owner, TRADERS.restaurant, day(14), personal.about(260, day(14)), { paper: null });
   if (number % 2) management.buy(CARDS.management.manager, TRADERS.taxi, day(18), management.about(95, day(18)));
   if (!opensQuarter) return;

@@ -1,7 +1,7 @@
 /** What happened aboard Aurelia in the last weeks: one case of everything that a bookkeeper has to look at. */
 import { addDays } from '#shared/days';
 import { round2 } from '#shared/money';
-import { CARDS } from './accounts';
+import { ACCOUNTS, CARDS } from './accounts';
 import type { Book } from './book';
 import { TRADERS } from './traders';
 
@@ -9,10 +9,13 @@ import { TRADERS } from './traders';
 export const MISSING_INVOICE = { number: 'KM-5109', total: 1_864.4 };
 export const MARKET_PURCHASE = 86.3;
 
+/** The captain's phone sends the receipt of this one. */
+export const CREW_SUPPER = { total: 164.5, daysAgo: 3 };
+
 /** A bill in To Pay that the captain settled with his card. */
 export const PAID_BY_CARD = { number: 'KM-5087', total: 389.4, daysAgo: 12 };
 
-const STATION_PAYMENTS = [
+export const STATION_PAYMENTS = [
   ['INA Split Kasa 2', 41, 184.2],
   ['INA Hvar Kasa 1', 44, 212.75],
   ['Tifon Trogir', 47, 96.4],
@@ -48,6 +51,7 @@ function gaps(yacht: Book, ago: Ago): void {
   yacht.pay(TRADERS.agent, ago(33), 3_275, { paper: { total: 2_650 } });
   yacht.pay(TRADERS.chandler, ago(3), MISSING_INVOICE.total, { paper: null }, MISSING_INVOICE);
   yacht.buy(CARDS.aurelia.captain, TRADERS.restaurant, ago(2), 412.5, { paper: null });
+  yacht.buy(CARDS.aurelia.captain, TRADERS.konoba, ago(CREW_SUPPER.daysAgo), CREW_SUPPER.total, { paper: null });
   yacht.buy(CARDS.aurelia.stewardess, TRADERS.provisions, ago(0), MARKET_PURCHASE, { paper: null, time: '07:10' });
 }
 
@@ -103,7 +107,12 @@ function fuelInDisguise(yacht: Book, ago: Ago): void {
   yacht.pay(TRADERS.agent, ago(43), total, { paper: { lines: [...lines] } });
 }
 
+/** The charterers' money stays apart from the yacht's. */
+function advancesKeptApart(yacht: Book, ago: Ago): void {
+  yacht.move(yacht.main, ACCOUNTS.aurelia.advances, ago(16), 2_500);
+}
+
 export function writeStories(yacht: Book, today: string): void {
-  for (const write of [proFormas, gaps, settled, waitingForReview, fuelInDisguise])
+  for (const write of [proFormas, gaps, settled, waitingForReview, fuelInDisguise, advancesKeptApart])
     write(yacht, (days) => addDays(today, -days));
 }

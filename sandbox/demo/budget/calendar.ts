@@ -21,7 +21,7 @@ export function aureliaCharters(year: number): PeriodBody[] {
       fee_minor: Math.round(isOverseas ? fee * 100 : (fee * 10_000) / (100 + TRADERS.aurelia.vatRate)),
       currency: isOverseas ? 'USD' : 'EUR',
       commission_bp: isOverseas ? 2000 : 1500,
-      terms: 'MYBA',
+      terms: 'myba_wmt',
       broker: { name: broker },
     };
     const source = { charter_no: `AY-${year}-${String(index + 1).padStart(3, '0')}` };
@@ -36,7 +36,7 @@ export function aureliaYear(year: number): PeriodBody[] {
     period('yard', 'Winter yard stay', `${year}-02-09`, 39),
     period('delivery', 'Antibes to Split', `${year}-04-27`, 4, { crew: CREW }),
     ...aureliaCharters(year),
-    period('owner_trip', 'Helena’s week in Hvar', `${year}-06-20`, 7, { guests: 6, crew: CREW }),
+    period('owner_trip', 'Helena’s week in Hvar', `${year}-06-20`, 7, { guests: 6, crew: CREW, owner_charter: true }),
     period('owner_trip', 'Family cruise', `${year}-08-28`, 7, { guests: 6, crew: CREW }),
     period('owner_trip', 'Autumn in Corsica', `${year}-10-03`, 7, { guests: 6, status: 'cancelled' }),
   ];

@@ -228,6 +228,7 @@ function planByCategory({ network: { budget } }: Sandbox, fiscal_year: number): 
 
 export function seedBudgets(sandbox: Sandbox): string[] {
   const { year } = dayParts(localDay());
+  sandbox.network.fleet.turnOn();
   sandbox.network.budgetPilot.turnOn(aurelia.uid, boreas.uid, management.uid);
   approvedYear(sandbox, year - 1, 0.95);
   runningYear(sandbox, year);

@@ -18,6 +18,7 @@ export const VENDORS = {
   market: {
     ...FRENCH,
     name: SUPPLIERS.provisions.name,
+    counterparty: DEMO_COMPANIES.supplier.uid,
     vat_id: SUPPLIERS.provisions.vatId,
     iban: SUPPLIERS.provisions.iban,
     types: ['provisioner'],

@@ -11,7 +11,7 @@ import { CHARTERERS } from '../books/traders';
 import { daysAgo, type Goods, timeOn, type Yacht } from './yacht';
 
 const NIGHTS = 4;
-const ADVANCE_SHARE = 0.3;
+const ADVANCE_SHARE = 0.42;
 const BROKER = { name: CHARTERERS.broker.name, email: 'charters@azure-coast.example', iban: CHARTERERS.broker.iban };
 
 /** How a season's charter spent its advance, in shares of it. */
@@ -22,6 +22,8 @@ const USUAL_SPENDING = [
   ['bar', 'Wine and spirits', 0.13],
   ['agents', 'Agents and clearance', 0.04],
 ] as const;
+/** This charter of the season spent more than it had, and its charterer has paid the difference. */
+const TOPPED_UP = '-003';
 
 const SHEETS = [
   {
@@ -120,6 +122,13 @@ function sendStatement(yacht: Yacht, { id, ends_on }: Charter, held: object = {}
   yacht.on(addDays(ends_on, 1), 15, () => yacht.network.provisioning.acknowledge(ack_link));
 }
 
+/** The broker has acknowledged the statement, and what is left waits in To Pay. */
+function refundInToPay(yacht: Yacht, charter: Charter): void {
+  sail(yacht, charter, 4380);
+  sendStatement(yacht, charter, { holdback_minor: 60_000, holdback_for: 'the laundry invoice' });
+  yacht.on(addDays(charter.ends_on, 2), 10, () => yacht.as('captain').close(charter.id, 'refund'));
+}
+
 /** €450 were held back for the wine, whose invoice has now come to €520. */
 function withLateBill(yacht: Yacht, charter: Charter): void {
   sail(yacht, charter, 6240);
@@ -159,19 +168,25 @@ function settleTheSeason(yacht: Yacht): void {
     books.payIn(qzid, { minor, on: addDays(body.starts_on, -21), number: body.source?.charter_no });
     const on = addDays(body.ends_on, 4);
     if (on >= localDay()) continue;
+    const spent = minor * (body.source?.charter_no?.endsWith(TOPPED_UP) ? 1.2 : 1);
     const lines = USUAL_SPENDING.map(([group, what, share]): SpendLine => {
-      return { group, what, on: body.starts_on, amount_minor: Math.round(minor * share), evidence: 'receipt' };
+      return { group, what, on: body.starts_on, amount_minor: Math.round(spent * share), evidence: 'receipt' };
     });
     books.tickChecklist(qzid);
     yacht.on(addDays(body.ends_on, 1), 9, () => {
       const statement = draftOf({ ...accountOf(books, qzid), lines });
+      const { top_up_due_minor: owed, refund_now_minor } = statement;
       issue(books, statement);
       changeAdvance(books, qzid, {
         state: 'closed',
         sent: { at: books.now(), email: BROKER.email },
         ack: { at: timeOn(addDays(body.ends_on, 2), 10), by: body.charter?.broker?.name ?? null, how: 'esign' },
-        refund: { kind: 'refund', minor: statement.refund_now_minor, state: 'matched', on, matched_on: on, bill: null },
+        refund: {
+          ...{ kind: owed > 0 ? 'top_up' : 'refund', minor: owed || refund_now_minor, bill: null },
+          ...(owed > 0 ? { state: 'due', on: null, matched_on: null } : { state: 'matched', on, matched_on: on }),
+        },
       });
+      if (owed > 0) books.payIn(qzid, { minor: owed, on, reference: 'APA top-up' }, 'topups');
     });
   }
 }
@@ -181,9 +196,11 @@ export function seedCharters(yacht: Yacht): void {
   const justEnded = book(yacht, 'Harcourt party', -NIGHTS - 2, 32_000);
   const late = book(yacht, 'Moreau family', -NIGHTS - 9, 17_400);
   const overspent = book(yacht, 'Castellane party', -NIGHTS - 20, 15_000);
+  const refunded = book(yacht, 'Adair family', -NIGHTS - 28, 21_600);
 
   sail(yacht, overspent, 12_900);
   sendStatement(yacht, overspent);
+  refundInToPay(yacht, refunded);
   withLateBill(yacht, late);
   sail(yacht, justEnded, 7180);
   provide(yacht, justEnded, 'interior', { 'Rosé, Côtes': 20 });

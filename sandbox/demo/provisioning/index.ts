@@ -1,6 +1,7 @@
 /** Provisioning is on for Aurelia, who has used it for a while, and for Boreas, who has yet to begin. */
 import type { Sandbox } from '#sandbox/sandbox';
 import { DEMO_COMPANIES } from '../people';
+import { seedOrderBills } from './bills';
 import { seedCharters } from './charters';
 import { seedOrders } from './orders';
 import { Yacht } from './yacht';
@@ -11,5 +12,6 @@ export function seedProvisioning(sandbox: Sandbox): string[] {
   yacht.stockUp();
   seedCharters(yacht);
   seedOrders(yacht);
+  seedOrderBills(yacht);
   return [];
 }

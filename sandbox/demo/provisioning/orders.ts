@@ -42,7 +42,12 @@ function delivered(yacht: Yacht): void {
 /** A critical spare from abroad, paid ahead on a pro forma, with its freight billed apart. */
 function spareFromAbroad(yacht: Yacht): void {
   const due_on = daysAgo(-9);
-  const intl = { eta: timeOn(addDays(due_on, -4), 10), incoterm: 'DAP', exemption_note: true };
+  const intl = {
+    eta: timeOn(addDays(due_on, -4), 10),
+    incoterm: 'DAP',
+    ship_to_text: `M/Y Aurelia, ${BERTH}, 06600 Antibes`,
+    exemption_note: 'Free of VAT: supplied to a yacht in commercial use',
+  };
   const order = yacht.on(daysAgo(7), 9, () => {
     const job = { for: { label: 'Generator 1 service', due_on }, intl };
     return yacht.approve(yacht.draft('engineering', 'parts', { Impeller: 5, 'Drive belt': 2, 'Seal kit': 1 }, job));

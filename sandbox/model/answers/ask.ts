@@ -167,7 +167,8 @@ function vat(asked: Asked): Plan | null {
     title: 'VAT for the period',
     tool: ['vat_summary', period.query],
     blocks(result) {
-      const due = joinWords(records(result.returns).map(dueWords)) || 'nothing due';
+      const returns = records(result.returns).filter(({ net_due }) => Number(net_due) !== 0);
+      const due = joinWords(returns.map(dueWords)) || 'nothing due';
       const claims = joinWords(
         records(result.refunds).map((claim) => `${amountOf(claim.vat, claim.currency)} in ${claim.country}`),
       );

@@ -13,6 +13,7 @@ const MONEY_IN: Clues = [
 
 const MONEY_OUT: Clues = [
   [/\bloan/i, 'Shareholder loan'],
+  [/\bfunding|capital contribution/i, 'Owner funding'],
   [/salar|wage|payroll|\bcrew/i, 'Payroll & crew'],
   [/fuel|diesel|bunker/i, 'Fuel & bunkering'],
   [/insur|p&i/i, 'Insurance'],

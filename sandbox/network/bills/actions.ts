@@ -1,15 +1,19 @@
 /** What a person can do to a bill, short of paying it. */
 import type { BillAction, BillCan, BillState } from '#shared/bills/vocabulary';
 import { isOneOf, type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
+import { requireOpenPeriod } from '../budget/locks';
+import type { BudgetPilot } from '../budget/pilot';
 import { type ExpectedAct, requireConfirmation } from '../confirmations';
 import type { CompanyCall, Network } from '../network';
 import { refuse, requiredText } from '../refusals';
-import { type Bill, type Bills, fingerprintOf, isPayable } from './bills';
+import { askToOf } from './asking';
+import { type Bill, type Bills, dayOf, fingerprintOf, isPayable } from './bills';
 import { canOf } from './views';
 
 export interface Desk {
   network: Network;
   bills: Bills;
+  pilot: BudgetPilot;
   settings: { confirmsEveryAct: boolean };
 }
 
@@ -23,9 +27,11 @@ export function requireCan(bill: Bill, call: CompanyCall, what: keyof BillCan): 
   refuse(409, 2602, '');
 }
 
-/** A confirmation that is sent is always checked. */
-export function checkConfirmation({ network, settings }: Desk, bill: Bill, call: CompanyCall, act: ExpectedAct): void {
-  if (!settings.confirmsEveryAct && !call.body.confirm) return;
+/** A company on the budget's pilot list confirms every act. A confirmation that is sent is always checked. */
+export function checkConfirmation(desk: Desk, bill: Bill, call: CompanyCall, act: ExpectedAct): void {
+  const { network, pilot, settings } = desk;
+  const isNeeded = settings.confirmsEveryAct || pilot.isOn(bill.companyUid);
+  if (!isNeeded && !call.body.confirm) return;
   const about = { company_uid: bill.companyUid, record_id: bill.id, fp_v2: fingerprintOf(bill) };
   requireConfirmation(network, call, { ...act, ...about }, call.body.confirm);
 }
@@ -48,25 +54,35 @@ const edit: Action = (bill, call) => {
   Object.assign(body, { money: changedFields(body.money, money), payee: changedFields(body.payee, payee) });
   if (budget) body.budget = changedFields(body.budget ?? {}, budget);
   body.review.info_needed = undefined;
-  return bill.state === 'approved' && fingerprintOf(bill) === before ? 'approved' : 'to_review';
+  const isApproved = bill.state !== 'to_review' && bill.approvals.at(-1)?.fingerprint === before;
+  return isApproved && fingerprintOf(bill) === before ? 'approved' : 'to_review';
 };
 
-const ask: Action = (bill, call, { network }) => {
+/** The service sends the question to whom it concerns. An approval stands, and counts again once there is an answer. */
+function askQuestion(bill: Bill, call: CompanyCall, { network }: Desk, what: string): BillState {
+  const to = askToOf(network, bill, call) ?? refuse(422, null, 'There is nobody to ask.');
+  const from = to.kind === 'submitter' ? 'submitter' : (to.person ?? to.kind);
+  bill.body.review.info_needed = { what, from, at: network.nowIso(), to: { kind: to.kind, name: to.name } };
+  return 'needs_info';
+}
+
+const ask: Action = (bill, call, desk) => {
   requireCan(bill, call, 'ask');
   const { people, guests, note, question } = call.body;
+  if (question) return askQuestion(bill, call, desk, requiredText(call.body, 'question'));
   const asked = [...texts(people), ...records(guests).map((guest) => requiredText(guest, 'email'))];
-  if (question && bill.createdBy) asked.push(bill.createdBy.uid);
   if (asked.length === 0) refuse(422, null, 'Name someone to ask.');
-  bill.body.review.asked.push(
-    ...asked.map((who) => ({ who, at: network.nowIso(), note: textOrNull(note ?? question) })),
-  );
+  const at = desk.network.nowIso();
+  bill.body.review.asked.push(...asked.map((who) => ({ who, at, note: textOrNull(note) })));
   return bill.state;
 };
 
 const info: Action = (bill, call, { network }) => {
   requireCan(bill, call, 'info');
   const [what, from] = [requiredText(call.body, 'what'), requiredText(call.body, 'from')];
-  bill.body.review.info_needed = { what, from, at: network.nowIso() };
+  const name = from === 'submitter' ? bill.createdBy?.name : network.directory.people.get(from)?.name;
+  const to = from === 'supplier' ? { kind: from, name: bill.body.payee.name ?? undefined } : { kind: 'person', name };
+  bill.body.review.info_needed = { what, from, at: network.nowIso(), to };
   return 'needs_info';
 };
 
@@ -78,18 +94,22 @@ function deny(bill: Bill, { person, body }: CompanyCall, { network }: Desk, reas
 }
 
 const decide: Action = (bill, call, desk) => {
-  const { decision, fingerprint = fingerprintOf(bill), confirm } = call.body;
+  const { decision, fingerprint = fingerprintOf(bill) } = call.body;
   if (!isOneOf(decision, ['approve', 'deny'])) refuse(422, null, 'Unknown decision.');
   requireCan(bill, call, decision);
+  requireOpenPeriod(desk.network, bill.companyUid, dayOf(bill));
   if (decision === 'deny') {
-    if (confirm) checkConfirmation(desk, bill, call, { kind: 'bill.decide', decision: 'declined' });
-    return deny(bill, call, desk, requiredText(call.body, 'reason'));
+    const reason = requiredText(call.body, 'reason');
+    checkConfirmation(desk, bill, call, { kind: 'bill.decide', decision: 'declined' });
+    return deny(bill, call, desk, reason);
   }
   if (fingerprint !== fingerprintOf(bill)) refuse(409, 2604, 'The bill has changed.');
   if (!isPayable(bill)) refuse(409, 2602, 'Fill in the amount, the currency and the payee’s account first');
   checkConfirmation(desk, bill, call, { kind: 'bill.decide', decision: 'approved' });
   const { uid, name } = call.person;
   bill.approvals.push({ by: { uid, name }, at: desk.network.nowIso(), fingerprint: fingerprintOf(bill) });
+  const check = desk.bills.budgetChecks.map((judge) => judge(bill)).find(Boolean);
+  if (check) bill.body.budget = { ...bill.body.budget, check };
   return 'approved';
 };
 

@@ -33,7 +33,7 @@ export interface Review {
     cue?: string;
   };
   asked: { who: string; at: string; note: string | null }[];
-  info_needed?: { what: string; from: string; at: string };
+  info_needed?: { what: string; from: string; at: string; to?: { kind: string; name?: string } };
 }
 
 /** In the form in which it is sent. Amounts are texts of hundredths. */
@@ -52,6 +52,8 @@ export interface BillBody {
   withdrawn?: Fields<'by' | 'why' | 'at'>;
   payment?: Fields<'method' | 'pay' | 'from_account' | 'paid_at' | 'txn' | 'cash_move'>;
   filing?: { vat_run: string; period: string };
+  /** The invoice of another company on the service that this bill mirrors, as its issuer sees it. */
+  mirror?: Fields<'issuer_uid' | 'invoice_id' | 'issuer_status' | 'at'>;
 }
 
 export interface Bill {
@@ -77,6 +79,15 @@ export interface Bill {
   payeeAddedAt?: string;
 }
 
+export interface BudgetFacts {
+  line?: string;
+  level?: string;
+  pct_after?: number | null;
+  over_by_minor?: number;
+  adds_minor?: number;
+  funding?: string;
+}
+
 export type NewBill = Pick<BillBody, 'source'> & Partial<BillBody> & { docs?: BillFile[] };
 
 /** What an approval covers. */
@@ -87,6 +98,11 @@ export function fingerprintOf({ id, body: { payee, money } }: Bill): string {
 
 export function isPayable({ body: { payee, money } }: Bill): boolean {
   return Number(money.amount) > 0 && Boolean(money.currency && (payee.iban ?? payee.account_number));
+}
+
+/** The day on which it counts. */
+export function dayOf({ body, createdAt }: Bill): string {
+  return body.money.issue_date ?? createdAt.slice(0, 10);
 }
 
 /** The whole bill as the log carries it, so that a device can count it without asking. */
@@ -113,6 +129,8 @@ function entryStateOf(bill: Bill): JsonRecord {
 export class Bills {
   /** Told of each bill that has changed. */
   readonly listeners: ((bill: Bill) => void)[] = [];
+  /** What a bill does to its order's budget line, as provisioning works it out. */
+  readonly budgetChecks: ((bill: Bill) => BudgetFacts | null)[] = [];
   readonly #network: Network;
   readonly #bills: Map<string, Bill>;
 

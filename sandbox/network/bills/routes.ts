@@ -3,8 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { BILL_ACTIONS } from '#shared/bills/vocabulary';
 import { getOrCreate } from '#shared/collections';
-import { integerOrNull, isRecord, type JsonRecord, records, text, textOrNull, texts } from '#shared/values';
+import { DAY_MS } from '#shared/days';
+import { integerOrNull, isKeyOf, isRecord, type JsonRecord, records, text, textOrNull, texts } from '#shared/values';
 import type { badgeRoutes } from '../badges';
+import type { BudgetPilot } from '../budget/pilot';
 import type { CompanyCall, Network } from '../network';
 import { refuse, requiredText } from '../refusals';
 import type { vaultRoutes } from '../vault/routes';
@@ -15,6 +17,9 @@ import { followPayments, pay, placeOrder } from './paying';
 import { readInto } from './reading';
 import { canOf, countsOf, detailOf, isAskedOf, movedOf, rowOf } from './views';
 
+/** Words that name several states. */
+const GROUPS = { open: OPEN, paid: ['paid', 'filed'] };
+const TAKEN_BACK_SHOWN_MS = 30 * DAY_MS;
 const BILL_PATH = 'bills/:id{[0-9a-f-]{36}}';
 
 export type Vaults = ReturnType<typeof vaultRoutes>;
@@ -38,11 +43,16 @@ export function pageOf<Item>(items: Item[], cursor: string | undefined, size: nu
   return { items: items.slice(start, start + size), cursor: start + size < items.length ? String(start + size) : null };
 }
 
-function isListed(bill: Bill, call: CompanyCall): boolean {
+/** Everyone sees for a while that a supplier has taken an invoice back. */
+function isJustTakenBack(bill: Bill, now: number): boolean {
+  return bill.body.withdrawn?.why === 'issuer_canceled' && now - Date.parse(bill.updatedAt) < TAKEN_BACK_SHOWN_MS;
+}
+
+function isListed(bill: Bill, call: CompanyCall, now: number): boolean {
   const { state = 'open', asked, from = '', to } = call.query;
-  const states = state.split(',').flatMap((word) => (word === 'open' ? OPEN : word));
-  const day = bill.createdAt.slice(0, 10);
-  const isInState = state === 'all' || states.includes(bill.state);
+  const states = state.split(',').flatMap((word) => (isKeyOf(word, GROUPS) ? GROUPS[word] : word));
+  const day = (bill.body.payment?.paid_at ?? bill.createdAt).slice(0, 10);
+  const isInState = state === 'all' || states.includes(bill.state) || (state === 'open' && isJustTakenBack(bill, now));
   return isInState && (!asked || isAskedOf(bill, call)) && day >= from && (!to || day <= to);
 }
 
@@ -50,11 +60,16 @@ function isVisible(bill: Bill, call: Pick<CompanyCall, 'person' | 'can'>): boole
   return call.can('docs.read') || bill.createdBy?.uid === call.person.uid || isAskedOf(bill, call);
 }
 
-export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<typeof badgeRoutes>) {
+export function billRoutes(
+  network: Network,
+  vaults: Vaults,
+  badges: ReturnType<typeof badgeRoutes>,
+  pilot: BudgetPilot,
+) {
   const bills = new Bills(network);
   const mailAddresses = network.keep('network.bill-addresses', () => new Map<string, string>());
   const settings = { pageSize: 50, confirmsEveryAct: false, readsAtOnce: true, off: new Set<string>() };
-  const desk: Desk = { network, bills, settings };
+  const desk: Desk = { network, bills, pilot, settings };
   network.features.add('to_pay');
   followPayments(desk);
   followBankLines(desk);
@@ -86,10 +101,10 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
 
   route('GET', 'bills', (call) => {
     const visible = bills.of(call.company.uid).filter((bill) => isVisible(bill, call));
-    const listed = visible.filter((bill) => isListed(bill, call));
+    const listed = visible.filter((bill) => isListed(bill, call, network.now()));
     const { items, cursor } = pageOf(listed, call.query.cursor, settings.pageSize);
     return {
-      bills: items.map((bill) => rowOf(bill, call)),
+      bills: items.map((bill) => rowOf(desk, bill, call)),
       cursor,
       counts: countsOf(visible, call, network.nowIso().slice(0, 7)),
       mail_address: mailAddressOf(call.company.uid).address,
@@ -102,7 +117,7 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
     if (docs.length === 0) refuse(422, null, 'A bill needs a file.');
     const holder = bills.of(company.uid).find((held) => held.docs.some(({ sha256 }) => sha256 === docs[0]?.sha256));
     if (holder) refuse(409, 2601, 'Duplicate file.', { error: { details: { bill: holder.id } } });
-    const source = { channel: requiredText(body, 'channel'), by: person.name };
+    const source = { channel: requiredText(body, 'channel'), by: person.uid };
     const bill = bills.create(
       company.uid,
       { source, docs, note: textOrNull(body.note) },
@@ -139,13 +154,15 @@ export function billRoutes(network: Network, vaults: Vaults, badges: ReturnType<
     return { filed, skipped };
   });
 
-  billRoute('GET', '', detailOf);
+  billRoute('GET', '', (bill, call) => detailOf(desk, bill, call));
 
   for (const action of BILL_ACTIONS) {
     billRoute('POST', `/${action}`, (bill, call) => {
-      const { note, reason, what } = call.body;
-      bills.move(bill, action, ACTIONS[action](bill, call, desk), call.person, textOrNull(note ?? reason ?? what));
-      const moved = movedOf(bill);
+      const { note, reason, what, question, from } = call.body;
+      const said = textOrNull(note ?? reason ?? what ?? question);
+      bills.move(bill, action, ACTIONS[action](bill, call, desk), call.person, said);
+      // A supplier answers by a link in an e-mail.
+      const moved = { ...movedOf(bill), ...(action === 'info' && from === 'supplier' && { link_sent: true }) };
       if (bill.state === 'reading') read(bill);
       return moved;
     });

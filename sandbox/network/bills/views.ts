@@ -2,8 +2,12 @@
 import type { BillCan, BillCounts, BillState } from '#shared/bills/vocabulary';
 import { maskIban } from '#shared/iban';
 import type { JsonRecord } from '#shared/values';
+import { isLocked, lockedThrough } from '../budget/locks';
+import { reinvoicedAs } from '../invoicing/store';
 import type { CompanyCall } from '../network';
-import { type Bill, fingerprintOf, IN_REVIEW, isPayable, OPEN, UNDECIDED } from './bills';
+import type { Desk } from './actions';
+import { askToOf } from './asking';
+import { type Bill, dayOf, fingerprintOf, IN_REVIEW, isPayable, OPEN, UNDECIDED } from './bills';
 
 export type Viewer = Pick<CompanyCall, 'person' | 'can'>;
 
@@ -30,7 +34,7 @@ export function canOf(bill: Bill, viewer: Viewer): BillCan {
   const isRequest = bill.body.payreq !== undefined;
   return {
     edit: handles && isUnpaid && !isFromUnknownSender(bill),
-    ask: handles && inReview,
+    ask: handles && (inReview || bill.state === 'approved'),
     info: prepares && inReview,
     approve: approves && inReview,
     deny: approves && (inReview || bill.state === 'approved'),
@@ -57,8 +61,13 @@ function headOf(bill: Bill, { person }: Viewer): JsonRecord {
   };
 }
 
-export function rowOf(bill: Bill, viewer: Viewer): JsonRecord {
-  const { kind, source, payee, money, review, payment, budget } = bill.body;
+function lockOf({ network }: Desk, bill: Bill): { through: string | null } | null {
+  const { companyUid } = bill;
+  return isLocked(network, companyUid, dayOf(bill)) ? { through: lockedThrough(network, companyUid) } : null;
+}
+
+export function rowOf(desk: Desk, bill: Bill, viewer: Viewer): JsonRecord {
+  const { kind, note, source, payee, money, review, payment, budget, mirror } = bill.body;
   return {
     ...headOf(bill, viewer),
     kind,
@@ -76,15 +85,35 @@ export function rowOf(bill: Bill, viewer: Viewer): JsonRecord {
     docs: bill.docs.length,
     payment,
     budget,
-    ...(payment?.paid_at && { paid_on: payment.paid_at.slice(0, 10), paid_with: payment.method }),
+    for: note,
+    locked: lockOf(desk, bill),
+    issuer_status: mirror?.issuer_status,
+    reinvoiced: reinvoicedAs(desk.network, bill),
+    ...(payment?.paid_at && {
+      paid_on: payment.paid_at.slice(0, 10),
+      paid_with: payment.method,
+      reference: money.reference ?? money.invoice_number,
+    }),
   };
 }
 
-export function detailOf(bill: Bill, viewer: Viewer): JsonRecord {
+/** With the check of its order's budget line, which is worked out for as long as nobody has decided. */
+function bodyOf({ bills }: Desk, bill: Bill): Bill['body'] {
+  const { review } = bill.body;
+  const budget = UNDECIDED.includes(bill.state) && bills.budgetChecks.map((judge) => judge(bill)).find(Boolean);
+  if (!budget) return bill.body;
+  const isOver = budget.level === 'over' || budget.level === 'unbudgeted';
+  const check = { check: 'budget', verdict: isOver ? 'check' : 'fine', note: '', budget } as const;
+  const ai = { verdict: 'fine', summary: '', at: bill.updatedAt, ...review.ai } as const;
+  return { ...bill.body, review: { ...review, ai: { ...ai, checks: [...(review.ai?.checks ?? []), check] } } };
+}
+
+export function detailOf(desk: Desk, bill: Bill, viewer: Viewer): JsonRecord {
   const fingerprint = fingerprintOf(bill);
   return {
     ...headOf(bill, viewer),
-    body: bill.body,
+    body: bodyOf(desk, bill),
+    ask_to: askToOf(desk.network, bill, viewer),
     fingerprint,
     payable: isPayable(bill),
     trust: payeeTrustOf(bill),

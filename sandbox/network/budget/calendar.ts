@@ -10,6 +10,7 @@ import { usualSide, usualWords } from '#shared/budget/words/states';
 import { sumBy } from '#shared/collections';
 import { addDays, daysBetween } from '#shared/days';
 import { isOneOf, numberOr, record, recordOrNull } from '#shared/values';
+import { invoicedPeriods } from '../invoicing/store';
 import { refuse } from '../refusals';
 import { type Actor, type Budgets, CODES, derivedId, requireStatus, type Year } from './budgets';
 import { inCurrency } from './money';
@@ -138,6 +139,17 @@ function incomeOf(cards: readonly Card[]) {
   return { fees_minor, commission_minor, net_income_minor: fees_minor - commission_minor };
 }
 
+/** The owner's weeks aboard that the company invoices to him. */
+function ownerChartersOf({ network }: Budgets, { companyUid, plan }: Year, { periods }: ReportInput) {
+  const invoiced = invoicedPeriods(network, companyUid);
+  return periods
+    .filter(({ body }) => body.owner_charter === true && body.status !== 'cancelled')
+    .filter(({ body }) => isInYear(plan.body, body.starts_on))
+    .map(({ qzid, body: { name, starts_on, ends_on } }) => {
+      return { qzid, name, starts_on, ends_on, invoiced: invoiced.has(qzid) };
+    });
+}
+
 export function chartersOf(budgets: Budgets, year: Year) {
   const input = inputOf(budgets, year);
   const costs = costsOf(input);
@@ -146,17 +158,17 @@ export function chartersOf(budgets: Budgets, year: Year) {
     .filter(({ body }) => isInYear(year.plan.body, body.starts_on))
     .map((period) => cardOf(period, input, costs));
   const closed = charters.filter(({ period }) => period.body.status === 'closed');
-  const settledAs = (kind: string) =>
-    sumBy(charters, ({ refund }) => (refund && (refund.kind ?? 'refund') === kind ? numberOr(refund.minor, 0) : 0));
+  const refunded = charters.filter(({ refund }) => refund?.kind !== 'top_up' && refund?.state === 'matched');
   const income = incomeOf(charters);
   const { projected_minor } = buildReport(input).totals;
   return {
     charters,
+    owner_charters: ownerChartersOf(budgets, year, input),
     year: {
       ...income,
       closed: { count: closed.length, ...incomeOf(closed) },
-      refunds_minor: settledAs('refund'),
-      topups_minor: settledAs('top_up'),
+      refunds_minor: sumBy(refunded, ({ refund }) => numberOr(refund?.minor, 0)),
+      topups_minor: sumBy(charters, ({ apa }) => sumBy(apa?.body.topups ?? [], ({ minor }) => minor)),
       projected_minor,
       net_cost_minor: projected_minor - income.net_income_minor,
     },

@@ -9,6 +9,7 @@ import { sumBy } from '#shared/collections';
 import { makeDay, monthOf } from '#shared/days';
 import { oneOf } from '#shared/values';
 import { type Budgets, daysOf, lineIn, type Year } from './budgets';
+import { lockRows, lockView } from './locks';
 import { type ReportOptions, reportOf } from './report';
 
 /** What settles a line's amount, where that is not a person's judgement. */
@@ -108,6 +109,7 @@ export function servedReport(budgets: Budgets, year: Year, options: ReportOption
     calendar_changed: calendarChanged(budgets, year),
     revision_months: revisionMonths(budgets, year),
     next_year: nextYearOf(budgets, year),
+    lock: lockView(lockRows(budgets.network, year.companyUid).at(-1)),
   };
 }
 

@@ -4,6 +4,7 @@ import { isOneOf, type JsonRecord, text } from '#shared/values';
 import { type SignedEntry, sortedJson } from '../log/format';
 import type { EntryRefusal, Sent } from '../log/logs';
 import { type Budgets, CODES } from './budgets';
+import { lockRefusal } from './locks';
 
 const STANDING = ['status', 'version', 'approved_version'];
 const MONEY = ['plan', 'head', 'bucket', 'method', 'annual_minor', 'monthly_minor', 'dated', 'driver', 'pct'];
@@ -34,6 +35,10 @@ export function guardBudgets(budgets: Budgets): void {
   budgets.network.log.guards.push((sent) => {
     const { entry, state, call } = sent;
     if (entry.type === 'rec.budget_version' || entry.type === 'rec.budget_move') return NOT_A_STEP;
+    if (entry.type === 'rec.alloc') {
+      const target = state.target ?? budgets.row<JsonRecord>(call.company.uid, entry.type, entry.object)?.body.target;
+      return lockRefusal(budgets.network, call.company.uid, text(target));
+    }
     if (entry.type !== 'rec.budget' && entry.type !== 'rec.budget_line') return null;
     const held = budgets.row<JsonRecord>(call.company.uid, entry.type, entry.object);
     // An edit that another has overtaken is answered as stale, so that its device takes the newer one.

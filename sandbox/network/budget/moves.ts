@@ -94,11 +94,16 @@ function waitingMove(budgets: Budgets, year: Year, id: string): MoveBody {
   return body.state === 'asked' ? body : refuse(409, CODES.wrongStep, `The move is ${body.state}.`);
 }
 
+/** Whether the rules let this person decide a move that waits. Nobody decides their own. */
+export function mayDecide(by: Pick<Actor, 'uid' | 'role'>, { asked, rule }: MoveBody): boolean {
+  return asked.by !== `qz:person:${by.uid}` && Boolean(DECIDERS[rule]?.includes(by.role));
+}
+
 /** Refuses unless the move waits and this person may decide it. */
 export function moveToDecide(budgets: Budgets, year: Year, by: Actor, id: string): MoveBody {
   const move = waitingMove(budgets, year, id);
   if (move.asked.by === `qz:person:${by.uid}`) refuse(403, CODES.ownMove, 'You asked for this move yourself.');
-  if (!DECIDERS[move.rule]?.includes(by.role)) {
+  if (!mayDecide(by, move)) {
     refuse(403, CODES.notYours, 'This move is not yours to decide.', { error: { details: { needs: move.rule } } });
   }
   return move;

@@ -29,8 +29,12 @@ export type BudgetPilot = ReturnType<typeof budgetPilot>;
 export function budgetPilot(network: Network) {
   const companies = network.keep('budget-pilot', () => new Set<string>());
 
+  function isOn(companyUid: string): boolean {
+    return network.features.has('budget_v2') && companies.has(companyUid);
+  }
+
   function requirePilot({ company }: CompanyCall): void {
-    if (network.features.has('budget_v2') && companies.has(company.uid)) return;
+    if (isOn(company.uid)) return;
     refuse(404, 2870, 'Budget v2 is not switched on for this company.');
   }
 
@@ -49,6 +53,7 @@ export function budgetPilot(network: Network) {
   return {
     /** By uid. */
     companies,
+    isOn,
     requirePilot,
     /** Turns the switch on for everyone, and puts these companies on the list. */
     turnOn(...companyUids: string[]): void {

@@ -6,7 +6,7 @@ import { seriesQueryOf } from '#shared/budget/series/view';
 import { isOneOf, text, trimmedOrNull } from '#shared/values';
 import { requireConfirmation } from '../confirmations';
 import { hashHex } from '../crypto';
-import type { CompanyCall, Network } from '../network';
+import type { CompanyCall, Network, PersonCall } from '../network';
 import { refuse, requiredText } from '../refusals';
 import { approve, askChanges, type ChangesAsk, type Means, migrate, propose, revise } from './approval';
 import { type Actor, Budgets, CODES, lineIn, type Year } from './budgets';
@@ -33,7 +33,7 @@ type Need = Parameters<Network['companyRoute']>[2];
 /** @public For the stand-ins that read the budget. */
 export type BudgetService = ReturnType<typeof budgetRoutes>;
 
-export function withTag({ headers: sent }: CompanyCall, data: unknown): Response {
+export function withTag({ headers: sent }: PersonCall, data: unknown): Response {
   const content = JSON.stringify(data, (key, value: unknown) => (NOT_IN_TAG.includes(key) ? undefined : value));
   const headers = { etag: `"${hashHex(content).slice(0, 32)}"` };
   if (sent.get('if-none-match') === headers.etag) return new Response(null, { status: 304, headers });

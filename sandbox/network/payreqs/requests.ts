@@ -122,7 +122,7 @@ export class PaymentRequests {
     const bill = this.#bills.create(
       payer.uid,
       {
-        source: { channel: 'payreq', payreq: `qz:rec:${request.id}` },
+        source: { channel: 'qr', payreq: `qz:rec:${request.id}` },
         payee: { name: payee.holder, iban: payee.iban, bic: payee.bic, tolvik_uid: companyUid },
         money: { amount, currency, due, reference },
         lock: { payee: true, amount: true },

@@ -1,4 +1,5 @@
 import { host } from '#core/base/host';
+import { openImportWindow } from '#core/import/window';
 import { checkForUpdates } from '#core/updater';
 import type { Menu, MenuItem, MenuRole } from '#host/host';
 import { DOWNLOADS_URL } from '#shared/addresses';
@@ -31,7 +32,7 @@ function fileMenu(isMac: boolean): Menu {
   return {
     label: 'File',
     items: [
-      // TODO(import): the item { label: 'Import invoices & receipts…', shortcut: 'Mod+Shift+I' }, for no company (openImportWindow)
+      { label: 'Import invoices & receipts…', shortcut: 'Mod+Shift+I', run: () => openImportWindow(null) },
       'separator',
       { role: isMac ? 'close' : 'quit' },
     ],

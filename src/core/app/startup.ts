@@ -28,6 +28,7 @@ import { startNotifications } from '#core/company/notifications/schedule';
 import { installCompliance } from '#core/documents/compliance';
 import { startInboxWatcher } from '#core/documents/inbox-watcher';
 import { foldAtLaunch, putBankCopiesSecond, remarkRestoredDocuments } from '#core/documents/launch';
+import { kickPendingDownloads } from '#core/import/downloads';
 import { recomputeAllAllocations } from '#core/ledger/allocations';
 import { categorizeAtLaunch } from '#core/ledger/categorize';
 import { runPass } from '#core/ledger/counterparties/resolve';
@@ -185,7 +186,6 @@ function installServices(): void {
   registerImporters({ uploads: importUploadRecords, crew: importCrewRecords });
   for (const client of listManagedClients()) host().partition(client.bank_partition);
   registerIpc();
-  // TODO(import): register the import window's operations (registerImportIpc)
 }
 
 /** What runs by itself. `defer`, `background` and `attempt` log a failure and let the other steps go on. */
@@ -209,7 +209,7 @@ function startJobs(): void {
   backgroundAfter(8 * SECOND_MS, '[bankLease] reclaim', reclaimLeasesAtLaunch);
   startArchiveFlush();
   background('[categorize] launch passes', sortLedgers);
-  // TODO(import): resume the pending downloads of imported receipts (kickPendingDownloads)
+  defer('[import] pending downloads', kickPendingDownloads);
   background('[docHost] flush', flushDocHost);
   defer('[vat] launch passes', runVatPassesAtLaunch);
 }

@@ -1,7 +1,8 @@
-import { copyFileSync } from 'node:fs';
+import { copyFileSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
+import { remove } from '#core/store/remove-client';
 import { toolUse } from '#sandbox/model/answers/ask';
 import { Blocks } from '#sandbox/model/prompt';
 import type { BankTransaction } from '#shared/bank-records';
@@ -12,7 +13,7 @@ import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID } from '#testing/ledger';
 import { startWithOwnKey } from '#testing/own-key';
 import { sampleFile } from '#testing/samples';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { validateAnswer } from './answer';
 import { answerText } from './answer/record';
 import { contextOf } from './records';
@@ -154,12 +155,18 @@ describe('the tools', () => {
   });
 
   test('each person gets only what their role may read', async () => {
-    const core = await startSignedIn({ as: 'captain' });
-    const refusal = await runTool(await contextOf(core.mcId), 'payroll_summary', {});
-    expect(refusal).toEqual({
+    const { mcId } = await startSignedIn({ as: 'captain' });
+    const context = await contextOf(mcId);
+    expect(await runTool(context, 'payroll_summary', {})).toEqual({
       isError: true,
       content: expect.stringContaining('does not include reading its payroll'),
     });
+    store(mcId, [{ id: 'wage' }]);
+    const invoice_id = addDocument(mcId, { document_type: 'payslip' });
+    insertRow('document_links', { managed_client_id: mcId, transfer_id: 'wage', invoice_id, status: 'active' });
+    expect((await runTool(context, 'get_documents', { transaction_ids: ['wage'] })).content).toContain(
+      '"documents":[]',
+    );
   });
 });
 
@@ -205,6 +212,16 @@ describe('an answer', () => {
     const [stored] = await core.bridge.askChat(core.mcId, chatId);
     expect(stored?.blocks[3]).toMatchObject({ chosen: { category: 'Food & dining' } });
     expect(stored?.rows[0]).toMatchObject({ name: 'INA Hvar', category: 'Food & dining', uncertain: null });
+  });
+
+  test('given to an old question leaves alone what was settled in the ledger since', async () => {
+    const { ask, bridge, mcId } = await startWithLedger();
+    const { messageId } = await ask('Fuel?');
+    const keep = () => bridge.askChoose(mcId, { messageId, blockIndex: 3, action: 'keep' });
+    await bridge.bankSetCategory(mcId, 'ina-1', 'Other');
+    expect(await keep()).toMatchObject({ ok: true, changed: 1 });
+    await bridge.bankSetCategory(mcId, 'ina-2', 'Other');
+    expect(await keep()).toMatchObject({ ok: false, error: `None of these payments is under ${FUEL} any more.` });
   });
 
   test('trusts nothing that the model proposes', async () => {
@@ -282,8 +299,25 @@ describe('a question', () => {
     expect(await bridge.askTxnDetail(mcId, 'wage')).toBeNull();
   });
 
+  test('stays with the person who asked it, and goes with its company', async () => {
+    const core = await startSignedIn();
+    const { bridge, mcId, sandbox } = core;
+    const { chatId } = await bridge.askQuery(mcId, { question: 'What does payroll cost?' });
+    expect(await bridge.askChat(mcId, chatId)).toHaveLength(1);
+    await signIn(core, sandbox, 'captain');
+    expect((await bridge.askWelcome(mcId)).chats).toEqual([]);
+    expect(await bridge.askChat(mcId, chatId)).toEqual([]);
+
+    sandbox.model.script('ask', () => {
+      remove(mcId);
+      return toolUse('answer', {});
+    });
+    expect((await bridge.askQuery(mcId, { question: 'Fuel?' })).error).toBe('failed');
+    expect(sql('SELECT count(*) FROM ask_messages').pluck().get()).toBe(0);
+  });
+
   test('reads an attached document once, under whatever name', async () => {
-    const { ask, sandbox } = await startWithLedger();
+    const { ask, sandbox, mcId } = await startWithLedger();
     const attachment = await sampleFile({ total: 1180 });
     copyFileSync(attachment, `${attachment}.again.pdf`);
     expect(answerText(await ask('', { attachment }))).toMatch(/invoice for €1,180.00\. It is not in the records yet/);
@@ -292,5 +326,10 @@ describe('a question', () => {
     expect((await ask('', { attachment: '/photo.heic' })).errorText).toBe(
       'Attach a PDF or a picture (PNG, JPG, WebP).',
     );
+    sandbox.model.script('reader', () => 'No document.');
+    const unread = await sampleFile({ total: 7 });
+    expect((await ask('', { attachment: unread })).errorText).toMatch(/^Tolvik could not make/);
+    addDocument(mcId, { bytes: readFileSync(unread) });
+    expect(answerText(await ask('', { attachment: unread }))).toContain('It is already in the records.');
   });
 });

@@ -1,10 +1,11 @@
 /** A document that a person attaches to a question. It is read once for each content, and goes into no records. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { parseInvoiceFile } from '#core/ai/reading';
+import { parseInvoiceFile, plainReadingError } from '#core/ai/reading';
 import { sha256Hex } from '#core/base/hash';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { getOrThrow } from '#core/store/managed-clients';
 import { ATTACHMENT_ENDINGS } from '#shared/ask-words';
 import { nowIso } from '#shared/clock';
 import { type JsonRecord, parseJson, record, records, textOrNull } from '#shared/values';
@@ -93,7 +94,7 @@ export async function readAttachment(mcId: number, path: string): Promise<Attach
   if (filed) return { name, reading: filed, freshRead: false };
 
   const kept = readCachedDoc(mcId, hash);
-  const parsed = kept ?? (await parseInvoiceFile(path));
-  if (!kept) saveDocRead(mcId, hash, name, parsed);
+  const parsed = kept ?? (await parseInvoiceFile(path).catch((error) => Promise.reject(plainReadingError(error))));
+  if (!kept) saveDocRead(getOrThrow(mcId).id, hash, name, parsed);
   return { name, reading: { ...compactReading(parsed), already_in_records: false }, freshRead: !kept };
 }

@@ -1,5 +1,6 @@
 /** The assistant's chats, with each answer and what it cost. They stay on this Mac. */
 import { randomUUID } from 'node:crypto';
+import { currentPersonUid } from '#core/identity/session-store';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { startOfMonth, utcDay } from '#shared/days';
@@ -27,24 +28,28 @@ const CHATS_LISTED = 30;
 const MESSAGES_READ = 100;
 const MAX_TITLE = 80;
 
+/** Others who sign in on this computer may read less of the company. A chat without a person is from before sign-in. */
+const IS_OWN_CHAT = '(person_uid IS NULL OR person_uid = ?)';
+
 export function listChats(mcId: number): ChatEntry[] {
   return sql<ChatEntry>(`
-    SELECT id, title, updated_at AS updatedAt FROM ask_chats WHERE managed_client_id = ?
+    SELECT id, title, updated_at AS updatedAt FROM ask_chats WHERE managed_client_id = ? AND ${IS_OWN_CHAT}
     ORDER BY updated_at DESC, rowid DESC LIMIT ?
-  `).all(mcId, CHATS_LISTED);
+  `).all(mcId, currentPersonUid(), CHATS_LISTED);
 }
 
 export function chatExists(mcId: number, chatId: string): boolean {
-  return sql('SELECT 1 FROM ask_chats WHERE managed_client_id = ? AND id = ?').get(mcId, chatId) !== undefined;
+  const find = sql(`SELECT 1 FROM ask_chats WHERE managed_client_id = ? AND id = ? AND ${IS_OWN_CHAT}`);
+  return find.get(mcId, chatId, currentPersonUid()) !== undefined;
 }
 
 export function newChat(mcId: number, title: string): string {
   const id = randomUUID();
   const at = nowIso();
   const insert = sql(
-    'INSERT INTO ask_chats (id, managed_client_id, title, created_at, updated_at) VALUES (?, ?, ?, ?, ?)',
+    'INSERT INTO ask_chats (id, managed_client_id, person_uid, title, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)',
   );
-  insert.run(id, mcId, title.slice(0, MAX_TITLE) || 'A question', at, at);
+  insert.run(id, mcId, currentPersonUid(), title.slice(0, MAX_TITLE) || 'A question', at, at);
   return id;
 }
 

@@ -4,10 +4,10 @@ import { setManualCategory } from '#core/ledger/categorize';
 import { rememberMerchantCategory } from '#core/ledger/categorize/merchants';
 import { isCategory } from '#shared/categories';
 import { indexBy, unique } from '#shared/collections';
-import { idOf, integerOrNull, record } from '#shared/values';
+import { idOf, integerOrNull, type JsonRecord, record } from '#shared/values';
 import { type AskAnswer, keysOf } from './answer/record';
 import { categoryWord } from './answer/words';
-import { chatMessages, getMessage, updateAnswer } from './chats';
+import { chatExists, chatMessages, getMessage, updateAnswer } from './chats';
 import { displayRow } from './display';
 import { lookUpRows } from './records';
 import { OWN } from './records/filter';
@@ -29,7 +29,7 @@ interface ChoiceResult {
 
 /** The rows are read again, so that they show today's categories and documents. */
 export async function askChat(mcId: number, chatId: string): Promise<AskAnswer[]> {
-  if (!mayRead(mcId, 'txn.read')) return [];
+  if (!mayRead(mcId, 'txn.read') || !chatExists(mcId, chatId)) return [];
   const answers = chatMessages(mcId, chatId).flatMap(({ answer }) => answer ?? []);
   const found = await lookUpRows(mcId, keysOf(answers.flatMap(({ blocks }) => blocks)));
   const rows = indexBy(found.map(displayRow), ({ key }) => key);
@@ -43,24 +43,35 @@ function refused(error: string): ChoiceResult {
   return { ok: false, label: '', changed: 0, error };
 }
 
+function questionOf(mcId: number, { messageId, blockIndex }: JsonRecord) {
+  const answer = getMessage(mcId, idOf(messageId))?.answer;
+  const block = answer?.blocks[integerOrNull(blockIndex) ?? -1];
+  return answer && block?.type === 'question' ? { answer, block } : null;
+}
+
 export async function askChoose(mcId: number, request: unknown): Promise<ChoiceResult> {
   const given = record(request);
-  const answer = getMessage(mcId, idOf(given.messageId))?.answer;
-  const block = answer?.blocks[integerOrNull(given.blockIndex) ?? -1];
-  if (!answer || block?.type !== 'question') return refused('That question is no longer here.');
+  const block = questionOf(mcId, given)?.block;
+  if (!block) return refused('That question is no longer here.');
   const denial = denyReason(mcId, 'docs.add');
   if (denial) return refused(denial);
   const action = given.action === 'keep' ? 'keep' : 'other';
   const category = action === 'keep' ? block.category : given.category;
   if (!isCategory(category) || category === OWN) return refused('Pick a category.');
 
-  const rows = await lookUpRows(mcId, block.keys);
+  // An old question must not undo what was settled in the ledger since.
+  const rows = (await lookUpRows(mcId, block.keys)).filter((row) => row.category === block.category);
+  if (rows.length === 0) return refused(`None of these payments is under ${block.category} any more.`);
   for (const row of rows) {
     await setManualCategory(row.mc, row.id, category);
     if (row.name !== NO_NAME) rememberMerchantCategory(row.name, category);
   }
   const label = action === 'keep' ? `Kept as ${categoryWord(category)} ✓` : `Moved to ${category} ✓`;
-  block.chosen = { action, category, label };
-  updateAnswer(answer);
+  // Read again, since another question of the same answer may have been settled meanwhile.
+  const asked = questionOf(mcId, given);
+  if (asked) {
+    asked.block.chosen = { action, category, label };
+    updateAnswer(asked.answer);
+  }
   return { ok: true, label, changed: rows.length };
 }

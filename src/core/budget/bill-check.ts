@@ -129,7 +129,7 @@ export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBud
   return { ...answer, check, ...(order && { order, order_open_minor: open }) };
 }
 
-/** This calendar year's budgeted lines, each with its state. @public For the homes. */
+/** This calendar year's budgeted lines, each with its state. */
 export async function overLines(mcId: number, at = now()) {
   const { year } = dayParts(localDay(at));
   const { report } = (pilotOnSoon(mcId, year) && (await yearAsItStands(mcId, year))) || {};

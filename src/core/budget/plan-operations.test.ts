@@ -43,20 +43,29 @@ test('a set month survives setting the year, its share follows, and a dry run wr
   });
 });
 
-test('the total reached counts the shares that follow, and tells who asked for it', async () => {
+test('a total comes within a hundred of its target with the shares that follow, and tells who asked for it', async () => {
   const changes_asked = { by: 'owner', at: '2026-06-01T00:00:00Z', comment: 'More', target_total_minor: 16_050_000 };
   const { bridge, mcId, ids, body } = await start(LINES, { changes_asked });
   expect(await bridge.b0250SetTotal(mcId, 2026, 16_050_000, 'plan')).toMatchObject({
-    answer: { total_minor: 16_200_000, delta_minor: 1_000_000, lines: [{ id: ids.P09 }], follows: [{ line: ids.O08 }] },
+    answer: { total_minor: 16_047_059, delta_minor: 847_059, lines: [{ id: ids.P09 }], follows: [{ line: ids.O08 }] },
   });
   expect(planOf(mcId, 2026)?.body).toMatchObject({
-    total_set: { total_minor: 16_200_000 },
+    total_set: { target_minor: 16_050_000, total_minor: 16_047_059 },
     set_total: { from_minor: 15_200_000, asked_by: 'owner', lines: [ids.P09] },
   });
-  expect(body('P09')).toMatchObject({ annual_minor: 9_350_000, set_total: { before_minor: 8_500_000 } });
+  expect(body('P09')).toMatchObject({ annual_minor: 9_220_000, set_total: { before_minor: 8_500_000 } });
   expect(await bridge.b0250SetTotal(mcId, 2026, 0, 'planned')).toMatchObject({
     code: 2884,
-    error: 'Only €93,500 can move without unlocking a line.',
+    error: 'Only €92,200 can move without unlocking a line.',
+  });
+  expect(await bridge.b0250SetTotal(mcId, 2026, 15_000_099, 'plan')).toMatchObject({
+    answer: { total_minor: 15_000_000 },
+  });
+  expect(await bridge.b0250SetTotal(mcId, 2026, 15_011_000, 'plan')).toMatchObject({ answer: { lines: [] } });
+  await bridge.b0250SetTotal(mcId, 2026, 10_500_000, 'planned');
+  expect(planOf(mcId, 2026)?.body).toMatchObject({
+    total_set: { target_minor: 16_141_176, total_minor: 16_141_176 },
+    set_total: { from_minor: 15_000_000, target_minor: 16_141_176, scope: 'planned' },
   });
 });
 

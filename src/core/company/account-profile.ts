@@ -1,6 +1,6 @@
 /** What kind of company a company is, and how that is known. It is worked out again on every call. */
 import { type NetworkKind, networkKindOf } from '#core/bank/ownership/banking';
-import { networkCompanyType } from '#core/identity/access';
+import { kindDenyReason, networkCompanyType } from '#core/identity/access';
 import { hasFeature } from '#core/identity/features';
 import { getSingleton, saveRecord } from '#core/sharing/records/local';
 import { get, list } from '#core/store/managed-clients';
@@ -78,6 +78,12 @@ export function accountProfile(managedClientId: number): FullAccountProfile {
   const profile = baseProfile(managedClientId);
   const known = kindSetOnNetwork(managedClientId);
   return known && known.value === profile.entityType ? { ...profile, by: known.by, at: known.at } : profile;
+}
+
+/** With whether the person may change the kind, or why not. */
+export function withChangeRights(profile: FullAccountProfile) {
+  const changeBlocked = kindDenyReason(profile.managedClientId);
+  return { ...profile, mayChange: changeBlocked === null, changeBlocked };
 }
 
 export function allAccountProfiles(): FullAccountProfile[] {

@@ -1,15 +1,19 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { background } from '#core/base/background';
 import { assertCan, kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
+import { inbox } from '#core/payments/inbox';
+import { decide, type InboxDecision, inboxDecisionOf, type OnCard } from '#core/payments/inbox/decide';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import type { DepartmentId } from '#shared/company/people';
-import { idOf, isOneOf } from '#shared/values';
+import { clippedOrNull, idOf, isOneOf, isRecord } from '#shared/values';
 import {
   accountProfile,
   allAccountProfiles,
   type FullAccountProfile,
   type ProfilePatch,
   setAccountProfile,
+  withChangeRights,
 } from './account-profile';
 import { suggestCompanyType } from './kind-suggestion';
 import { overviewNeeds } from './overview/needs';
@@ -19,12 +23,9 @@ import { memberCompany, NOT_MEMBER, refusal } from './rules/source';
 import { seatsState } from './seats';
 import { readBadges } from './seats/badges';
 
+/** What the payment key's prompt has room for. */
+const LONGEST_WORDS = 160;
 const PERSON_UID = /^[\da-f-]{36}$/i;
-
-function withChangeRights(profile: FullAccountProfile) {
-  const changeBlocked = kindDenyReason(profile.managedClientId);
-  return { ...profile, mayChange: changeBlocked === null, changeBlocked };
-}
 
 function changeKind(mcId: number, patch: ProfilePatch): FullAccountProfile {
   const refusal = kindDenyReason(mcId);
@@ -41,7 +42,6 @@ export const companyOperations = {
     assertCan(idOf(id), 'docs.add');
     return suggestCompanyType(idOf(id), { force: true });
   },
-  // TODO(vessel): the operation of the company's dashboard (dashboardSummary)
 
   overviewSummary: () => overviewSummary(),
   overviewNeeds: (_sender: Sender, id: number) => overviewNeeds(idOf(id)),
@@ -51,7 +51,18 @@ export const companyOperations = {
     const { served, rows, at } = await readBadges(force === true);
     return { served, rows, at };
   },
-  // TODO(approvals-inbox): the operations inbox and inboxDecide; a decision carried out forces readBadges in the background (inbox, decide)
+  inbox: (_sender: Sender, force?: boolean) => inbox(force === true),
+  /** `card` is what the person was shown. */
+  inboxDecide: async (_sender: Sender, id: number, decision: InboxDecision, what?: string, card?: OnCard) => {
+    const company = memberCompany(id);
+    if (company === null) return NOT_MEMBER;
+    const sound = inboxDecisionOf(decision);
+    if (!sound) return refusal('Not a decision the inbox takes');
+    const words = clippedOrNull(what, LONGEST_WORDS) ?? 'confirm this decision';
+    const answer = await decide(company, sound, words, isRecord(card) ? card : null);
+    if (answer.ok) background('[seats] badges', () => readBadges(true));
+    return answer;
+  },
 
   peopleMatrix: async (_sender: Sender, id: number) => {
     const company = memberCompany(id);

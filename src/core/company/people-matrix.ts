@@ -1,19 +1,14 @@
 /** A company's people with their departments and abilities. The network service holds them. */
 import { log } from '#core/base/log';
-import { signals } from '#core/base/signals';
 import { type Member, peopleOf } from '#core/provisioning/members';
 import { primaryOf } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { withTimeout } from '#shared/async';
 import { unique } from '#shared/collections';
 import type { CrewGroup, DepartmentId, MatrixPerson, PeopleMatrix } from '#shared/company/people';
-import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, record, records, text, textOrNull, texts } from '#shared/values';
-import { callSettings, offline, type Refusal } from './rules/source';
+import { callSettings, catchUp, offline, type Refusal } from './rules/source';
 import { seatsChanged } from './seats/badges';
-
-const SYNC_WAIT_MS = 4 * SECOND_MS;
 
 const CREW_ORDER: readonly DepartmentId[] = ['bridge', 'engineering', 'galley', 'interior', 'deck'];
 
@@ -94,15 +89,6 @@ export async function peopleMatrix(mcId: number): Promise<{ ok: true; answer: Pe
     .map((member) => personRow(member, local));
   const crew = crewGroups(primary, people, read.data.crew);
   return { ok: true, answer: { people, crew, canAdmin: read.data.can_admin === true } };
-}
-
-/** The matrix prefers this Mac's records, so a read straight after a change would show the old department. */
-async function catchUp(primary: number): Promise<void> {
-  try {
-    await withTimeout(signals().syncWanted(primary), SYNC_WAIT_MS, () => undefined);
-  } catch (error) {
-    log.warn(`[people] mc=${primary}: no sync after a department was set — ${errorText(error, 120)}`);
-  }
 }
 
 /** `offered` are the abilities that the service switched on with the department. */

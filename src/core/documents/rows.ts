@@ -35,9 +35,19 @@ export const OPERATOR_SOURCES = [
   'pay',
 ] as const;
 
+/** Exports of other platforms. */
+export const IMPORTED_SOURCES = [
+  'dext_csv',
+  'hubdoc_csv',
+  'autoentry_csv',
+  'xero_csv',
+  'quickbooks_csv',
+  'csv',
+] as const;
+
 export type DocumentSource =
   | (typeof OPERATOR_SOURCES)[number]
-  | 'dext_csv'
+  | (typeof IMPORTED_SOURCES)[number]
   | 'bank_attachment'
   | 'tolvik_pair'
   | 'network'

@@ -139,6 +139,11 @@ export function mayRead(mcId: number, ability: NeededAbility): boolean {
   );
 }
 
+/** `mayRead` for the figures that also stay in the read-only copy of a company whose access was removed. */
+export function mayStillRead(mcId: number, ability: NeededAbility): boolean {
+  return check(mcId, (access) => access?.via !== 'member' || holds(access, ability), false);
+}
+
 function refusalOf(access: AccessRecord | null, ability: NeededAbility): string | null {
   if (!access || access.via === 'key') return null;
   const name = access.companyName || 'this company';

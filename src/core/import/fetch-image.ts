@@ -1,12 +1,23 @@
 /** Fetches the file of a document that came as a link. */
+import { BlockList, isIP } from 'node:net';
+import { readAtMost } from '#core/base/guarded-fetch';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 
 const DOWNLOAD_TIMEOUT_MS = 30 * SECOND_MS;
+const LARGEST_FILE = 60 * 1024 * 1024;
 const MAX_REDIRECTS = 20;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 const LONGEST_STEM = 40;
 const PDF_HEADER_WITHIN = 512;
+
+/** This computer, and what only its own network link reaches. */
+const OWN_ADDRESSES = new BlockList();
+OWN_ADDRESSES.addSubnet('0.0.0.0', 8);
+OWN_ADDRESSES.addSubnet('127.0.0.0', 8);
+OWN_ADDRESSES.addSubnet('169.254.0.0', 16);
+OWN_ADDRESSES.addSubnet('::', 127, 'ipv6');
+OWN_ADDRESSES.addSubnet('fe80::', 10, 'ipv6');
 
 const EXTENSIONS = new Map([
   ['image/jpeg', '.jpg'],
@@ -83,11 +94,26 @@ export function fetchImage(link: string, options: FetchOptions = {}): Promise<Fe
       await response.body?.cancel();
       throw new Error(`HTTP ${response.status}`);
     }
-    const buf = Buffer.from(await response.arrayBuffer());
+    const buf = await readAtMost(LARGEST_FILE, response.body);
     if (buf.length === 0) throw new Error('Empty document body');
     const mime = typeOf(response, buf, options.expectMime);
     const ext = extFromMime(mime);
     if (!ext) throw new Error(`Unsupported document type: ${mime || 'unknown'}`);
     return { buf, ext, mime };
   });
+}
+
+function isOutside(address: string): boolean {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return false;
+  const name = url.hostname.replace(/^\[|\]$|\.$/g, '');
+  const version = isIP(name);
+  if (version === 0) return name !== 'localhost' && !name.endsWith('.localhost');
+  return !OWN_ADDRESSES.check(name, version === 6 ? 'ipv6' : 'ipv4');
+}
+
+/** Fetches what an export links to. Anyone may have written the export, so its links reach nothing on this computer. */
+export async function fetchExported(link: string): Promise<FetchedFile> {
+  if (!isOutside(link)) throw new Error('the link does not lead to the web');
+  return fetchImage(link, { allowRedirect: isOutside });
 }

@@ -1,7 +1,7 @@
 /** What every answer of the network service may tell us besides its data: the time, and trouble with the session. */
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
-import { setServerTime } from '#core/identity/session-store';
+import { loadSession, setServerTime } from '#core/identity/session-store';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { SECOND_MS } from '#shared/days';
 import { isPresent, record } from '#shared/values';
@@ -63,8 +63,18 @@ export function observeServerTime({ headers }: { headers: Headers }): void {
   if (/^\d{9,11}$/.test(seconds)) setServerTime(Number(seconds));
 }
 
-/** To be called with the answer to every person-signed request. It never throws. */
-export function observePersonResponse(status: number, body: unknown, url: string): void {
+/** Signing in again ends the earlier sign-in, and what is refused to that one says nothing of the new one. */
+function isOfThisSignIn(headers: HeadersInit | undefined): boolean {
+  return new Headers(headers).get('authorization') === `Bearer ${loadSession()?.token}`;
+}
+
+/** To be called with the answer to every person-signed request, and with that request's headers. It never throws. */
+export function observePersonResponse(
+  status: number,
+  body: unknown,
+  url: string,
+  headers: HeadersInit | undefined,
+): void {
   const code = innerCode(body);
   if (code === null) return;
   const { personProblem, stepUpNeeded } = listeners();
@@ -75,7 +85,7 @@ export function observePersonResponse(status: number, body: unknown, url: string
     background('[network] noting a paused company', () => stepUpNeeded?.(url));
   } else if (status === 403 && code === ANSWER_CODES.notAMember) {
     background('[network] noting a refusal', () => personProblem?.({ kind: 'forbidden', code, url }));
-  } else if (status === 401 && SESSION_CODES.has(code)) {
+  } else if (status === 401 && SESSION_CODES.has(code) && isOfThisSignIn(headers)) {
     background('[network] noting a session problem', () => personProblem?.({ kind: 'session', code, url }));
   }
 }

@@ -63,7 +63,7 @@ function exchange(url: string, request: RequestInit, timeoutMs: number): Promise
     const response = await fetch(url, { ...request, body: request.body || undefined, signal });
     observeServerTime(response);
     const body = jsonAnswer(response.status, await response.text());
-    if (isPersonSigned(request)) observePersonResponse(response.status, body, url);
+    if (isPersonSigned(request)) observePersonResponse(response.status, body, url, request.headers);
     const { data = null, message } = record(body);
     const etag = response.headers.get('etag');
     return { status: response.status, data, message: text(message), code: innerCode(body), body, etag };
@@ -147,12 +147,13 @@ function downloadName(disposition: string): string | null {
 }
 
 async function downloadOnce(url: string, uid: string | null, signal: AbortSignal): Promise<Download> {
-  const response = await fetch(url, { headers: { ...personHeaders(uid, 'GET', url, ''), accept: '*/*' }, signal });
+  const signed = { ...personHeaders(uid, 'GET', url, ''), accept: '*/*' };
+  const response = await fetch(url, { headers: signed, signal });
   observeServerTime(response);
   const { status, headers } = response;
   if (!response.ok || /json/i.test(headers.get('content-type') ?? '')) {
     const body = parseJson(await response.text());
-    observePersonResponse(status, body, url);
+    observePersonResponse(status, body, url, signed);
     return { status, bytes: null, name: null, code: innerCode(body), body };
   }
   const bytes = Buffer.from(await response.arrayBuffer());

@@ -26,7 +26,7 @@ import type { Submitter } from '#shared/provisioning/order/routing';
 import { COUNTING } from '#shared/provisioning/order/states';
 import { distinctReceipts } from '#shared/provisioning/receiving';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
-import { integerOrNull, isOneOf, numberOr, records } from '#shared/values';
+import { integerOrNull, isOneOf, numberOr, records, text } from '#shared/values';
 import { billsOf } from './bills/rows';
 import { companyNames, nameIn, tolvikLinks } from './heard';
 import { peopleOf } from './members';
@@ -162,12 +162,17 @@ function advances(data: RecordData, year: Awaited<ReturnType<typeof yearOf>>) {
     const account = accounts.get(period)?.body;
     const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
     const others = counting.filter(({ qzid, body }) => body.for?.period === period && qzid !== except);
+    const used_minor = sumBy(others, ({ body }) => body.est_minor);
+    const isThisYears = year && text(charter.starts_on).slice(0, 10) <= windowOf(year.input.plan.body).to;
     return apaFigures({
       received_minor: total(account?.received),
       topups_minor: total(account?.topups),
-      ...(year ? apaSpend(year.input, period, except, year.advance) : { spent_minor: 0, committed_minor: 0 }),
+      // Crew who do not read the budget still see what the orders have taken, and so does everybody for next year's.
+      ...(isThisYears
+        ? apaSpend(year.input, period, except, year.advance)
+        : { spent_minor: 0, committed_minor: used_minor }),
       allowance_bp: integerOrNull(charter.charter?.allowance_bp),
-      used_minor: sumBy(others, ({ body }) => body.est_minor),
+      used_minor,
       rules: data.rules,
     });
   }

@@ -38,7 +38,6 @@ const ME_ABILITIES: readonly Ability[] = [
   'cash.keep',
 ];
 
-/** @public For provisioning's screens. */
 export type ProvHome = Awaited<ReturnType<typeof home>>;
 
 type Trip = ReturnType<typeof tripsAhead>[number];

@@ -1,10 +1,10 @@
 /** Bringing in a list from a spreadsheet. The service reads it, first as a check, and what it makes arrives in the log. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { unreadableWords } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { log } from '#core/base/log';
 import { refusal, refuse } from '#core/budget/refusal';
 import { canAct } from '#core/identity/access';
 import { isOnline } from '#core/network/installation';
@@ -63,16 +63,18 @@ function importBytes(name: string, bytes: Uint8Array) {
   return { token, name, bytes: bytes.length, sha256, ...csvShape(bytes) };
 }
 
+/** Throws a sentence for a file that cannot be taken. */
 async function importFile(path: string) {
-  try {
-    return (await stat(path)).size > MAX_FILE_BYTES ? null : importBytes(basename(path), await readFile(path));
-  } catch (error) {
-    log.warn(`[prov] the list was not read — ${errorText(error, 120)}`);
-    return null;
-  }
+  const isTooLarge = await stat(path).then(({ size }) => size > MAX_FILE_BYTES, rejectUnreadable);
+  if (isTooLarge) throw new Error('That file is larger than 10 MB — split it into several.');
+  return importBytes(basename(path), await readFile(path).catch(rejectUnreadable));
 }
 
-/** Null when the person cancels, and for a file that is too large or cannot be read. */
+function rejectUnreadable(cause: unknown): never {
+  throw new Error(unreadableWords(cause), { cause });
+}
+
+/** Null when the person cancels. */
 export async function importPick() {
   const { dialogs, windows } = host();
   const filters = [{ name: 'CSV or Excel', extensions: ['csv', 'txt', 'xlsx'] }];

@@ -113,11 +113,25 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
   });
 });
 
+test('orders take from the advance of a charter that begins next year', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  const january = { kind: 'charter', name: 'Rossi', starts_on: '2027-01-03', ends_on: '2027-01-09' };
+  await logged('rec.period', { [CHARTER]: january });
+  await logged('apa.charter', { 'qz:apa:january': { period: CHARTER, received: [{ minor: 1_000_000 }] } });
+  await logged('prov.order', {
+    [id('apa')]: orderBody(70_000, { ...APPROVED, funding: 'apa', for: { period: CHARTER } }),
+  });
+  expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 930_000 } }]);
+});
+
 test('the chef reads no budget, but sees which guests a line concerns', async () => {
   const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders('chef');
+  const over = { kind: 'line', level: 'over', label: '', note: '', over_by_minor: 1 };
   await logged('prov.order', {
     [id('apa')]: orderBody([{ allergens: ['nuts'] }, {}], { for: { period: CHARTER } }),
+    [id('over')]: { ...orderBody(1, { ...SUBMITTED, submitted: { by: currentPersonUid() } }), check: over },
   });
+  expect((await bridge.provOrder(mcId, id('over')))?.answer.approver).toMatchObject({ needs: 'captain' });
   expect(await bridge.provState(mcId)).toMatchObject({ on: true, dept: 'galley', lead: true, can: { budget: false } });
   await expect(bridge.provLineOrders(mcId, 'line')).rejects.toThrow();
   const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { identityPath } from '#core/identity/sealed-files';
 import { loadSession, sessionActive } from '#core/identity/session-store';
 import { list } from '#core/store/managed-clients';
@@ -93,6 +94,18 @@ describe('signing in with password and code', () => {
     await signIn(await startDevice(core), core.sandbox);
     expect(core.sandbox.network.devices.of(manager)).toHaveLength(2);
     expect((await core.bridge.companiesRefresh()).ok).toBe(true);
+  });
+
+  test('anew outlives what the service still refuses to the earlier sign-in', async () => {
+    const core = await startSignedIn();
+    const held = core.sandbox.hold('/company-card');
+    const asking = core.bridge.companyCardRefresh(core.mcId);
+    await held.arrived;
+    await signIn(core, core.sandbox);
+    held.release();
+    await asking;
+    await backgroundIdle();
+    expect(sessionActive()).toBe(true);
   });
 
   test('as another person removes the first one’s key and keeps the companies', async () => {

@@ -34,7 +34,13 @@ export const ACCOUNT_SETTING_PREFIXES = [
 ] as const;
 
 /** Settings keys of the form "<scope>:<id>:<rest>" that belong to one managed client. */
-export const ACCOUNT_SETTING_SCOPES = ['missingdoc', 'missingdoc-batch', 'link'] as const;
+export const ACCOUNT_SETTING_SCOPES = [
+  'missingdoc',
+  'missingdoc-batch',
+  'link',
+  'topay:acts',
+  'topay:no-order',
+] as const;
 
 /** The fields that `update` changes. */
 export const EDITABLE_FIELDS = [

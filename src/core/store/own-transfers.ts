@@ -4,7 +4,7 @@
  */
 import { log } from '#core/base/log';
 import { atOnce, eachInSteps, type Steps } from '#core/base/steps';
-import { getOrCreate } from '#shared/collections';
+import { chunk, getOrCreate } from '#shared/collections';
 import { addDays, DAY_MS, dayStart } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
@@ -38,13 +38,16 @@ interface MoveRow {
   data: string;
 }
 
+type AmountRow = Pick<MoveRow, 'rowid' | 'amount' | 'currency'>;
+
 interface Arrival {
   move: Move;
   namesCompany: boolean;
 }
 
 const MAX_DAYS_IN_TRANSIT = 5;
-const ROWS_PER_STEP = 1000;
+const ROWS_PER_STEP = 500;
+const AMOUNTS_PER_STEP = 5000;
 const OPEN_END = '9999-99-99';
 const MIN_NAME_LENGTH = 3;
 const LEGAL_FORMS = /\b(?:LTD|LIMITED|LLC|INC|SA|SAS|SARL|GMBH|BV|NV|SPA|SRL|PLC|CO|COMPANY|HOLDING|HOLDINGS)\b/g;
@@ -103,7 +106,7 @@ function paddedBound(day: string | null | undefined, days: number): string | nul
   return addDays(day, days);
 }
 
-function amountOf({ amount, currency }: MoveRow): Pick<Move, 'cents' | 'currency'> {
+function amountOf({ amount, currency }: AmountRow): Pick<Move, 'cents' | 'currency'> {
   return { cents: toCents(Math.abs(amount ?? 0)), currency: currency ?? '' };
 }
 
@@ -119,21 +122,35 @@ function toMove(row: MoveRow): Move {
   };
 }
 
-/** Only a departure of an amount that also arrived can be half of a pair, so the others' records are never parsed. */
+/** Only an amount that also went the other way can be half of a pair, so the other rows are never read. */
 function* readMoves(mcIds: number[], first: string | null, last: string | null): Steps<Move[]> {
-  const rowsGoing = (direction: Move['direction']) =>
-    sql<MoveRow>(`
-      SELECT rowid, managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
+  const amountsGoing = (direction: Move['direction']) =>
+    sql<AmountRow>(`
+      SELECT rowid, amount, currency FROM bank_transactions
       WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction = ? AND date BETWEEN ? AND ?
     `).iterate(...mcIds, direction, first ?? '', last ?? OPEN_END);
   const found: { rowid: number; move: Move }[] = [];
-  const take = (row: MoveRow) => found.push({ rowid: row.rowid, move: toMove(row) });
   try {
-    yield* eachInSteps(rowsGoing('in'), ROWS_PER_STEP, take);
-    const arrived = new Set(found.map(({ move }) => amountKey(move)));
-    yield* eachInSteps(rowsGoing('out'), ROWS_PER_STEP, (row) => {
-      if (arrived.has(amountKey(amountOf(row)))) take(row);
+    const arrivals = new Map<string, number[]>();
+    yield* eachInSteps(amountsGoing('in'), AMOUNTS_PER_STEP, (row) => {
+      getOrCreate(arrivals, amountKey(amountOf(row)), () => []).push(row.rowid);
     });
+    const departures: number[] = [];
+    const matching = new Set<number[]>();
+    yield* eachInSteps(amountsGoing('out'), AMOUNTS_PER_STEP, (row) => {
+      const sameAmount = arrivals.get(amountKey(amountOf(row)));
+      if (!sameAmount) return;
+      departures.push(row.rowid);
+      matching.add(sameAmount);
+    });
+    const query = `
+      SELECT rowid, managed_client_id, transfer_id, direction, amount, currency, date, data FROM bank_transactions
+      WHERE rowid IN (SELECT value FROM json_each(?))`;
+    for (const rowids of chunk([...matching, departures].flat(), ROWS_PER_STEP)) {
+      const rows = sql<MoveRow>(query).all(JSON.stringify(rowids));
+      found.push(...rows.map((row) => ({ rowid: row.rowid, move: toMove(row) })));
+      yield;
+    }
   } catch (error) {
     log.warn(`[entity] mc=${mcIds[0]}: own transfers not read — ${errorText(error, 200)}`);
     return [];

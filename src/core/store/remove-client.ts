@@ -24,6 +24,7 @@ const FURTHER_SETTING_PREFIXES = [
   'bank-lease',
   'bank_given_up',
   'ownership_recheck',
+  'topay0250:view',
 ] as const;
 
 /** The other side of a transfer between two own banks outlives this one. */

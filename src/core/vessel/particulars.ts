@@ -144,8 +144,8 @@ export function applyTypedFacts(
     const held = factValue(current, key);
     const heldOrigin = originOf(draft.sources[key]);
     const agrees = value !== null && held !== null && same(key, value, held);
-    if (heldOrigin?.kind === 'document') {
-      if (held !== null && !agrees) refused.push(key);
+    if (held !== null && heldOrigin?.kind === 'document') {
+      if (!agrees) refused.push(key);
     } else if (value !== null) {
       if (!agrees || !heldOrigin) hold(draft, key, { value, origin });
     } else if (text(typed[key]).trim()) refused.push(key);

@@ -3,6 +3,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { CDPSession } from 'puppeteer-core';
 import type { Dialogs } from '../host';
+import { acceptedExtensions } from '../os/file-filters';
 import { systemFolder } from '../os/folders';
 import { unlessGone } from './launch';
 import type { DialogAnswer, DialogForm } from './page/dialog';
@@ -56,7 +57,7 @@ export function createWindowDialogs(windows: ChromiumWindows, buildFolder: strin
       return (await ask(title, { message, detail, buttons }))?.button ?? buttons.length - 1;
     },
     async openFiles({ title = 'Choose a file', filters = [], multiple = false }) {
-      const accept = filters.flatMap(({ extensions }) => extensions.map((extension) => `.${extension}`)).join(',');
+      const accept = (acceptedExtensions(filters) ?? []).map((extension) => `.${extension}`).join(',');
       const answer = await ask(undefined, { message: title, buttons: ['Open', 'Cancel'], files: { accept, multiple } });
       return answer?.button === 0 ? answer.paths : [];
     },

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { parseJson, text, texts } from '#shared/values';
 import type { Dialogs } from '../host';
+import { acceptedExtensions } from './file-filters';
 import { runTool } from './tools';
 
 /** Calls one standard addition. Every value travels as JSON in an argument, so none can become script. */
@@ -40,7 +41,7 @@ export const macosDialogs: Dialogs = {
     standardAddition('chooseFile', {
       withPrompt: title,
       defaultLocation: existing(defaultPath),
-      ofType: filters?.flatMap((filter) => filter.extensions),
+      ofType: filters && acceptedExtensions(filters),
       multipleSelectionsAllowed: multiple,
     }),
   async saveFile({ title, defaultPath }) {

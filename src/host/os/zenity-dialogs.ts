@@ -13,7 +13,7 @@ async function zenity(args: string[]): Promise<{ accepted: boolean; output: stri
 /** Patterns are matched by case, and cameras write "JPG". */
 function filterArgument({ name, extensions }: FileFilter): string {
   const patterns = extensions.flatMap((extension) => [`*.${extension}`, `*.${extension.toUpperCase()}`]);
-  return `--file-filter=${name} | ${patterns.join(' ')}`;
+  return `--file-filter=${name} | ${patterns.join(' ') || '*'}`;
 }
 
 async function choose({ title, defaultPath, filters = [] }: SaveDialog, flags: string[]): Promise<string[]> {

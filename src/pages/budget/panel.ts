@@ -1,14 +1,12 @@
 /** The ways into a company's budget: the shell's module, and a sheet where there is no shell. */
-import { ChartPie } from 'lucide';
 import { accessFor, effectiveAbilities } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
-import { fill } from '#pages/kit/el';
-import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { pageEdition } from '#pages/navigation/edition';
 import type { MountContext } from '#pages/navigation/modules';
 import { budgetOpening } from '#pages/navigation/route-params';
 import { budgetDeptOf, seatDepartmentOf } from '#pages/navigation/tab-switches';
+import { renderFirstBudget } from './first/panel';
 import { type BudgetOpening, renderBudgetV2 } from './frame/screen';
 
 type PanelOptions = Omit<BudgetOpening, 'flavor' | 'state'>;
@@ -17,8 +15,7 @@ async function renderBudgetPanel(surface: Surface, options: PanelOptions): Promi
   const state = await bridge.budget2State(options.managedClientId).catch(() => null);
   if (surface.signal.aborted) return;
   if (state?.on) return renderBudgetV2(surface, { ...options, flavor: pageEdition(), state });
-  // TODO(budget): in place of this, the first budget by category, on the guarded surface (renderFirstBudget)
-  fill(surface.root, emptyState({ icon: ChartPie, title: 'Budget v2 is not switched on for this company yet' }));
+  await renderFirstBudget(surface, options.managedClientId);
 }
 
 export function mountBudget(surface: Surface, context: MountContext): Promise<void> {

@@ -110,6 +110,16 @@ describe('funding requests', () => {
     expect(forecast?.counted?.kvs[0]?.v).toBe('Week 2 · W42 · 12–18 Oct');
   });
 
+  test('one that went by e-mail is nowhere said to be in a To pay', () => {
+    const to = { name: 'Helena Voss', email: 'helena@voss.example', linked: false };
+    const cancelled = { at: now, received_minor: 2_000_000, left_minor: 3_000_000 };
+    for (const call of [callOf('drafted', { to }), callOf('sent', { to }), callOf('cancelled', { to, cancelled })]) {
+      const list = requestsPage([call], { ...context, focus: call.id });
+      const one = requestPage(call, [call], { ...context, answer: null });
+      expect(JSON.stringify([list, one.banner, one.card, cancelConfirm(call, context)])).not.toMatch(/To pay|push/);
+    }
+  });
+
   test('a draft is worded by its age, in the yacht’s own day', () => {
     const draft = callOf('drafted');
     const sheetAt = (at: string) =>

@@ -15,6 +15,7 @@ import { chartsSection } from './charts';
 import { controlsSection } from './controls';
 import { dataSection } from './data';
 import { feedbackSection } from './feedback';
+import { homesSection } from './homes';
 import { layersSection } from './layers';
 import { paymentsSection } from './payments';
 import { screensSection } from './screens';
@@ -41,6 +42,7 @@ const SECTIONS: [Section, ...Section[]] = [
   { id: 'blocks', title: 'Blocks', subtitle: 'A screen drawn from blocks of finished texts.', draw: blocksSection },
   { id: 'charts', title: 'Charts', subtitle: 'Lines, columns, bars and their tables.', draw: chartsSection },
   { id: 'shell', title: 'Shell', subtitle: 'The welcome stage and the sheets of the main window.', draw: shellSection },
+  { id: 'homes', title: 'Homes', subtitle: 'The cards of each role’s first screen.', draw: homesSection },
   { id: 'payments', title: 'Payments', subtitle: 'Payment requests and QR codes.', draw: paymentsSection },
   {
     id: 'cash',

@@ -28,6 +28,8 @@ interface TableOptions<Row> {
   rows: readonly Row[];
   /** Opens a row by click or Enter. Controls inside the row keep their own clicks. */
   onOpen?: (row: Row) => unknown;
+  /** Which rows open; every one unless given. */
+  canOpen?: (row: Row) => boolean;
   isSelected?: (row: Row) => boolean;
   /** A heading is drawn wherever this changes from one row to the next, until the person sorts. */
   groupBy?: (row: Row) => string;
@@ -44,8 +46,14 @@ interface Sorting<Row> {
 
 const OWN_CLICKS = 'button, a, input, select, textarea, label, summary';
 
-/** A table that keeps its sorting when `setRows` gives it new rows. */
-export function table<Row>(options: TableOptions<Row>): HTMLElement & { setRows(rows: readonly Row[]): void } {
+interface LiveTable<Row> extends HTMLElement {
+  setRows(rows: readonly Row[]): void;
+  /** Draws only these, for a long table that comes in slices. */
+  addRows(rows: readonly Row[]): void;
+}
+
+/** A table that keeps its sorting when it is given new rows. */
+export function table<Row>(options: TableOptions<Row>): LiveTable<Row> {
   const columns = options.columns.filter((column) => column !== false);
   let rows = options.rows;
   let sorting: Sorting<Row> | null = null;
@@ -82,7 +90,12 @@ export function table<Row>(options: TableOptions<Row>): HTMLElement & { setRows(
     rows = next;
     paint();
   };
-  return Object.assign(element, { setRows });
+  const addRows = (more: readonly Row[]) => {
+    if (sorting || options.groupBy || rows.length === 0) return setRows([...rows, ...more]);
+    rows = [...rows, ...more];
+    body.append(...more.map((row) => bodyRow(row, columns, options)));
+  };
+  return Object.assign(element, { setRows, addRows });
 }
 
 function sorted<Row>(rows: readonly Row[], sorting: Sorting<Row> | null): readonly Row[] {
@@ -125,7 +138,8 @@ function markSorted(cell: HTMLElement, sorting: { descending: boolean } | null):
 }
 
 function bodyRow<Row>(row: Row, columns: Column<Row>[], options: TableOptions<Row>): HTMLElement {
-  const { onOpen, isSelected, rowAttributes } = options;
+  const { canOpen = () => true, isSelected, rowAttributes } = options;
+  const onOpen = canOpen(row) ? options.onOpen : undefined;
   const cells = columns.map((column) => {
     const content = column.cell(row);
     const mayBeCut = typeof content === 'string' && !column.wrap && (column.grow || column.width);

@@ -22,7 +22,6 @@ function setterOf(part: Part): (isOn: PartSwitch) => void {
 export const setToPaySwitch = setterOf('toPay');
 export const setCashSwitch = setterOf('cash');
 export const setBudgetV2Switch = setterOf('budgetV2');
-/** @public For provisioning. */
 export const setProvisioningSwitch = setterOf('provisioning');
 export const setInvoicesSwitch = setterOf('invoices');
 export const setSettingsSwitch = setterOf('settings');

@@ -77,6 +77,10 @@ test('a default that only the service knows can be switched off, and stays off u
   const switched = memberOf({ role: 'captain', abilities: plain, switches: off });
   expect(switchChanges(switched, working([...plain, 'log.read']))).toEqual([{ ability: 'log.read', allow: true }]);
   expect(switchChanges(switched, resetOf(switched))).toEqual([{ ability: 'budget.edit', allow: null }]);
+
+  const doubled = memberOf({ ...aboard, switches: [{ ability: 'budget.edit', allow: true }] });
+  expect(switchChanges(doubled, working(plain))).toEqual(off);
+  expect(switchChanges(doubled, resetOf(doubled))).toEqual([{ ability: 'budget.edit', allow: null }]);
 });
 
 test('an edit that is taken back is none, and nobody heads no department', () => {

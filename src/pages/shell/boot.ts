@@ -24,6 +24,7 @@ import { pageEdition } from '#pages/navigation/edition';
 import { drawFrame, region } from '#pages/navigation/frame';
 import { navigate, restoredRoute } from '#pages/navigation/routes';
 import { initToPay, refreshToPay } from '#pages/payments/to-pay/module/availability';
+import { initProvSwitches, readProvSwitches } from '#pages/provisioning/frame/switches';
 import { initActivityCenter } from '#pages/sync/activity/core-work';
 import { loadSyncOverview } from '#pages/sync/feed';
 import { initFirstLaunch } from '#pages/sync/first-launch';
@@ -53,6 +54,7 @@ function parts(): (() => void)[] {
     initBudgetSwitch,
     initToPay,
     initCashSwitches,
+    initProvSwitches,
     initCashLines,
     initNav,
     initHost,
@@ -80,7 +82,7 @@ export async function boot(): Promise<void> {
 
   for (const install of parts()) runApart(install);
   // The start route is judged by the person's tabs, so all that decides them is read first.
-  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches()]);
+  await Promise.all([reloadIdentity(), readSeats(), readFlag(), refreshToPay(), readSwitches(), readProvSwitches()]);
   await initPersonalState();
   await refreshRoster();
   keepRosterFresh();

@@ -4,15 +4,23 @@ import {
   Archive,
   Boxes,
   Building2,
+  ChartColumn,
+  Check,
   Coins,
   FileCheck2,
+  FileText,
   HandCoins,
+  LayoutDashboard,
   Network,
   ReceiptText,
   Route,
+  Settings2,
+  ShoppingBasket,
   Sparkles,
+  Upload,
   Users,
 } from 'lucide';
+import { registerHome } from '#pages/homes/registry';
 import { type ModuleDefinition, onFirstUse, registerKindModule, registerModule } from '#pages/navigation/modules';
 import { workspaceModules } from './workspace';
 import { renderCompanyCardInto } from './workspace/company-card';
@@ -21,6 +29,20 @@ import { renderCompanyCardInto } from './workspace/company-card';
 function screens(): ModuleDefinition[] {
   return [
     ...workspaceModules(),
+    {
+      id: 'dashboard',
+      title: 'Overview',
+      group: 'Records',
+      icon: LayoutDashboard,
+      mount: onFirstUse(async () => (await import('#pages/homes/dashboard/screen')).mountOverview),
+    },
+    {
+      id: 'company',
+      title: 'Company',
+      group: 'Records',
+      icon: Building2,
+      mount: onFirstUse(async () => (await import('#pages/homes/dashboard/company-page')).mountCompany),
+    },
     {
       id: 'statements',
       title: 'Statements',
@@ -48,6 +70,13 @@ function screens(): ModuleDefinition[] {
       group: 'Records',
       icon: Archive,
       mount: onFirstUse(async () => (await import('#pages/payments/to-pay/module')).mountRecords),
+    },
+    {
+      id: 'invoices',
+      title: 'Invoices',
+      group: 'Money',
+      icon: FileText,
+      mount: onFirstUse(async () => (await import('#pages/invoicing/module/screen')).mountInvoices),
     },
     {
       id: 'people',
@@ -78,6 +107,13 @@ function screens(): ModuleDefinition[] {
       mount: onFirstUse(async () => (await import('#pages/vessel/voyage/screen')).mountVoyage),
     },
     {
+      id: 'provisioning',
+      title: 'Provisioning',
+      group: 'Operations',
+      icon: ShoppingBasket,
+      mount: onFirstUse(async () => (await import('#pages/provisioning/frame/screen')).mountProvisioning),
+    },
+    {
       id: 'ask',
       title: 'Ask Tolvik',
       group: 'Records',
@@ -91,10 +127,46 @@ function screens(): ModuleDefinition[] {
       icon: HandCoins,
       mount: onFirstUse(async () => (await import('#pages/payments/personal')).mountIncome),
     },
+    {
+      id: 'approvals',
+      title: 'Approvals',
+      group: 'Money',
+      icon: Check,
+      mount: onFirstUse(async () => (await import('#pages/payments/inbox')).mountApprovals),
+    },
+    {
+      id: 'fleetbudget',
+      title: 'Fleet budget',
+      group: 'Money',
+      icon: ChartColumn,
+      mount: onFirstUse(async () => (await import('#pages/budget/fleet')).mountFleetBudget),
+    },
+    {
+      id: 'import',
+      title: 'Import…',
+      group: 'Records',
+      icon: Upload,
+      mount: onFirstUse(async () => {
+        const [{ addImportKind, mountImport }, { provImportKind }] = await Promise.all([
+          import('#pages/import/module'),
+          import('#pages/import/provisioning-wizard/kind'),
+        ]);
+        addImportKind(provImportKind);
+        return mountImport;
+      }),
+    },
+    {
+      id: 'settings',
+      title: 'Settings',
+      group: 'Records',
+      icon: Settings2,
+      mount: onFirstUse(async () => (await import('#pages/budget/rules/screen')).renderSettingsRules),
+    },
   ];
 }
 
 export function registerScreens(): void {
+  registerHomes();
   for (const screen of screens()) registerModule(screen);
   registerKindModule('vessel', {
     id: 'company',
@@ -112,4 +184,12 @@ export function registerScreens(): void {
     icon: Building2,
     mount: onFirstUse(async () => (await import('#pages/payments/personal')).mountMyCompanies),
   });
+}
+
+/** The first screen of each role. */
+function registerHomes(): void {
+  registerHome('owner', async () => (await import('#pages/homes/owner')).drawOwnerHome);
+  registerHome('fleet', async () => (await import('#pages/homes/fleet')).drawFleetHome);
+  registerHome('today', async () => (await import('#pages/homes/today')).drawTodayHome);
+  registerHome('close', async () => (await import('#pages/homes/close')).drawCloseHome);
 }

@@ -1,5 +1,5 @@
 /** The sync overview in plain words: by bank record, by company, and as one sentence. */
-import type { SyncAccount, SyncNeed, SyncOverview } from '#core/sync/overview/record';
+import type { SyncAccount, SyncAccountStatus, SyncNeed, SyncOverview } from '#core/sync/overview/record';
 import { SERVICE_NAME } from '#shared/addresses';
 import { bankPhrase } from '#shared/bank-kinds';
 import { indexBy, maxBy, uniqueBy } from '#shared/collections';
@@ -77,7 +77,7 @@ const NEED_PHRASES: Partial<Record<SyncNeed['kind'], string>> = {
   update_required: 'update required',
 };
 
-export function plainAccount(entry: SyncAccount): PlainAccount {
+export function plainAccount(entry: SyncAccountStatus): PlainAccount {
   const { managedClientId: mcId, bankAt, bankWhere, bankFresh, teamSharedAt, teamCurrent, ownerViewCurrent } = entry;
   return {
     mcId,
@@ -199,7 +199,7 @@ export function plainOverview(
   return { companies, total, upToDate, needYou, sentence: summarySentence(upToDate, total, noun), chip };
 }
 
-export function plainPill(entry: SyncAccount | null, at: number): Pill {
+export function plainPill(entry: SyncAccountStatus | null, at: number): Pill {
   if (!entry) return { text: 'Not checked yet', tone: 'none', title: 'Open Sync' };
   const plain = plainAccount(entry);
   const team = teamLine(plain, at);

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { MaintJob } from '#shared/vessel/maintenance';
 import { check } from './details-sheet/check';
 import { VESSEL_FIELDS } from './details-sheet/fields';
+import { doneInput } from './maintenance/sheets';
 import { chosenDays, openingDays, withMode } from './voyage/model';
 
 const TODAY = '2026-03-15';
@@ -25,4 +27,18 @@ test('the days that the voyage shows', () => {
   expect(withMode(old, 'week', TODAY).picked).toBe(TODAY);
   expect(withMode(old, 'season', TODAY).range.from).toBe('2025-04-01');
   expect(chosenDays('2026-12-01', '2025-01-01', TODAY).range).toEqual({ from: '2025-08-28', to: TODAY });
+});
+
+test.each([
+  [{ actual: '1250,50 €' }, { actual_minor: 125_050, hours: null }],
+  [
+    { actual: '0', hours: '11430' },
+    { actual_minor: 0, hours: 11_430 },
+  ],
+  [{ actual: '0', hours: '12.5' }, 'Enter the hours and the date first'],
+  [{ actual: '' }, 'Enter the actual cost first'],
+])('a job without an interval, done with %j typed', (typed, input) => {
+  const job = { every: {}, orders: [] } as Partial<MaintJob> as MaintJob;
+  const sent = doneInput(job, 'EUR', { on: TODAY, ...typed });
+  expect(sent).toEqual(typeof input === 'string' ? input : expect.objectContaining(input));
 });

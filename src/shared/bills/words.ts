@@ -1,10 +1,11 @@
 import { SERVICE_NAME } from '#shared/addresses';
-import { type JsonRecord, record, recordOrNull, textOrNull } from '#shared/values';
+import { isKeyOf, type JsonRecord, record, recordOrNull, textOrNull } from '#shared/values';
 
 /** As much of a failed bills call as these words read. */
 type Refusal = { code?: number | null; details?: JsonRecord | null };
 
 const NEW_PAYEE_WAIT = 2608;
+export const DECIDED_MEANWHILE = 2602;
 export const CHANGED_AFTER_APPROVAL = 2604;
 export const ABOVE_QR_LIMIT = 2707;
 
@@ -67,6 +68,25 @@ export function payeeWaitOf({ code, details }: Refusal): PayeeWait | null {
 /** Whether the limit that was passed is the company's QR limit in Settings. */
 export function qrLimitInSettings({ code, details }: Refusal): boolean {
   return code === ABOVE_QR_LIMIT && details?.settings === 'qr_limit';
+}
+
+const ARRIVED_BY = {
+  mail: 'mail-in',
+  'mail-in': 'mail-in',
+  mail_in: 'mail-in',
+  upload: 'upload',
+  drop: 'drop',
+  share: 'share',
+  snap: 'Snap',
+  mirror: 'Tolvik',
+  qr: 'QR request',
+  api: 'Tolvik',
+};
+
+/** How a bill came, as in "arrived by mail-in". */
+export function arrivedBy(channel: string | null | undefined): string {
+  const given = channel || 'mail';
+  return isKeyOf(given, ARRIVED_BY) ? ARRIVED_BY[given] : given;
 }
 
 /** "Mon 21 Dec 18:22". A text that is no time is answered as it is. */

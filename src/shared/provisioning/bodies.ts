@@ -10,6 +10,7 @@ import type {
   CountBody,
   CountLine,
   ItemBody,
+  LeftOut,
   OrderBody,
   OrderLine,
   PlaceBody,
@@ -76,6 +77,7 @@ const readLine = tidy<OrderLine>(
     price_minor: exactOrNull,
     line: textOrNull,
     allergens: texts,
+    not_for: texts,
     received_milli: wholeOrNull,
   },
 );
@@ -94,15 +96,16 @@ export const readOrder = tidy<OrderBody>(
     by: textOrNull,
     submitted: inner({ ...STAMP, name: textOrNull }),
     check: inner({}),
-    approvals: each(tidy<Approval>({}, STAMP)),
-    supplier_changes: each(tidy<SupplierChange>({ before_minor: whole, after_minor: whole }, {})),
+    approvals: each(tidy<Approval>({}, { ...STAMP, received_at: timeOrNull })),
+    supplier_changes: each(tidy<SupplierChange>({ before_minor: whole, after_minor: whole }, { at: timeOrNull })),
     send: inner({ ...STAMP, via: texts }),
     links: inner({ bills: texts, txns: texts, cash_moves: texts }),
-    intl: inner({ eta: timeOrNull }),
+    intl: inner({ eta: timeOrNull, incoterm: textOrNull, ship_to_text: textOrNull }),
     received_minor: wholeOrNull,
     est_open_minor: wholeOrNull,
     credit: inner({ requested_minor: wholeOrNull }),
     quote_reason: textOrNull,
+    left_out: each(tidy<LeftOut>({}, { allergen: textOrNull, text: textOrNull, guests: texts })),
   },
 );
 
@@ -114,7 +117,8 @@ export const readReceiptLine = tidy<ReceiptLine>(
     received_milli: wholeOrNull,
     refused_milli: wholeOrNull,
     reason: textOrNull,
-    sub: inner({ text: textOrNull, qty_milli: wholeOrNull, price_minor: exactOrNull }),
+    note: textOrNull,
+    sub: inner({ text: textOrNull, qty_milli: wholeOrNull, unit: textOrNull, price_minor: exactOrNull }),
     serials: texts,
   },
 );
@@ -127,7 +131,7 @@ export const readReceipt = tidy<ReceiptBody>(
     to_follow_minor: whole,
     committed_after_minor: whole,
   },
-  { ...STAMP, photos: texts, locations: inner({ default: textOrNull }) },
+  { ...STAMP, photos: texts, locations: inner({ default: textOrNull }), to_follow_at: timeOrNull },
 );
 
 export const readItem = tidy<ItemBody>(
@@ -166,7 +170,13 @@ export const readSupplier = tidy<SupplierBody>(
 
 export const readQuote = tidy<QuoteBody>(
   {},
-  { for: inner({ order: textOrNull }), amount_minor: exactOrNull, asked: inner(STAMP) },
+  {
+    for: inner({ order: textOrNull }),
+    amount_minor: exactOrNull,
+    currency: textOrNull,
+    asked: inner(STAMP),
+    received: inner(STAMP),
+  },
 );
 
 export const readStockMove = tidy<StockMoveBody>(
@@ -177,7 +187,12 @@ export const readStockMove = tidy<StockMoveBody>(
 export const readCount = tidy<CountBody>(
   {
     location: text,
-    lines: each(tidy<CountLine>({ item: text, counted_milli: whole, expected_milli: whole, cost_minor: whole }, {})),
+    lines: each(
+      tidy<CountLine>(
+        { item: text, counted_milli: whole, expected_milli: whole, cost_minor: whole },
+        { reason: textOrNull },
+      ),
+    ),
   },
-  { ...STAMP, variance: inner({ total_minor: wholeOrNull }), approved: inner(STAMP) },
+  { ...STAMP, note: textOrNull, variance: inner({ total_minor: wholeOrNull }), approved: inner(STAMP) },
 );

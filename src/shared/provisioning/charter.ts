@@ -102,7 +102,14 @@ export type Advance = {
   received_minor?: number;
   topups?: ApaReceipt[];
   topups_minor?: number;
-  topup_requests?: { minor: number; at: string; number: string | null; reference: string | null; invoice: string }[];
+  /** The invoices that asked the charterer for more. */
+  topup_requests?: {
+    minor: number;
+    at: string;
+    number: string | null;
+    reference: string | null;
+    invoice: number | null;
+  }[];
   /** The value of what stays aboard, which the yacht buys back. */
   leftovers_minor?: number;
   holdback_minor?: number;
@@ -290,6 +297,32 @@ export function checklistOf({ period, apa, lines, open_orders }: CharterAccount)
       without,
     },
     open_orders: open_orders.length,
+  };
+}
+
+type TopupRequest = NonNullable<Advance['topup_requests']>[number];
+
+function isPaid({ minor, number, reference }: TopupRequest, payments: readonly ApaReceipt[]): boolean {
+  const own = payments.filter(
+    (payment) => (number && payment.number === number) || (reference && payment.reference === reference),
+  );
+  return own.length > 0 && sumBy(own, (payment) => payment.minor) >= minor;
+}
+
+/**
+ * How the charterer was asked for what a statement leaves due, and what they paid of it. A top-up that the statement
+ * counts as received was asked for during the charter.
+ */
+export function closingTopup(apa: Advance | null, statement: Pick<Statement, 'received_minor'> | null) {
+  const { received = [], topups = [], topup_requests = [] } = apa ?? {};
+  const totalOf = (payments: readonly ApaReceipt[]) => sumBy(payments, ({ minor }) => minor);
+  const counted = (statement?.received_minor ?? 0) - totalOf(received);
+  const later = topups.filter((_topup, index) => totalOf(topups.slice(0, index + 1)) > counted);
+  const during = topups.slice(0, topups.length - later.length);
+  return {
+    asked: topup_requests.findLast((request) => !isPaid(request, during)) ?? null,
+    received: later[0] ?? null,
+    received_minor: totalOf(later),
   };
 }
 

@@ -1,11 +1,12 @@
 /** A delivery against its order: what came, what is to follow, and what the supplier is asked to credit. */
 import { big, rhu } from '#shared/budget/engine/exact';
 import type { Keyed } from '#shared/budget/plan/records';
-import { type DeliveredLine, receiveCredit, valueMilli } from '#shared/budget/rules/advance-and-stock';
+import { type DeliveredLine, receiveCredit } from '#shared/budget/rules/advance-and-stock';
 import { indexBy, sumBy } from '#shared/collections';
 import { isOneOf, isPresent } from '#shared/values';
 import { readReceiptLine } from './bodies';
 import { bareUid } from './ids';
+import { worthOf } from './order/rules';
 import { OrderError } from './order/states';
 import type { OrderBody, OrderLine, ReceiptBody, ReceiptLine } from './records';
 
@@ -60,7 +61,7 @@ export interface Receiver {
   location?: string | null;
 }
 
-function unitPrice({ price_minor, qty_milli, est_minor }: OrderLine): number {
+export function unitPrice({ price_minor, qty_milli, est_minor }: OrderLine): number {
   if (price_minor && price_minor > 0) return price_minor;
   return qty_milli > 0 ? rhu(big(est_minor) * 1000n, qty_milli) : 0;
 }
@@ -75,7 +76,7 @@ function effectOf(line: OrderLine, before: ReceivedLine, came: ReceiptLine) {
   const open = before.open_milli;
   const left = valueLeft(line, before);
   const got = came.received_milli ?? 0;
-  const worth = (milli: number) => valueMilli(milli, unitPrice(line));
+  const worth = (milli: number) => worthOf(milli, unitPrice(line));
   const ends = (status: ReceivedLine['status'], value: number, milli = got) =>
     ({ status, milli, value, credit: left - value, open: 0 }) as const;
 
@@ -88,7 +89,7 @@ function effectOf(line: OrderLine, before: ReceivedLine, came: ReceiptLine) {
     case 'backordered':
       return { status: 'to_follow', milli: got, value: worth(got), credit: 0, open: open - got } as const;
     case 'substituted':
-      return ends('substituted', valueMilli(came.sub?.qty_milli ?? 0, came.sub?.price_minor ?? 0));
+      return ends('substituted', worthOf(came.sub?.qty_milli ?? 0, came.sub?.price_minor ?? 0));
     case 'damaged':
     case 'refused':
     case 'wrong_part': {
@@ -119,7 +120,7 @@ function untouched({ qty_milli, est_minor }: OrderLine): ReceivedLine {
 }
 
 function extraValue({ outcome, sub, received_milli }: ReceiptLine): number {
-  return outcome === 'not_ordered' ? valueMilli(sub?.qty_milli ?? received_milli ?? 0, sub?.price_minor ?? 0) : 0;
+  return outcome === 'not_ordered' ? worthOf(sub?.qty_milli ?? received_milli ?? 0, sub?.price_minor ?? 0) : 0;
 }
 
 /** Adds up an order's receipts. `extra` is one that is still being prepared. */

@@ -23,6 +23,8 @@ export type OrderLine = {
   line?: string | null;
   use?: string | null;
   allergens?: string[];
+  /** The guests who must not have it. */
+  not_for?: string[];
   status?: string | null;
   received_milli?: number | null;
   maint?: string | null;
@@ -57,6 +59,8 @@ export type Approval = Stamp & {
   quote_reason?: string | null;
   /** Of the order that the approver saw. */
   fingerprint?: string | null;
+  /** When the service heard of it. */
+  received_at?: string | null;
   device?: { app: string; class: string };
 };
 
@@ -102,6 +106,16 @@ export type ApaCheck = CheckWords & {
 
 export type OrderCheck = LineCheck | ApaCheck;
 
+export type LeftOut = { allergen?: string | null; text?: string | null; guests?: string[] };
+
+type Shipping = {
+  eta?: string | null;
+  incoterm?: string | null;
+  ship_to_text?: string | null;
+  /** That the goods are free of VAT, in words where there are some. */
+  exemption_note?: unknown;
+};
+
 export type OrderBody = {
   v?: number;
   /** Given by the network service. */
@@ -139,17 +153,24 @@ export type OrderBody = {
   cancelled?: (Stamp & { reason?: string | null }) | null;
   links?: { bills?: string[]; txns?: string[]; cash_moves?: string[] } | null;
   /** Shipped from abroad. */
-  intl?: { eta?: string | null } | null;
+  intl?: Shipping | null;
   received_minor?: number | null;
   est_open_minor?: number | null;
   credit?: { state?: string | null; requested_minor?: number | null } | null;
   quote_reason?: string | null;
   send_on_approve?: boolean;
+  /** What the guests' allergies kept out of an order built from their sheets. */
+  left_out?: LeftOut[];
 };
 export type OrderRow = Row<OrderBody>;
 
 /** Goods that came instead of a line's, or that were on no line. */
-export type Substitute = { text?: string | null; qty_milli?: number | null; price_minor?: number | null };
+export type Substitute = {
+  text?: string | null;
+  qty_milli?: number | null;
+  unit?: string | null;
+  price_minor?: number | null;
+};
 
 export type ReceiptLine = {
   n: number;
@@ -157,6 +178,7 @@ export type ReceiptLine = {
   received_milli?: number | null;
   refused_milli?: number | null;
   reason?: string | null;
+  note?: string | null;
   sub?: Substitute | null;
   serials?: string[];
 };
@@ -239,7 +261,9 @@ export type QuoteBody = {
   supplier?: string | null;
   state?: string | null;
   amount_minor?: number | null;
+  currency?: string | null;
   asked?: Stamp | null;
+  received?: Stamp | null;
   [fact: string]: unknown;
 };
 
@@ -255,13 +279,21 @@ export type StockMoveBody = {
   count?: string | null;
 };
 
-export type CountLine = { item: string; counted_milli: number; expected_milli: number; cost_minor: number };
+export type CountLine = {
+  item: string;
+  counted_milli: number;
+  expected_milli: number;
+  cost_minor: number;
+  /** Why it differs. */
+  reason?: string | null;
+};
 
 export type CountBody = Stamp & {
   v?: number;
   location: string;
   kind?: string | null;
   blind?: boolean;
+  note?: string | null;
   lines: CountLine[];
   variance?: { total_minor?: number | null } | null;
   approved?: Stamp | null;

@@ -197,7 +197,6 @@ const trueUp: Step = (books, period) => {
   };
 };
 
-// TODO(invoicing): the step "topup-request", which issues the top-up's invoice and adds it to `topup_requests` (changeAdvance, payIn)
 export const CLOSING_STEPS = { send, acknowledged, refund, 'true-up': trueUp };
 
 /** Paid, a refund makes its advance settling; found on its bank line, settled. */

@@ -84,7 +84,7 @@ async function converse(asking: Asking, covered: AskCoverage): Promise<AskAnswer
   const context = await contextOf(mcId);
   const facts = await readPromptly(factsBlock(context, companyName(mcId), localDay(), covered));
   const attached = await attachedDocument(asking);
-  if (!chatExists(mcId, asking.chatId)) asking.chatId = newChat(mcId, question);
+  if (!chatExists(mcId, asking.chatId)) asking.chatId = newChat(getOrThrow(mcId).id, question);
   const earlier = chatMessages(mcId, asking.chatId, RECAP_MESSAGES);
 
   const conversation = new Conversation(facts, userText(question, earlier, attached));
@@ -94,6 +94,8 @@ async function converse(asking: Asking, covered: AskCoverage): Promise<AskAnswer
   });
   progress(WRITING);
   const { title, ...checked } = await validateAnswer(context, proposed);
+  // A company that was removed meanwhile leaves nothing behind.
+  getOrThrow(mcId);
   if (title && earlier.length === 0) setTitle(asking.chatId, title);
   const result = { ...blankAnswer(asking.chatId, question, covered, attached?.name), ...checked };
   return { ...result, messageId: saveMessage(mcId, result, conversation.usage(), conversation.usd) };

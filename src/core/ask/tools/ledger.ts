@@ -1,4 +1,5 @@
 /** The four tools that read bank lines. What they count covers every match; only what they send is cut. */
+import { mayRead } from '#core/identity/access';
 import { CATEGORIES, STATION_SOURCE } from '#shared/categories';
 import { joinPresent } from '#shared/text';
 import { clamp, isKeyOf, isOneOf, type JsonRecord, list, numberOrNull, parseJson, text } from '#shared/values';
@@ -114,18 +115,21 @@ export async function getTransactions(context: AskContext, input: JsonRecord) {
 
 export function getDocuments(context: AskContext, input: JsonRecord) {
   const rows = rowsByKeys(context, list(input.transaction_ids).slice(0, MAX_DOC_IDS).map(text));
+  const mayReadPay = mayRead(context.mcId, 'payroll.read');
   const documentsOf = (row: AskRow) =>
-    linkedDocuments(row, 'as linked').map((linked) => ({
-      role: linked.role,
-      type: linked.document_type,
-      supplier: linked.vendor_name,
-      number: linked.invoice_number,
-      date: linked.issue_date,
-      total: linked.total,
-      ccy: linked.currency,
-      vat: linked.vat_amount,
-      checked: verdictWord(linked.fiscal_verdict, Boolean(linked.vision_parsed_at), CHECKED),
-      lines: compactLines(parseJson(linked.parsed_json)),
-    }));
+    linkedDocuments(row, 'as linked')
+      .filter((linked) => mayReadPay || linked.document_type !== 'payslip')
+      .map((linked) => ({
+        role: linked.role,
+        type: linked.document_type,
+        supplier: linked.vendor_name,
+        number: linked.invoice_number,
+        date: linked.issue_date,
+        total: linked.total,
+        ccy: linked.currency,
+        vat: linked.vat_amount,
+        checked: verdictWord(linked.fiscal_verdict, Boolean(linked.vision_parsed_at), CHECKED),
+        lines: compactLines(parseJson(linked.parsed_json)),
+      }));
   return { transactions: rows.map((row) => ({ id: row.key, split: splitOf(row), documents: documentsOf(row) })) };
 }

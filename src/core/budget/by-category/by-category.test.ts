@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { budgetLineQzid } from '#core/sharing/program-ids';
+import { betaPace, evenSplit } from '#shared/budget/by-category';
 import type { Category } from '#shared/categories';
 import { startOfflineCore } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { addBank, bankTransaction } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { evenSplit, periodDefs } from './calendar';
+import { periodDefs } from './calendar';
 import { applyNetworkPlan, getPlan, savePlan } from './plans';
-import { betaPace } from './report';
 
 const FUEL = { category: 'Fuel & bunkering', annualCents: 1_200_000, monthlyCents: null, note: null };
 const PLAN = { fiscalYear: 2026, currency: 'eur', lines: [FUEL] };

@@ -38,12 +38,6 @@ export function elapsedAt({ from, to }: Span, day: string): number {
   return day >= to ? 1 : (daysBetween(from, day) + 1) / (daysBetween(from, to) + 1);
 }
 
-/** The cents left over go to the first months. */
-export function evenSplit(annualCents: number): number[] {
-  const base = Math.floor(annualCents / 12);
-  return range(12).map((month) => base + (month < annualCents - 12 * base ? 1 : 0));
-}
-
 export function periodDefs(year: Year, granularity: Granularity): Period[] {
   const { fiscalYear, startMonth } = year;
   const period = (key: string, label: string, first: number, count: number): Period => ({

@@ -60,9 +60,12 @@ export function storedPlan(managedClientId: number, fiscalYear: number): Categor
 /** The currency of most of the company's payments. */
 function defaultCurrency(mcId: number): string {
   const scope = scopeSql(mcId);
+  // Counted by bank first, as the index has them: otherwise SQLite would sort every payment.
   const commonest = sql<string>(`
-    SELECT currency FROM bank_transactions WHERE ${scope.sql} AND direction = 'out' AND currency <> ''
-    GROUP BY currency ORDER BY count(*) DESC LIMIT 1
+    SELECT currency FROM (
+      SELECT currency, count(*) AS payments FROM bank_transactions
+      WHERE ${scope.sql} AND direction = 'out' AND currency <> '' GROUP BY managed_client_id, currency
+    ) GROUP BY currency ORDER BY sum(payments) DESC LIMIT 1
   `);
   return commonest.pluck().get(...scope.args) ?? 'EUR';
 }

@@ -1,25 +1,15 @@
 /** The first budget against what was spent: a pace for each category, and where the year is heading. */
+import { betaPace, evenSplit, UNCATEGORIZED } from '#shared/budget/by-category';
 import { sum, sumBy, unique } from '#shared/collections';
 import { utcDay } from '#shared/days';
-import { elapsedAt, evenSplit, type Granularity, type Period, periodDefs, spanOf } from './calendar';
+import { elapsedAt, type Granularity, type Period, periodDefs, spanOf } from './calendar';
 import { type CategoryPlan, getPlan } from './plans';
-import { aggregateSpend, type Spend, UNCATEGORIZED } from './spend';
+import { aggregateSpend, type Spend } from './spend';
 
 /** Before this much of the year has passed, spending says nothing about the rest. */
 const PROJECT_FROM = 0.08;
 
-export type Pace = 'unbudgeted' | 'none' | 'over' | 'watch' | 'on_track' | 'under';
-
 type CategoryFigures = ReturnType<typeof categoryFigures>;
-
-export function betaPace(annual: number, actual: number, expected: number): Pace {
-  if (annual === 0) return actual > 0 ? 'unbudgeted' : 'none';
-  if (actual > annual) return 'over';
-  if (expected <= 0) return actual > 0 ? 'watch' : 'on_track';
-  if (actual * 100 > expected * 115) return 'over';
-  if (actual > expected) return 'watch';
-  return actual * 100 >= expected * 85 ? 'on_track' : 'under';
-}
 
 function projection(annual: number, actual: number, elapsed: number): number {
   return elapsed >= PROJECT_FROM ? Math.round(actual / elapsed) : Math.max(annual, actual);

@@ -1,6 +1,7 @@
 /** What the banks paid out by category and month, and the amounts that this suggests for a new year. */
 import { promptly } from '#core/base/steps';
 import { fromSnapshot } from '#core/store/db';
+import { UNCATEGORIZED } from '#shared/budget/by-category';
 import { isNonSpend } from '#shared/budget/heads';
 import { scaleParts } from '#shared/chart-series/spending';
 import { getOrCreate, sum } from '#shared/collections';
@@ -9,8 +10,6 @@ import { toCents } from '#shared/money';
 import { eachPaymentOut, type PaymentOut } from '../inputs/payments-out';
 import { monthIndexOf, type Span, spanOf, type Year } from './calendar';
 import { getPlan } from './plans';
-
-export const UNCATEGORIZED = 'Uncategorized';
 
 const SUGGESTION_STEP_CENTS = 10_000;
 

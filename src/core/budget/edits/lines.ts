@@ -13,7 +13,7 @@ import { dayItems } from '#shared/budget/engine/plan-to-date';
 import { spreadEven } from '#shared/budget/engine/spreads';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { HEAD_IS_RESERVED, isReservedHead, lineBody, lineRefusal } from '#shared/budget/plan/bodies';
-import type { DatedItem, LineBody, LineRow, PlanBody, PlanRow, TotalScope } from '#shared/budget/plan/records';
+import type { DatedItem, LineBody, LineRow, PlanRow, TotalScope } from '#shared/budget/plan/records';
 import { rate } from '#shared/budget/words/formats';
 import { now } from '#shared/clock';
 import { indexBy, sumBy } from '#shared/collections';
@@ -21,6 +21,7 @@ import { stableStringify } from '#shared/stable-json';
 import { isoSecond } from '#shared/stamps';
 import { isOneOf, isPresent, type JsonRecord, numberOr, oneOf, records, text, trimmedOrNull } from '#shared/values';
 import { BudgetWriteError, refusal } from '../refusal';
+import { HUNDRED_MINOR } from '../seeding/amounts';
 import { kindOf, linesOf } from '../store';
 import { writePlan } from '../store/writers';
 import { attempt, editablePlan, moneyGate } from './gates';
@@ -137,76 +138,107 @@ export function setPins(mcId: number, fy: number, qzid: string, months: readonly
   });
 }
 
-interface TotalChange {
-  at: string;
+interface TotalAsked {
+  plan: PlanRow;
+  stored: readonly LineRow[];
   scope: TotalScope;
   target_minor: number;
-  total_minor: number;
-  moved: readonly MovedLine[];
 }
 
-function withMovedLines(stored: readonly LineRow[], moved: readonly MovedLine[], target_minor: number, at: string) {
-  const moves = indexBy(moved, (line) => line.id);
-  return stored.map((row) => {
-    const { body } = row;
+function totalIn(scope: TotalScope, rows: readonly LineRow[]): number {
+  return sumBy(rows, ({ body }) => (inScope(body.bucket, scope) ? body.annual_minor : 0));
+}
+
+/** The plan once its open lines have moved towards `aim`, and the shares of other lines with them. */
+function moveTotal({ plan, stored, scope, target_minor }: TotalAsked, aim: number) {
+  const lines = stored.map(({ qzid, body }) => ({ ...body, id: qzid, locked: oneOf(body.locked, [true, false]) }));
+  const result = planSetTotal({ plan: phasingPlanOf(plan.body), target_minor: aim, scope, lines });
+  if (result.refused) return result;
+  const moves = indexBy(result.lines, (line) => line.id);
+  const moved = stored.map((row) => {
     const move = moves.get(row.qzid);
-    const set_total = { target_minor, at, before_minor: body.annual_minor, before_source: body.source ?? null };
-    return move ? { ...row, body: { ...edited(body, move, body.pinned_months), set_total } } : row;
+    return move ? { ...row, body: edited(row.body, move, row.body.pinned_months) } : row;
   });
+  const after = moves.size > 0 ? withFigures(moved, plan.body) : stored;
+  return { ...result, target_minor, total_minor: totalIn(scope, after), after };
 }
 
-/** The plan's story tells who set the total, and whether the owner had asked for just that one. */
-function withTotalMarked(plan: PlanBody, stored: readonly LineRow[], change: TotalChange): PlanBody {
-  const { at, scope, target_minor, total_minor, moved } = change;
+/** The shares that follow would carry the total past its target, so the open lines move by as many hundreds fewer. */
+function reachTotal(asked: TotalAsked) {
+  const first = moveTotal(asked, asked.target_minor);
+  if (first.refused || first.delta_minor === 0) return first;
+  const fits = ({ total_minor }: typeof first) => total_minor <= asked.target_minor;
+  if (fits(first) && asked.target_minor - first.total_minor < HUNDRED_MINOR) return first;
+
+  const before = totalIn(asked.scope, asked.stored);
+  const hundreds = first.delta_minor / HUNDRED_MINOR;
+  let [within, beyond] = [Math.min(hundreds, 0), Math.max(hundreds, 0)];
+  let best = within === 0 ? moveTotal(asked, before) : first;
+  while (beyond - within > 1) {
+    const middle = Math.floor((within + beyond) / 2);
+    const tried = moveTotal(asked, before + middle * HUNDRED_MINOR);
+    if (!tried.refused && fits(tried)) [within, best] = [middle, tried];
+    else beyond = middle;
+  }
+  return best;
+}
+
+type TotalReached = Exclude<ReturnType<typeof moveTotal>, { refused: true }>;
+
+/** The plan's story tells who set the total, and whether the owner had asked for just that one. It speaks of the whole plan. */
+function writeTotal(
+  mcId: number,
+  { plan, stored, scope }: TotalAsked,
+  { after, lines, ...reached }: TotalReached,
+): void {
+  const at = isoSecond(now());
   const by = currentPersonUid();
-  const asker = plan.changes_asked?.target_total_minor === target_minor ? plan.changes_asked.by : null;
-  return {
-    ...plan,
-    set_total: {
-      at,
-      by,
-      target_minor,
-      from_minor: sumBy(stored, ({ body }) => (body.bucket === 'reserve' ? 0 : body.annual_minor)),
-      scope,
-      ...(asker && asker !== by ? { asked_by: asker } : {}),
-      lines: moved.map((line) => line.id),
-    },
-    total_set: { target_minor, total_minor, at, by },
+  const others = totalIn('plan', after) - totalIn(scope, after);
+  const [target_minor, total_minor] = [reached.target_minor + others, reached.total_minor + others];
+  const { changes_asked } = plan.body;
+  const asker = changes_asked?.target_total_minor === target_minor ? changes_asked.by : null;
+  const moved = lines.map((line) => line.id);
+  const set_total = {
+    at,
+    by,
+    target_minor,
+    from_minor: totalIn('plan', stored),
+    scope,
+    ...(asker && asker !== by ? { asked_by: asker } : {}),
+    lines: moved,
   };
+  const body = { ...plan.body, set_total, total_set: { target_minor, total_minor, at, by } };
+  const noted = after.map((row) => {
+    if (!moved.includes(row.qzid)) return row;
+    const { annual_minor, source = null } = lineAmong(stored, row.qzid).body;
+    const note = { target_minor, at, before_minor: annual_minor, before_source: source };
+    return { ...row, body: { ...row.body, set_total: note } };
+  });
+  writePlan(mcId, { qzid: plan.qzid, body }, changedLines(stored, noted));
 }
 
 export function setTotal(mcId: number, fy: number, target: number, scope: TotalScope, dry: boolean) {
   return attempt(() => {
     const plan = moneyGate(editablePlan(mcId, fy));
     const stored = linesOf(mcId, plan.qzid);
-    const target_minor = Math.trunc(target);
-    const lines = stored.map(({ qzid, body }) => ({ ...body, id: qzid, locked: oneOf(body.locked, [true, false]) }));
-    const result = planSetTotal({ plan: phasingPlanOf(plan.body), target_minor, scope, lines });
+    const asked = { plan, stored, scope, target_minor: Math.trunc(target) };
+    const result = reachTotal(asked);
     if (result.refused) {
       const { code, movable_minor } = result;
       const sentence = `Only ${rate(movable_minor, plan.body.currency)} can move without unlocking a line.`;
       return { ...refusal(sentence, code), movable_minor };
     }
 
-    const at = isoSecond(now());
-    const moved = result.lines;
-    const after = moved.length ? withFigures(withMovedLines(stored, moved, target_minor, at), plan.body) : stored;
-    // The shares of other lines move with their base, so the total reached is only known now.
-    const totalOf = (rows: readonly LineRow[]) =>
-      sumBy(rows, ({ body }) => (inScope(body.bucket, scope) ? body.annual_minor : 0));
-    const total_minor = totalOf(after);
-    if (!dry && moved.length) {
-      const body = withTotalMarked(plan.body, stored, { at, scope, target_minor, total_minor, moved });
-      writePlan(mcId, { qzid: plan.qzid, body }, changedLines(stored, after));
-    }
+    if (!dry && result.lines.length > 0) writeTotal(mcId, asked, result);
     const names = Object.fromEntries(
       stored.map(({ qzid, body }) => [
         qzid,
         { name: body.name, head: body.head ?? null, before_minor: body.annual_minor },
       ]),
     );
-    const reached = { total_minor, delta_minor: total_minor - totalOf(stored), follows: followersAmong(stored, after) };
-    return { ok: true as const, answer: { ...result, ...reached, names } };
+    const { after, ...reached } = result;
+    const delta_minor = reached.total_minor - totalIn(scope, stored);
+    return { ok: true as const, answer: { ...reached, delta_minor, follows: followersAmong(stored, after), names } };
   });
 }
 

@@ -3,6 +3,7 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import {
   integerOrNull,
   isRecord,
@@ -13,6 +14,7 @@ import {
   records,
   text,
   textOrNull,
+  trimmedOrNull,
 } from '#shared/values';
 import { charters as readCharters } from '../network/client';
 import { BUDGET_CODES } from '../network/refusals';
@@ -67,13 +69,72 @@ function weekOf(week: JsonRecord) {
   };
 }
 
+function periodOf(period: JsonRecord) {
+  const row = flat(period);
+  const { broker, crew_food, ...terms } = record(row.charter);
+  return {
+    ...row,
+    qzid: text(row.qzid),
+    ref: textOrNull(row.ref),
+    status: text(row.status),
+    name: trimmedOrNull(row.name),
+    starts_on: text(row.starts_on).slice(0, 10),
+    ends_on: text(row.ends_on).slice(0, 10),
+    guests: integerOrNull(row.guests),
+    crew: integerOrNull(row.crew),
+    charter: {
+      ...terms,
+      fee_minor: integerOrNull(terms.fee_minor ?? row.fee_minor),
+      terms: trimmedOrNull(terms.terms),
+      broker: { name: trimmedOrNull(record(broker).name) },
+      /** Null while nobody has said whose the crew's food is. */
+      crew_food: isRecord(crew_food) ? { charged: crew_food.charged === true } : null,
+    },
+    source: { charter_no: trimmedOrNull(record(row.source).charter_no) },
+  };
+}
+
+function advanceOf(apa: JsonRecord) {
+  const row = flat(apa);
+  const sumOf = (receipts: unknown) => sumBy(records(receipts), ({ minor }) => whole(minor));
+  return {
+    ...row,
+    state: text(row.state),
+    currency: trimmedOrNull(row.currency) ?? 'EUR',
+    received_minor: integerOrNull(row.received_minor) ?? sumOf(row.received),
+    topups_minor: integerOrNull(row.topups_minor) ?? sumOf(row.topups),
+    refund: recordOrNull(row.refund),
+  };
+}
+
+function refundOf(refund: JsonRecord) {
+  const topup = record(refund.topup);
+  return {
+    kind: oneOf(refund.kind, ['top_up']) ?? ('refund' as const),
+    minor: whole(refund.minor),
+    state: text(refund.state),
+    on: textOrNull(refund.on),
+    matched_on: textOrNull(refund.matched_on),
+    bill: textOrNull(refund.bill),
+    /** The invoice that asked for the top-up. */
+    topup: { number: textOrNull(topup.number), reference: textOrNull(topup.reference), on: textOrNull(topup.on) },
+  };
+}
+
+/** Food and bar for one guest and one day. */
+function guestDayOf({ minor, state, guest_days, rate_minor }: JsonRecord) {
+  return { minor: whole(minor), state: text(state), guest_days: whole(guest_days), rate_minor: whole(rate_minor) };
+}
+
+export type CharterCard = ReturnType<typeof cardOf>;
+
 function cardOf({ period, apa, week, guest_day, refund }: JsonRecord) {
   return {
-    period: flat(record(period)),
-    apa: isRecord(apa) ? flat(apa) : null,
+    period: periodOf(record(period)),
+    apa: isRecord(apa) ? advanceOf(apa) : null,
     week: isRecord(week) ? weekOf(week) : null,
-    guest_day: recordOrNull(guest_day),
-    refund: isRecord(refund) ? record({ kind: 'refund', on: null, bill: null, ...refund }) : null,
+    guest_day: isRecord(guest_day) ? guestDayOf(guest_day) : null,
+    refund: isRecord(refund) ? refundOf(refund) : null,
   };
 }
 
@@ -103,10 +164,9 @@ function weeksOf(data: JsonRecord, keptAt: string | null = null) {
 }
 
 /** `error` is set when there are no weeks to show. */
-export async function charters(
-  primary: number,
-  fiscalYear: number,
-): Promise<ReturnType<typeof weeksOf> & { error?: string }> {
+export type CharterYear = ReturnType<typeof weeksOf> & { error?: string };
+
+export async function charters(primary: number, fiscalYear: number): Promise<CharterYear> {
   const answer = await readCharters(primary, fiscalYear);
   if (answer.ok) {
     keptWeeks(primary, fiscalYear).set({ at: nowIso(), data: answer.data });

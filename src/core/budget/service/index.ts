@@ -6,6 +6,7 @@ import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
+import { sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { mayReadBudget, passesThrough } from '../access';
 import { approvedVersionOf, inputOf } from '../inputs';
@@ -50,7 +51,12 @@ export async function stateNow(mcId: number) {
   return state(mcId);
 }
 
-/** Its figures are keyed by head where a line has one, since the ids of lines differ from year to year. */
+/** The figures of all lines of a head together, since the ids of lines differ from year to year; else those of the line. */
+function byHead(figures: readonly { id: string; head: string | null; minor: number }[]): Record<string, number> {
+  const groups = Map.groupBy(figures, ({ id, head }) => head ?? id);
+  return Object.fromEntries([...groups].map(([key, group]) => [key, sumBy(group, ({ minor }) => minor)]));
+}
+
 async function previousYear(mcId: number, fy: number) {
   const year = await yearAsItStands(mcId, fy);
   if (!year) return null;
@@ -60,10 +66,11 @@ async function previousYear(mcId: number, fy: number) {
   return {
     fy,
     lines,
-    projected: Object.fromEntries(figures.map((line) => [line.head ?? line.qzid, line.projected_minor])),
+    projected: byHead(figures.map(({ qzid: id, head, projected_minor: minor }) => ({ id, head, minor }))),
     budget_minor: totals.budget_minor,
     projected_minor: totals.projected_minor,
-    approved: approved && Object.fromEntries(approved.lines.map((line) => [line.head ?? line.line, line.annual_minor])),
+    approved:
+      approved && byHead(approved.lines.map(({ line: id, head, annual_minor: minor }) => ({ id, head, minor }))),
     status: plan.body.status,
     version: plan.body.version ?? 0,
   };

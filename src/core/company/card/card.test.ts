@@ -8,6 +8,7 @@ import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { BUYERS } from '#sandbox/model/samples/parties';
 import type { CardOp } from '#shared/company/card/records';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import type { JsonRecord } from '#shared/values';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { classifyAnswer, refusalWords } from './model/answers';
 import { installCompanyCard } from './timers';
@@ -125,6 +126,42 @@ test('a refused change is taken back everywhere, and said until it is dismissed'
   expect(await bridge.companyCardGet(mcId)).toMatchObject({ refusal: null, pending: 0 });
 });
 
+test('a refusal takes back what it names, and a lost answer doubles nothing', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  installCompanyCard();
+  const address: CardOp = { kind: 'item', list: 'addresses.list', ref: null, fields: { address: 'Quay 1' } };
+  sandbox.dropNext(PATCH);
+  await clock.run(bridge.companyCardEdit(mcId, [address]));
+  sandbox.setOffline(true);
+  await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
+  await bridge.companyCardEdit(mcId, [set('contact.billing_email', 'nobody')]);
+  sandbox.setOffline(false);
+  await clock.advance(MINUTE_MS);
+  await backgroundIdle();
+  expect(await bridge.companyCardGet(mcId)).toMatchObject({
+    pending: 0,
+    card: { contact: { phone: '+356 1111', billing_email: 'accounts@aurelia.example' } },
+    refusal: { paths: ['contact.billing_email'] },
+  });
+  expect(served(core).lists['addresses.list'].filter((each) => each.address === 'Quay 1')).toHaveLength(1);
+});
+
+test('a new address can be changed while it is still being sent', async () => {
+  const { bridge, mcId, sandbox } = await startWithCard();
+  const change = (ref: string | null, fields: JsonRecord) =>
+    bridge.companyCardEdit(mcId, [{ kind: 'item', list: 'addresses.list', ref, fields }]);
+  const held = sandbox.hold(PATCH);
+  const adding = change(null, { address: 'Quay 1' });
+  await held.arrived;
+  const unsent = (await bridge.companyCardGet(mcId)).card.addresses.list.at(-1);
+  const changing = change(unsent?.ref ?? null, { is_default: true });
+  held.release();
+  await adding;
+  const { conflicts, card } = await changing;
+  expect([conflicts, card.addresses.list.find((each) => each.is_default)?.address]).toEqual([[], 'Quay 1']);
+});
+
 test('what the card cannot take is refused before anything is queued', async () => {
   const { bridge, mcId, mcIdOf, sandbox } = await startWithCard('owner');
   const personal = mcIdOf('personal');
@@ -156,7 +193,9 @@ test('the accountant only reads', async () => {
 test('another primary registration changes the invoices’ number and the VAT profile', async () => {
   const { bridge, mcId } = await startWithCard();
   const maltese = { country: 'MT', vatNumber: BUYERS.aurelia.vatId, kind: 'established', primary: true } as const;
-  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [maltese] });
+  await bridge.vatProfileSave(mcId, { establishment: 'MT', registrations: [{ ...maltese, viesValid: true }] });
+  await bridge.companyCardEdit(mcId, [set('tax.vat_number', 'MT11112222')]);
+  expect(getVatProfile(mcId).registrations).toMatchObject([{ vatNumber: 'MT11112222', viesValid: null }]);
   const ref = (await bridge.companyCardGet(mcId)).card.tax.registrations[1]?.ref ?? null;
   const { card } = await bridge.companyCardEdit(mcId, [
     { kind: 'item', list: 'tax.registrations', ref, fields: { is_primary: true } },

@@ -1,10 +1,11 @@
 /** Two years of a company's bank history, summed by day for its charts. */
+import { eachInSteps, type Steps } from '#core/base/steps';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { walletAccounts } from '#core/ledger/wallets';
 import { companyBanks, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
-import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
@@ -16,11 +17,13 @@ import type { ManagedClient } from '#shared/managed-client';
 import { round2, toCents } from '#shared/money';
 import { compareText } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { guarded } from './guarded';
+import { guarded, guardedSteps } from './guarded';
 
 export const FACTS_DAYS = 730;
 
 const UNCATEGORISED = 'Not categorised yet';
+
+const ROWS_PER_STEP = 500;
 
 interface MoveRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'category' | 'category_source'> {
   day: string;
@@ -28,8 +31,8 @@ interface MoveRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_i
   amount: number;
   currency: string;
   direction: 'in' | 'out';
-  isExchange: number | null;
-  sameProfile: number | null;
+  /** The bank marks it as an exchange, or as a move between the customer's own accounts. */
+  isOwn: number | null;
 }
 
 type SplitRow = SplitPart & Pick<TransactionRow, 'managed_client_id' | 'transfer_id'>;
@@ -54,7 +57,7 @@ export function mainCurrency(mcIds: readonly number[]): string | null {
   return largest ?? mostUsed.get(...mcIds) ?? null;
 }
 
-function historyFrom(mcId: number): string | null {
+export function historyFrom(mcId: number): string | null {
   const query = `
     SELECT substr(min(date), 1, 10) FROM bank_transactions
     WHERE managed_client_id = ? AND direction IN ('in', 'out') AND date <> ''`;
@@ -74,26 +77,30 @@ function chartBank(client: ManagedClient): ChartBank {
   };
 }
 
-function readMoves(mcId: number, from: string, today: string): MoveRow[] {
+function* eachMove(mcId: number, from: string, today: string, work: (move: MoveRow) => void): Steps {
   const scope = scopeSql(mcId);
-  return sql<MoveRow>(`
+  const moves = sql<MoveRow>(`
     SELECT managed_client_id, transfer_id, substr(date, 1, 10) AS day, abs(amount) AS amount,
       coalesce(nullif(currency, ''), 'EUR') AS currency, direction, category, category_source,
-      iif(json_valid(data), data ->> 'isExchange', NULL) AS isExchange,
-      iif(json_valid(data), data ->> 'sameProfile', NULL) AS sameProfile
+      iif(json_valid(data), data ->> 'isExchange' OR data ->> 'sameProfile', NULL) AS isOwn
     FROM bank_transactions
     WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?
-  `).all(...scope.args, from, addDays(today, 1));
+  `);
+  yield* eachInSteps(moves.iterate(...scope.args, from, addDays(today, 1)), ROWS_PER_STEP, work);
 }
 
 /** By transaction, the largest part first. */
-function readSplits(mcId: number): Map<string, SplitRow[]> {
+function* readSplits(mcId: number): Steps<Map<string, SplitRow[]>> {
   const scope = scopeSql(mcId);
   const rows = sql<SplitRow>(`
     SELECT managed_client_id, transfer_id, category, amount_cents AS cents FROM category_allocations
     WHERE ${scope.sql} ORDER BY amount_cents DESC
-  `).all(...scope.args);
-  return Map.groupBy(rows, (row) => txnKey(row.managed_client_id, row.transfer_id));
+  `);
+  const splits = new Map<string, SplitRow[]>();
+  yield* eachInSteps(rows.iterate(...scope.args), ROWS_PER_STEP, (row) => {
+    getOrCreate(splits, txnKey(row.managed_client_id, row.transfer_id), () => []).push(row);
+  });
+  return splits;
 }
 
 /** A category set by hand overrules a split that disagrees with it. */
@@ -104,53 +111,57 @@ function piecesOf(move: MoveRow, split: readonly SplitPart[] = []): SplitPart[] 
   return isSplit ? scaleParts(split, toCents(move.amount)) : [{ category, cents: toCents(move.amount) }];
 }
 
-function plusCents(sum: number, cents: number): number {
-  return (toCents(sum) + cents) / 100;
-}
-
 function byDayAndBank(a: ChartDay | ChartSpend, b: ChartDay | ChartSpend): number {
   return compareText(a.d, b.d) || compareText(a.b, b.b);
 }
 
-function sumMoves(mcId: number, from: string, today: string): Pick<ChartFacts, 'days' | 'spend'> {
-  const crossBank = guarded('the own transfers', () => crossBankOwnTransfers(mcId, from, today));
-  const splits = guarded('the splits', () => readSplits(mcId));
+function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartFacts, 'days' | 'spend'>> {
+  const crossBank = yield* guardedSteps('the own transfers', () => ownTransferSteps(mcId, from, today));
+  const splits = yield* guardedSteps('the splits', () => readSplits(mcId));
+  /** In cents until all are counted. */
   const days = new Map<string, ChartDay>();
   const spend = new Map<string, ChartSpend>();
 
-  for (const move of guarded('the transactions', () => readMoves(mcId, from, today)) ?? []) {
+  const count = (move: MoveRow) => {
     const { category, direction } = move;
-    const key = txnKey(move.managed_client_id, move.transfer_id);
+    const key = crossBank?.size || splits?.size ? txnKey(move.managed_client_id, move.transfer_id) : '';
     const cents = toCents(move.amount);
-    const place = { d: move.day, b: String(move.managed_client_id), c: move.currency };
-    const placeKey = `${place.d}|${place.b}|${place.c}`;
-    const day = getOrCreate(days, placeKey, () => ({ ...place, net: 0, in: 0, out: 0 }));
-    day.net = plusCents(day.net, direction === 'in' ? cents : -cents);
+    const [d, b, c] = [move.day, String(move.managed_client_id), move.currency];
+    const placeKey = `${d}|${b}|${c}`;
+    const day = getOrCreate(days, placeKey, () => ({ d, b, c, net: 0, in: 0, out: 0 }));
+    day.net += direction === 'in' ? cents : -cents;
+    if (isOwnMove({ category, sameProfile: Boolean(move.isOwn), crossBank: crossBank?.has(key) })) return;
+    day[direction] += cents;
 
-    const marks = { isExchange: !!move.isExchange, sameProfile: !!move.sameProfile, crossBank: crossBank?.has(key) };
-    if (isOwnMove({ category, ...marks })) continue;
-    day[direction] = plusCents(day[direction], cents);
-
-    if (direction === 'in') continue;
-    for (const piece of piecesOf(move, splits?.get(key)).filter(isSpending)) {
+    if (direction === 'in') return;
+    for (const piece of piecesOf(move, splits?.get(key))) {
+      if (!isSpending(piece)) continue;
       const row = getOrCreate(spend, `${placeKey}|${piece.category}`, () => ({
-        ...place,
+        d,
+        b,
+        c,
         k: piece.category,
         a: 0,
         n: 0,
       }));
-      row.a = plusCents(row.a, piece.cents);
+      row.a += piece.cents;
       row.n += 1;
     }
-  }
-  return { days: [...days.values()].sort(byDayAndBank), spend: [...spend.values()].sort(byDayAndBank) };
+  };
+  yield* guardedSteps('the transactions', () => eachMove(mcId, from, today, count));
+  return {
+    days: [...days.values()]
+      .map((row) => ({ ...row, net: row.net / 100, in: row.in / 100, out: row.out / 100 }))
+      .sort(byDayAndBank),
+    spend: [...spend.values()].map((row) => ({ ...row, a: row.a / 100 })).sort(byDayAndBank),
+  };
 }
 
-/** Null for a company that is not on this Mac. */
-export function chartFactsOf(mcId: number, time = now()): ChartFacts | null {
+/** Null for a company that is not on this Mac. Run it `fromSnapshot`. */
+export function* chartFactsOf(mcId: number, time = now()): Steps<ChartFacts | null> {
   const banks = companyBanks(mcId);
   if (banks.length === 0) return null;
   const today = localDay(time);
   const from = addDays(today, 1 - FACTS_DAYS);
-  return { today, from, banks: banks.map(chartBank), ...sumMoves(mcId, from, today) };
+  return { today, from, banks: banks.map(chartBank), ...(yield* sumMoves(mcId, from, today)) };
 }

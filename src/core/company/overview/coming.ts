@@ -1,8 +1,9 @@
 /** The dates that a company should have in mind. */
-import { scopeSql } from '#core/store/companies';
+import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { addDays, dayParts, MONTH_NAMES } from '#shared/days';
 import { compareText, plural } from '#shared/text';
+import { endingPapers } from '../papers/ending';
 import { guarded } from './guarded';
 import { countRows, type OverviewNeeds } from './needs';
 
@@ -19,15 +20,12 @@ export interface ComingItem {
 }
 
 function expiringDocuments(mcId: number, today: string): ComingItem[] {
-  const scope = scopeSql(mcId);
-  const rows = sql<{ label: string; date: string }>(`
-    SELECT coalesce(nullif(name, ''), doc_type, '') AS label, substr(expiry_date, 1, 10) AS date FROM company_documents
-    WHERE ${scope.sql} AND substr(expiry_date, 1, 10) BETWEEN ? AND ? ORDER BY expiry_date LIMIT ?
-  `).all(...scope.args, today, addDays(today, LOOK_AHEAD_DAYS), MAX_DOCUMENTS);
-  return rows.map((row) => ({
-    ...row,
+  const period = { from: today, to: addDays(today, LOOK_AHEAD_DAYS), atMost: MAX_DOCUMENTS };
+  return endingPapers(scopeIds(mcId), period).map(({ name, expiresOn }) => ({
+    label: name,
+    date: expiresOn,
     kind: 'document',
-    tone: row.date <= addDays(today, WARN_DAYS) ? 'warn' : 'none',
+    tone: expiresOn <= addDays(today, WARN_DAYS) ? 'warn' : 'none',
   }));
 }
 

@@ -1,6 +1,7 @@
 /** The figures that a company's dashboard draws. Each is worked out on its own, and is null when it cannot be. */
+import type { Steps } from '#core/base/steps';
 import { companyBanks, scopeIds } from '#core/store/companies';
-import { glanceVatRun } from '#core/vat/runs';
+import { glanceFilings } from '#core/vat/runs';
 import { bankName } from '#shared/bank-kinds';
 import type { ChartFacts } from '#shared/chart-facts';
 import { cashSeries } from '#shared/chart-series/cash';
@@ -10,7 +11,7 @@ import { addDays, localDay, mondayOf } from '#shared/days';
 import { toCents } from '#shared/money';
 import { accountBalances, chartFactsOf, mainCurrency } from './chart-facts';
 import { type ComingItem, comingItems } from './coming';
-import { guarded } from './guarded';
+import { guarded, guardedSteps } from './guarded';
 import { countRows, lastQuarter, type OverviewNeeds, overviewNeeds, quarterOf } from './needs';
 
 const FLOW_WEEKS = 13;
@@ -103,9 +104,9 @@ function balanceLine(facts: ChartFacts, currency: string): BalanceLine {
   return { currency, points: values.map((value) => (value === null ? null : toCents(value))), accounts };
 }
 
-function vatGlance(mcId: number, time: number, kept: boolean): VatGlance {
+function* vatGlance(mcId: number, time: number, kept: boolean): Steps<VatGlance> {
   const { label, from, to } = lastQuarter(time);
-  const { returns, refunds } = glanceVatRun(mcId, from, to);
+  const { returns, refunds } = yield* glanceFilings(mcId, from, to);
   return {
     period: label,
     returns: returns.map(({ country, currency, netDue }) => ({ country, currency, netDue })),
@@ -114,21 +115,21 @@ function vatGlance(mcId: number, time: number, kept: boolean): VatGlance {
   };
 }
 
-function todaysWork(mcId: number, today: string, waiting: number): TodaysWork {
+function* todaysWork(mcId: number, today: string, waiting: number): Steps<TodaysWork> {
   // The times are stored in UTC, and the day is the person's own.
   const bounds = [today, addDays(today, 1)].map((day) => new Date(`${day}T00:00`).toISOString());
-  const isToday = (time: string): string => `datetime(${time}) >= datetime(?) AND datetime(${time}) < datetime(?)`;
-  return {
-    read: countRows(mcId, 'parsed_invoices', isToday('coalesce(vision_parsed_at, parsed_at)'), ...bounds),
-    matched: countRows(
+  const countToday = (table: string, time: string, condition = 'TRUE') =>
+    countRows(
       mcId,
-      'document_links',
-      `created_by IN ('auto', 'tolvik') AND ${isToday('created_at')}`,
+      table,
+      `${condition} AND datetime(${time}) >= datetime(?) AND datetime(${time}) < datetime(?)`,
       ...bounds,
-    ),
-    typed: countRows(mcId, 'vat_determinations', isToday('computed_at'), ...bounds),
-    waiting,
-  };
+    );
+  const read = countToday('parsed_invoices', 'coalesce(vision_parsed_at, parsed_at)');
+  yield;
+  const matched = countToday('document_links', 'created_at', `created_by IN ('auto', 'tolvik')`);
+  yield;
+  return { read, matched, typed: countToday('vat_determinations', 'computed_at'), waiting };
 }
 
 function banksById(mcId: number): OverviewExtras['banks'] {
@@ -137,24 +138,33 @@ function banksById(mcId: number): OverviewExtras['banks'] {
     .sort((a, b) => a.mcId - b.mcId);
 }
 
-/** @public For the dashboard. */
-export function overviewExtras(mcId: number): OverviewExtras {
+/** Run it `fromSnapshot`. */
+export function* overviewExtras(mcId: number): Steps<OverviewExtras> {
   const time = now();
   const today = localDay(time);
   const needs = overviewNeeds(mcId, time);
-  const charts = guarded('the chart facts', () => chartFactsOf(mcId, time));
+  const charts = yield* guardedSteps('the chart facts', () => chartFactsOf(mcId, time));
+  const vat = yield* guardedSteps('the VAT glance', () => vatGlance(mcId, time, needs?.vatRun?.kept ?? false));
   const currency = guarded('the main currency', () => mainCurrency(scopeIds(mcId)));
   function inMainCurrency<Figure>(what: string, build: (facts: ChartFacts, currency: string) => Figure): Figure | null {
     return charts && currency ? guarded(what, () => build(charts, currency)) : null;
   }
+  const [flow, spend] = [inMainCurrency('the weekly flow', weeklyFlow), inMainCurrency('the spending', quarterSpend)];
+  yield;
+  const balance = inMainCurrency('the balance line', balanceLine);
+  yield;
+  const coming = comingItems(mcId, today, needs?.vatRun ?? null);
+  yield;
+  const work = yield* guardedSteps('today’s work', () => todaysWork(mcId, today, needs?.documentsNotRead ?? 0));
+  yield;
   return {
     needs,
-    flow: inMainCurrency('the weekly flow', weeklyFlow),
-    spend: inMainCurrency('the spending', quarterSpend),
-    coming: comingItems(mcId, today, needs?.vatRun ?? null),
-    balance: inMainCurrency('the balance line', balanceLine),
-    vat: guarded('the VAT glance', () => vatGlance(mcId, time, needs?.vatRun?.kept ?? false)),
-    today: guarded('today’s work', () => todaysWork(mcId, today, needs?.documentsNotRead ?? 0)),
+    flow,
+    spend,
+    coming,
+    balance,
+    vat,
+    today: work,
     documentsTotal: guarded('the documents', () => countRows(mcId, 'vat_determinations')) ?? 0,
     banks: guarded('the banks', () => banksById(mcId)) ?? [],
     charts,

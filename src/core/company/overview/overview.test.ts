@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { atOnce } from '#core/base/steps';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { db } from '#core/store/db';
@@ -38,7 +39,7 @@ test('a move between the company’s own banks changes balances, but is neither 
       },
     ],
   });
-  expect(chartFactsOf(mcId)).toMatchObject({
+  expect(atOnce(chartFactsOf(mcId))).toMatchObject({
     days: [
       { net: -5100, in: 0, out: 100 },
       { net: 5000, in: 0, out: 0 },
@@ -57,9 +58,9 @@ test('a split is scaled to the payment, until a person chooses another category'
       share: 0.33,
     });
   }
-  expect(chartFactsOf(mcId)?.spend.map(({ a }) => a)).toEqual([33.34, 33.33]);
+  expect(atOnce(chartFactsOf(mcId))?.spend.map(({ a }) => a)).toEqual([33.34, 33.33]);
   setCategory(mcId, 't-1', 'Other', 'manual');
-  expect(chartFactsOf(mcId)?.spend).toMatchObject([{ k: 'Other', a: 100 }]);
+  expect(atOnce(chartFactsOf(mcId))?.spend).toMatchObject([{ k: 'Other', a: 100 }]);
 });
 
 test('the dashboard’s figures', () => {
@@ -80,7 +81,7 @@ test('the dashboard’s figures', () => {
     body,
   });
 
-  const extras = overviewExtras(mcId);
+  const extras = atOnce(overviewExtras(mcId));
   expect(extras.coming.map(({ date, label, tone }) => `${date} ${label} (${tone})`)).toEqual([
     '2026-05-28 Payroll May · draft (none)',
     '2026-06-15 Licence (warn)',
@@ -103,7 +104,7 @@ test('the dashboard’s figures', () => {
 
 test('an unreadable table costs only its own figures', () => {
   db().exec('DROP TABLE vat_determinations');
-  expect(overviewExtras(mcId)).toMatchObject({
+  expect(atOnce(overviewExtras(mcId))).toMatchObject({
     needs: null,
     today: null,
     documentsTotal: 0,

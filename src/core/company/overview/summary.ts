@@ -1,9 +1,11 @@
 /** Every company on this Mac at a glance. Amounts are in major units. */
+import type { Steps } from '#core/base/steps';
 import { complianceSummary } from '#core/documents/compliance/reports';
+import { mayStillRead } from '#core/identity/access';
 import { flowSince } from '#core/ledger/figures';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
-import { primaryOf, scopeSql } from '#core/store/companies';
+import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { list } from '#core/store/managed-clients';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
@@ -51,15 +53,17 @@ export interface OverviewSummary {
 type Bank = ManagedClient & { entity_primary_id: number; row: OverviewRow };
 type MoveRow = Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'direction' | 'amount' | 'currency'>;
 
+/** Without the right to see balances or transactions it is the row of a bank that has none. */
 function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow {
-  const accounts = loadWalletAccounts(id) ?? [];
-  const cards = loadWalletCards(id) ?? [];
+  const seesBalances = mayStillRead(id, 'bank.read');
+  const accounts = (seesBalances && loadWalletAccounts(id)) || [];
+  const cards = (seesBalances && loadWalletCards(id)) || [];
   const { byStatus } = complianceSummary(id);
   return {
     id,
     label,
     balances: walletBalances(accounts, cards),
-    ...flowSince(id, periodFrom),
+    ...(mayStillRead(id, 'txn.read') ? flowSince(id, periodFrom) : { inByCcy: {}, outByCcy: {} }),
     undocumented: sumBy(UNDOCUMENTED, (status) => byStatus[status]?.count ?? 0),
     accountCount: accounts.length,
     cardCount: cards.length,
@@ -104,13 +108,24 @@ function companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodF
   };
 }
 
+function bankOf(client: ManagedClient, periodFrom: string): Bank {
+  return { ...client, entity_primary_id: primaryOf(client.id), row: bankRow(client, periodFrom) };
+}
+
+/** One company's row, without reading the others. Null for a company that is not on this Mac. */
+export function* overviewRow(mcId: number, periodFrom = startOfMonth(localDay())): Steps<OverviewRow | null> {
+  const banks: Bank[] = [];
+  for (const client of companyBanks(mcId)) {
+    banks.push(bankOf(client, periodFrom));
+    yield;
+  }
+  const [company] = groupByCompany(banks);
+  return company ? companyRow(company, periodFrom) : null;
+}
+
 export function overviewSummary(): OverviewSummary {
   const periodFrom = startOfMonth(localDay());
-  const banks = list().map((client) => ({
-    ...client,
-    entity_primary_id: primaryOf(client.id),
-    row: bankRow(client, periodFrom),
-  }));
+  const banks = list().map((client) => bankOf(client, periodFrom));
   return {
     generatedAt: nowIso(),
     periodFrom,

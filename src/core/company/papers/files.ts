@@ -36,8 +36,13 @@ export function docRefFor(mcId: number, sha256: string): string {
   return `qd-company-${mcId}-${sha256.slice(0, 32)}`;
 }
 
+/** The name that the file was given, without what `keptName` puts before it. */
+export function givenName(path: string): string {
+  return basename(path).replace(/^[0-9a-f]{12}-/, '');
+}
+
 export function defaultDocName(path: string): string {
-  const stem = basename(path).replace(/\.[a-z0-9]+$/i, '');
+  const stem = givenName(path).replace(/\.[a-z0-9]+$/i, '');
   return stem.slice(0, LONGEST_DOC_NAME) || 'Company document';
 }
 

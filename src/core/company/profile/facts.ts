@@ -96,7 +96,7 @@ function sourcesOf(json: string | null): CompanyProfile['sources'] {
   return sources;
 }
 
-function storedProfile(mcId: number): CompanyProfile | null {
+export function storedProfile(mcId: number): CompanyProfile | null {
   const row = sql<ProfileRow>('SELECT * FROM company_profile WHERE managed_client_id = ?').get(mcId);
   if (!row) return null;
   return {

@@ -1,6 +1,4 @@
 /** A company's rules live at the network service. Only the cash rules and the reserve are changed from here. */
-import { background } from '#core/base/background';
-import { signals } from '#core/base/signals';
 import { knownTimeZone, serverReport } from '#core/budget/network/client';
 import { report } from '#core/budget/service/report';
 import { accessOf } from '#core/identity/access';
@@ -24,7 +22,7 @@ import {
 } from '#shared/company/rules';
 import { dayParts } from '#shared/days';
 import { type JsonRecord, record, recordOrNull, text, textOrNull, texts } from '#shared/values';
-import { callSettings, managesPeople, offline, type Refusal, refusal } from './source';
+import { callSettings, catchUp, managesPeople, offline, type Refusal, refusal } from './source';
 
 const NOT_AN_AMOUNT = 2873;
 
@@ -130,6 +128,6 @@ export async function reserve(
   const body = { target_annual_minor: target, ...(account && { account }) };
   const sent = await callSettings(mcId, 'POST', 'budget/reserve', { body });
   if (!sent.ok) return sent;
-  background('[rules] sync after the reserve was set', () => signals().syncWanted(primaryOf(mcId)));
+  await catchUp(primaryOf(mcId));
   return { ok: true, reserve: record(sent.data.reserve) };
 }

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { backgroundIdle } from '#core/base/background';
 import { reserveOf } from '#core/budget/store';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
@@ -64,7 +63,6 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
     expect(await bridge.reserve(mcId, { target_annual_minor })).toMatchObject({ code: 2873 });
   }
   await bridge.reserve(mcId, { target_annual_minor: 1_200_000, account: choices[0]?.qzid });
-  await backgroundIdle();
   expect(reserveOf(mcId)?.body.target_annual_minor).toBe(1_200_000);
   expect(await bridge.rules(mcId)).toMatchObject({
     answer: { reserve: { monthly_minor: 100_000, account_label: choices[0]?.label, next_on: '2026-06-30' } },

@@ -1,11 +1,18 @@
 /** The company's settings at the network service, and the words for its refusals. */
+import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { accessOf } from '#core/identity/access';
 import { type FullAnswer, type HttpMethod, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
 import { primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
+import { withTimeout } from '#shared/async';
+import { SECOND_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
 import { isKeyOf, isPositiveInteger, isRecord, type JsonRecord, recordOrNull } from '#shared/values';
+
+const SYNC_WAIT_MS = 4 * SECOND_MS;
 
 export interface Refusal {
   ok: false;
@@ -72,4 +79,13 @@ export async function callSettings(
   const data = recordOrNull(isRecord(answer.body) && 'data' in answer.body ? answer.data : answer.body);
   const succeeded = method === 'GET' ? answer.status === 200 && data : answer.status >= 200 && answer.status < 300;
   return succeeded ? { ok: true, data: data ?? {} } : refusalOf(answer);
+}
+
+/** This Mac's records come before the service's, so a read straight after a change would show what was there before. */
+export async function catchUp(primary: number): Promise<void> {
+  try {
+    await withTimeout(signals().syncWanted(primary), SYNC_WAIT_MS, () => undefined);
+  } catch (error) {
+    log.warn(`[company] mc=${primary}: no sync after its settings changed — ${errorText(error, 120)}`);
+  }
 }

@@ -16,7 +16,6 @@ const INVOICE_SWITCHES = ['invoices', 'to_pay', 'qr_pay'] as const;
 /** The uids of the companies for which the service has refused sales invoices in this run. */
 const invoicesOff = perRun(() => new Set<string>());
 
-/** @public For sales invoices. */
 export function rememberInvoicesOff(companyId: number, off: boolean): void {
   const { uid } = entityOf(companyId);
   if (!uid || invoicesOff().has(uid) === off) return;

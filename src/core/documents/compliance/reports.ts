@@ -140,11 +140,13 @@ function summarize(mcIds: number[], period: CompliancePeriod | null | undefined)
   const groups = sql<{ status: ComplianceStatus; count: number; amount: number }>(`
     SELECT compliance_status AS status, count(*) AS count, total(abs(amount)) AS amount FROM bank_transactions
     WHERE managed_client_id IN (${placeholders(mcIds)}) AND compliance_status IS NOT NULL AND ${IN_PERIOD}
-    GROUP BY compliance_status
+    GROUP BY managed_client_id, compliance_status
   `).all(...mcIds, { from: period?.from || null, to: period?.to || null });
   const summary: ComplianceSummary = { byStatus: {}, total: 0 };
+  // By bank, as the index has them: to group them by status alone, SQLite would sort every transaction.
   for (const { status, count, amount } of groups) {
-    summary.byStatus[status] = { count, amount: round6(amount) };
+    const before = summary.byStatus[status] ?? { count: 0, amount: 0 };
+    summary.byStatus[status] = { count: before.count + count, amount: round6(before.amount + amount) };
     summary.total += count;
   }
   return summary;
@@ -154,7 +156,7 @@ export function complianceSummary(mcId: number, period?: CompliancePeriod | null
   return summarize([mcId], period);
 }
 
-/** Over all the company's banks. @public For the homes. */
+/** Over all the company's banks. */
 export function companyComplianceSummary(mcId: number, period?: CompliancePeriod | null): ComplianceSummary {
   return summarize(scopeIds(mcId), period);
 }

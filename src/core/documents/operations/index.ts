@@ -44,7 +44,6 @@ export const documentOperations = {
   },
   docPreview: (_sender: Sender, invoiceId: number) => previewDocument(idOf(invoiceId)),
   docPreviewPath: (_sender: Sender, filePath: string) => previewFile(text(filePath)),
-  // TODO(import): the operations dextImportStart, dextImportStatus, dextPreview, dextScan, dextApply and dextCancel, with their file dialog (importDextCsv, dextImportStatus, dextPreview, dextScan, dextApply, dextCancel)
   ...linkOperations,
   ...bankDocumentOperations,
   ...complianceOperations,

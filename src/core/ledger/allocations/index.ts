@@ -9,6 +9,7 @@ import { log } from '#core/base/log';
 import { inTurns } from '#core/base/steps';
 import { sql, transaction, writeInSteps } from '#core/store/db';
 import type { CategoryShare } from '#shared/bank-records';
+import type { Category } from '#shared/categories';
 import { after } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
@@ -128,6 +129,15 @@ export function recomputeAllocation(mcId: number, transferId: string): SplitEntr
     if (rowsChanged || categoryChanged) categoriesWritten(mcId, [transferId]);
   });
   return split;
+}
+
+/** What most of a document's value was spent on, by its lines; null when they do not tell. */
+export function invoiceCategory(documentId: number): Category | null {
+  const query = `SELECT id, 'invoice' AS role, NULL AS allocated_amount, total, parsed_json FROM parsed_invoices WHERE id = ?`;
+  const document = sql<LinkedDocument>(query).get(documentId);
+  if (!document) return null;
+  const cents = toCents(Math.abs(document.total ?? 0)) || 100;
+  return splitByLines([{ ...splitDocument(document), weight: 1 }], cents)?.[0]?.category ?? null;
 }
 
 /** Every payment that has a document or had a split. Answers how many have a split now. */

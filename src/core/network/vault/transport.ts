@@ -137,7 +137,7 @@ async function sendOnce(mcId: number, uid: string, request: VaultRequest): Promi
     observeServerTime(response);
     return readAnswer(response);
   });
-  if (asPerson && answer.json) observePersonResponse(answer.status, answer.json, url);
+  if (asPerson && answer.json) observePersonResponse(answer.status, answer.json, url, headers);
   return answer;
 }
 

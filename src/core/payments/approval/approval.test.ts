@@ -74,6 +74,12 @@ test('an asked payment goes out only after an approval of the very version that 
 
   await ownerSays('question');
   expect(await refusal()).toContain('answer it first');
+  core.sandbox.setOffline(true);
+  expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({
+    ok: false,
+    error: 'Tolvik Online could not be reached — try again in a moment.',
+  });
+  core.sandbox.setOffline(false);
   expect(await core.bridge.approvalDecide(id, recordId, 'answer', 'Diesel')).toEqual({ ok: true });
   expect(await refusal()).toBe('This payment is waiting for the owner.');
   await ownerSays('declined');

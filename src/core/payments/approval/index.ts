@@ -5,8 +5,10 @@ import { basename } from 'node:path';
 import { attempt, background } from '#core/base/background';
 import { sha256Hex } from '#core/base/hash';
 import { canAct, denyReason, personModeFor } from '#core/identity/access';
+import { UNREACHABLE } from '#core/identity/passkeys/calls';
 import { currentPersonUid, loadSession } from '#core/identity/session-store';
 import { signedCall } from '#core/network/company-calls';
+import { isCredentialGap } from '#core/network/errors';
 import { syncLogEnabled } from '#core/network/registry';
 import { networkTransport } from '#core/network/vault/transport';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
@@ -200,7 +202,7 @@ async function postDecision(mcId: number, parent_id: string, body: JsonRecord): 
     const [result] = records(record(data).results);
     return result?.status === 'applied' ? { ok: true } : refused(text(result?.reason) || notTaken);
   } catch (error) {
-    return refused(errorText(error));
+    return refused(isCredentialGap(error) ? error.message : UNREACHABLE);
   }
 }
 

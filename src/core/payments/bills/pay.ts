@@ -76,6 +76,11 @@ function heldPayment({ payment }: BillDetail): OutgoingPayment | null {
   return payment?.pay ? rowForOrder(payment.pay.replace(/^qz:pay:/, '')) : null;
 }
 
+/** The payment with which this Mac has begun to pay the bill, if it has. */
+export function paymentUnderWay(bill: BillDetail): OutgoingPayment | null {
+  return bill.state === 'paying' ? heldPayment(bill) : null;
+}
+
 function payingBank(primary: number, { method, bankMc }: PayInput): number {
   return FROM_AN_ACCOUNT.includes(method) && bankMc && primaryOf(bankMc) === primary ? bankMc : primary;
 }
@@ -111,7 +116,7 @@ export async function payFromMac(
   const read = await getBill(primary, billId);
   if (!read.ok) return read;
   const { bill } = read;
-  const underWay = bill.state === 'paying' && heldPayment(bill);
+  const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, state: bill.state, payment: underWay };
   const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
   if (refusal) return failed(refusal);

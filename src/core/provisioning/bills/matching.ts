@@ -11,7 +11,7 @@ import type { OrderRow } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { isOneOf, isPositiveInteger, isPresent } from '#shared/values';
-import { orderDataOf, type RecordData, recordDataOf } from '../data-set';
+import { type OrderData, orderDataOf, type RecordData, recordDataOf } from '../data-set';
 import { isBilled, listRow, type OrderListRow } from '../orders/lists';
 import { listedOrders, supplierOf } from '../orders/summary';
 import { onFor } from '../state';
@@ -125,15 +125,20 @@ function whyProposed({ supplier, est_minor, currency, state }: OrderListRow): st
   return `${supplier?.name ?? 'The supplier'} · ${stands} · within 10% of this bill`;
 }
 
-export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {
-  const qzid = onFor(mcId) && (bill.order || (await proposedOrder(mcId, bill)));
-  if (!qzid) return NO_ORDER;
-  const data = await orderDataOf(mcId);
-  const order = listedOrders(data).find((listed) => listed.qzid === qzid);
+/** The same from orders that were read already, for whoever looks at many bills. */
+export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
+  const qzid = bill.order || billOrderMatch(data, bill)[0]?.qzid;
+  const order = qzid ? listedOrders(data).find((listed) => listed.qzid === qzid) : undefined;
   if (!order) return NO_ORDER;
-  const row = listRow(data, order, pendingProv(mcId).orders);
+  const row = listRow(data, order, pendingProv(data.mcId).orders);
   if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
   const compared = { ...NO_ORDER, tolerance: toleranceOf(row, bill, data.rules) };
   if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, bill) };
   return { ...compared, proposed: { row, why: whyProposed(row) } };
+}
+
+export async function billOrder(mcId: number, bill: BillToMatch): Promise<BillOrder> {
+  // Without an order there is no need to read the budget.
+  const isFromOrder = onFor(mcId) && (bill.order || (await proposedOrder(mcId, bill)));
+  return isFromOrder ? billOrderIn(await orderDataOf(mcId), bill) : NO_ORDER;
 }

@@ -10,9 +10,6 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { isKeyOf, isOneOf } from '#shared/values';
 import type { OrderData, RecordData } from '../data-set';
 
-/** @public For provisioning's screens. */
-export type OrderSummary = ReturnType<typeof summary>;
-
 type LineFacts = Pick<LineCheck, 'line' | 'line_name' | 'pct_after' | 'over_by_minor'>;
 type AdvanceFacts = Pick<ApaCheck, 'apa_left_after_minor' | 'allowance_minor' | 'allowance_used_after_minor'>;
 export type BriefCheck = Pick<OrderCheck, 'kind' | 'level' | 'label' | 'note'> & Partial<LineFacts & AdvanceFacts>;
@@ -86,6 +83,7 @@ export function summary(data: OrderData, order: OrderRow) {
     deliver: body.deliver ?? null,
     submitted: submitted ? { ...submitted, name: submitted.name || data.nameOf(submitted.by) } : null,
     approved: lastApproval(body),
+    from_sheets: body.made?.from === 'prefs',
     sent: body.send ?? null,
     check: briefCheck(checked),
     allergen_lines: body.lines.filter((line) => line.allergens?.length).length,

@@ -21,7 +21,6 @@ import { networkCompanyOf, supplierFacts } from '../suppliers';
 import { orderFingerprint } from './approval';
 import { summary } from './summary';
 
-/** @public For provisioning's screens. */
 export type OrderAnswer = NonNullable<ReturnType<typeof order>>;
 
 function accessTo(body: OrderBody, viewer: Viewer): 'full' | 'read_only' | null {

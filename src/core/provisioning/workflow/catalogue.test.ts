@@ -92,6 +92,8 @@ test('opening stock comes from a workbook, and suppliers and a draft’s lines f
     succeeded(await clock.run(bridge.provImportRun(mcId, { ...input, import_uid, dry_run: false })));
     await yacht.sync();
   }
+  const large = new Uint8Array(10 * 1024 * 1024 + 1);
+  await expect(pick(yacht, 'large.xlsx', large)).rejects.toThrow('That file is larger than 10 MB');
   const { default: excel } = await import('exceljs');
   const workbook = new excel.Workbook();
   workbook.addWorksheet('Stock').addRows([

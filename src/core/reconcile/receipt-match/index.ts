@@ -14,7 +14,8 @@ const NAME_GOOD = 0.45;
 const NAME_MARGIN = 0.2;
 const DAY_MARGIN = 5;
 const PREFIX_SCORE = 0.6;
-const UNKNOWN_GAP = 999;
+/** The days between two dates of which one is missing. */
+export const UNKNOWN_GAP = 999;
 
 const STOP = new Set('ltd limited llc srl doo d.o.o sl sa gmbh bv nv oy ab as spa inc the and of'.split(' '));
 const CASH_WORDS = ['cash', 'gotovina', 'barzahlung', 'especes', 'espèces', 'contanti'];
@@ -31,7 +32,15 @@ export interface ReceiptMatchSpec {
   cardLast4: string | null;
 }
 
-export interface ReceiptCandidate<Txn = BankTransaction> {
+type NamedTransaction = Pick<BankTransaction, 'partnerName' | 'merchant' | 'narrative' | 'typeLabel'>;
+type CardFacts = Pick<BankTransaction, 'walletKind' | 'walletLabel' | 'accountType' | 'accountName' | 'cardLast4'>;
+
+/** What the match reads of a transaction. The card's facts matter only to a receipt that names its card. */
+type MatchedTransaction = NamedTransaction &
+  Pick<BankTransaction, 'id' | 'amount' | 'currency' | 'direction' | 'date'> &
+  Partial<CardFacts>;
+
+export interface ReceiptCandidate<Txn = MatchedTransaction> {
   t: Txn;
   /** The name score, from 0 to 1. */
   name: number;
@@ -39,7 +48,7 @@ export interface ReceiptCandidate<Txn = BankTransaction> {
   gap: number;
 }
 
-export interface ReceiptMatch<Txn = BankTransaction> {
+export interface ReceiptMatch<Txn = MatchedTransaction> {
   status: 'no-match' | 'ready' | 'already-documented' | 'ambiguous';
   confidence: 'hint' | 'supplier+amount' | 'amount-only' | 'none';
   target: ReceiptCandidate<Txn> | null;
@@ -76,7 +85,7 @@ export function nameTokens(name: string | null | undefined): string[] {
 }
 
 /** How much of the supplier's name the transaction carries. */
-export function nameScore(supplier: string | null | undefined, txn: BankTransaction): number {
+export function nameScore(supplier: string | null | undefined, txn: NamedTransaction): number {
   const wanted = nameTokens(supplier);
   const present = nameTokens([txn.partnerName, txn.merchant, txn.narrative, txn.typeLabel].join(' '));
   const scoreOf = (token: string) => {
@@ -91,14 +100,14 @@ export function dayGap(first: string | null | undefined, second: string | null |
   return Number.isNaN(gap) ? UNKNOWN_GAP : gap;
 }
 
-export function txnCardLast4(txn: BankTransaction): string | null {
+export function txnCardLast4(txn: Partial<CardFacts>): string | null {
   const isCard = txn.walletKind === 'card' || txn.accountType?.toUpperCase() === 'CARD';
   const label = isCard ? [txn.walletLabel, txn.accountName].join(' ') : '';
   return last4(txn.cardLast4) ?? /(\d{4})\D*$/.exec(label)?.[1] ?? null;
 }
 
 /** The transactions of that amount around that day. One on another card is never among them. */
-export function exactCandidates<Txn extends BankTransaction>(spec: ReceiptMatchSpec, txns: readonly Txn[]): Txn[] {
+export function exactCandidates<Txn extends MatchedTransaction>(spec: ReceiptMatchSpec, txns: readonly Txn[]): Txn[] {
   const target = Math.abs(spec.amount ?? 0);
   if (!(target > 0)) return [];
   const fitting = txns.filter(
@@ -114,7 +123,7 @@ export function exactCandidates<Txn extends BankTransaction>(spec: ReceiptMatchS
   return onCard.length > 0 ? onCard : fitting.filter((txn) => txnCardLast4(txn) === null);
 }
 
-export function rankCandidates<Txn extends BankTransaction>(
+export function rankCandidates<Txn extends MatchedTransaction>(
   candidates: readonly Txn[],
   spec: ReceiptMatchSpec,
 ): ReceiptCandidate<Txn>[] {
@@ -135,7 +144,7 @@ function clearReason(best: ReceiptCandidate, freeCount: number): string {
   return `the only transaction with this amount, ${plural(Math.round(best.gap), 'day')} apart — supplier name not confirmed`;
 }
 
-export function matchReceipt<Txn extends BankTransaction>(
+export function matchReceipt<Txn extends MatchedTransaction>(
   spec: ReceiptMatchSpec,
   txns: readonly Txn[],
   { documented, claimed, keyOf = (txn) => String(txn.id), hint }: MatchOptions<Txn>,
@@ -199,7 +208,7 @@ const LINKED_REASONS = {
 };
 
 /** The receipt's `transferHint` must already be one of the keys that `keyOf` gives. */
-export function planReceiptLink<Txn extends BankTransaction>(
+export function planReceiptLink<Txn extends MatchedTransaction>(
   receipt: PhoneReceipt,
   txns: readonly Txn[],
   documented: ReadonlySet<string>,

@@ -52,7 +52,7 @@ export interface ReceiptEvent {
 }
 
 /** Commas are thousands separators. */
-function num(value: unknown): number | null {
+export function receiptNumber(value: unknown): number | null {
   if (text(value) === '') return null;
   const parsed = Number(text(value).replaceAll(',', ''));
   return Number.isFinite(parsed) ? parsed : null;
@@ -90,22 +90,28 @@ export function normalizeReceiptPayload(
     externalRef: trimmedOrNull(given.external_ref) ?? ownRef,
     receiptId,
     documentType: oneOf(lowerOrNull(given.document_type) ?? 'receipt', DOC_TYPES) ?? 'other',
-    total: num(given.total),
+    total: receiptNumber(given.total),
     currency: ccy(given.currency),
     issueDate: isoDate(given.issue_date),
     supplierName: trimmedOrNull(given.supplier_name),
     invoiceNumber: trimmedOrNull(given.invoice_number),
     supplierVatId: trimmedOrNull(given.supplier_vat_id),
-    vatAmount: num(given.vat_amount),
-    subtotal: num(given.subtotal),
+    vatAmount: receiptNumber(given.vat_amount),
+    subtotal: receiptNumber(given.subtotal),
     paid: {
-      amount: num(paid.amount),
+      amount: receiptNumber(paid.amount),
       currency: ccy(paid.currency),
       method: trimmedOrNull(paid.method),
       cardLast4: last4(paid.card_last4),
     },
     transferHint: trimmedOrNull(given.transfer_hint) ?? trimmedOrNull(fallback.transferId),
-    file: { url, sha256, mime: lowerOrNull(file.mime), bytes: num(file.bytes), name: trimmedOrNull(file.name) },
+    file: {
+      url,
+      sha256,
+      mime: lowerOrNull(file.mime),
+      bytes: receiptNumber(file.bytes),
+      name: trimmedOrNull(file.name),
+    },
     capturedAt: trimmedOrNull(given.captured_at),
   };
 }

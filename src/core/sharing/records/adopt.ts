@@ -1,7 +1,16 @@
 /** Rows that came from elsewhere are noted as already shared, so that staging does not send them back as changes. */
 import { nowIso } from '#shared/clock';
 import { companyUidOf } from '../outbox';
-import { bodyHash, derivedRecordId, sourceOfKind, sourceOfTable, sourceRow } from './kinds';
+import {
+  bodyHash,
+  derivedRecordId,
+  isSharedRow,
+  type RecordSource,
+  SOURCES,
+  sourceOfKind,
+  sourceOfTable,
+  sourceRow,
+} from './kinds';
 import { noteSkipped } from './skipped';
 import { blankState, holderOf, recordState, saveRecordState } from './state';
 
@@ -12,21 +21,31 @@ export function adoptVaultRecord(
   localId: string | number,
   recordId?: string | null,
 ): void {
-  const local_id = String(localId);
-  const companyUid = companyUidOf(mcId);
-  const source = sourceOfTable(table);
-  const row = source && sourceRow(source, mcId, local_id);
-  if (!companyUid || !source || !row) return;
+  const own = sourceOfTable(table);
+  // An employee's crew profile is made of the same row, and follows its own record.
+  for (const source of SOURCES.filter((each) => each.table === table)) {
+    adoptRow(source, mcId, String(localId), source === own ? recordId : null);
+  }
+}
 
-  const body_hash = bodyHash(source, row, mcId);
+function adoptRow(source: RecordSource, mcId: number, local_id: string, recordId?: string | null): void {
+  const companyUid = companyUidOf(mcId);
+  const row = sourceRow(source, mcId, local_id);
+  if (!companyUid || !row) return;
+
+  const at = nowIso();
   const state = recordState(mcId, source.kind, local_id);
+  if (!isSharedRow(source, mcId, local_id)) {
+    if (state) saveRecordState({ ...state, body_hash: null, synced_rev: state.rev, deleted_at: at });
+    return;
+  }
+  const body_hash = bodyHash(source, row, mcId);
   if (state) {
     saveRecordState({ ...state, body_hash, synced_rev: state.rev, deleted_at: null });
     return;
   }
   const record_id = recordId || derivedRecordId(source, mcId, companyUid, { localId: local_id, row });
   if (holderOf(record_id)) return;
-  const at = nowIso();
   const blank = blankState({ managed_client_id: mcId, kind: source.kind, local_id, record_id }, at);
   saveRecordState({ ...blank, body_hash, rev: 1, synced_rev: 1, synced_at: at });
 }

@@ -113,6 +113,15 @@ export function sourceRows(source: RecordSource, mcId: number): SourceRow[] {
     .map(({ local_id, ...row }) => ({ localId: text(local_id), row }));
 }
 
+/** Whether the row is there, and not one that the source leaves out. */
+export function isSharedRow(source: RecordSource, mcId: number, localId: string): boolean {
+  const find = sql(
+    `SELECT 1 FROM ${source.table}
+     WHERE managed_client_id = ? AND ${localIdSql(source)} = ? AND ${source.filterSql ?? 'true'}`,
+  );
+  return find.get(mcId, localId) !== undefined;
+}
+
 export function sourceRow(source: RecordSource, mcId: number, localId: string): JsonRecord | null {
   const find = sql<JsonRecord>(
     `SELECT * FROM ${source.table} WHERE managed_client_id = ? AND ${localIdSql(source)} = ?`,

@@ -94,6 +94,21 @@ test('adopted rows are not sent back', () => {
   ]);
 });
 
+test('an employee from the vault brings the crew profile, which ends when they leave', () => {
+  const [ana, left] = ['active', 'inactive'].map((status) => add('payroll_employees', { full_name: status, status }));
+  const adopt = () => {
+    for (const id of [ana, left]) adoptVaultRecord(mcId, 'payroll_employees', id ?? 0);
+    return stageRecords(mcId);
+  };
+  expect(adopt()).toBe(0);
+  sql("UPDATE payroll_employees SET status = 'inactive'").run();
+  expect(adopt()).toBe(0);
+  expect(entriesOf("UPDATE payroll_employees SET status = 'active' WHERE full_name = 'active'")).toEqual([
+    'rec.payroll_person upsert 2',
+    'rec.crew_profile upsert 2',
+  ]);
+});
+
 test('kinds that the log lacks take the route; a change made meanwhile stays pending, and a stale one yields', async () => {
   const held = core.sandbox.network.records.of(DEMO_COMPANIES.aurelia.uid);
   add('payroll_contracts', { employee_name: 'Ana', contract_file_path: '/private/c.pdf', allowances_json: '[1]' });

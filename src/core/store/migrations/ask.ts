@@ -1,4 +1,5 @@
 import type { Connection } from '../db';
+import { addColumns } from './guards';
 
 /** The assistant's chats, and its readings of attached documents. None of it leaves this Mac. */
 export function migrateAsk(connection: Connection): void {
@@ -34,4 +35,5 @@ export function migrateAsk(connection: Connection): void {
       PRIMARY KEY (managed_client_id, hash)
     );
   `);
+  addColumns(connection, 'ask_chats', { person_uid: 'TEXT' });
 }

@@ -97,8 +97,10 @@ const TRANSACTION_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_bank_txns_compliance
     ON bank_transactions (managed_client_id, compliance_status, date, amount, transfer_id)
     WHERE compliance_status IS NOT NULL;
-  CREATE INDEX IF NOT EXISTS idx_bank_txns_direction
-    ON bank_transactions (managed_client_id, direction, date DESC, time DESC);
+  -- Pairing own transfers reads every amount, and needs no row for it. An earlier index lacked the amounts.
+  DROP INDEX IF EXISTS idx_bank_txns_direction;
+  CREATE INDEX IF NOT EXISTS idx_bank_txns_moves
+    ON bank_transactions (managed_client_id, direction, date DESC, time DESC, amount, currency);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_category
     ON bank_transactions (managed_client_id, category, date DESC, time DESC);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_wallet

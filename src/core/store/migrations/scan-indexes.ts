@@ -7,7 +7,13 @@ import type { Connection } from '../db';
 export function createScanIndexes(connection: Connection): void {
   connection.exec(`
     CREATE INDEX IF NOT EXISTS idx_bank_txns_internal ON bank_transactions (direction) WHERE instr(data, '"INTERNAL"');
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_first_seen ON bank_transactions (managed_client_id, first_seen_at);
+    CREATE INDEX IF NOT EXISTS idx_bank_txns_currency ON bank_transactions (managed_client_id, direction, currency);
+    CREATE INDEX IF NOT EXISTS idx_outgoing_payments_invoice ON outgoing_payments (source_invoice_id, status);
 
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_at
+      ON parsed_invoices (managed_client_id, coalesce(vision_parsed_at, parsed_at));
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_due ON parsed_invoices (managed_client_id, due_date);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_client_uid ON parsed_invoices (managed_client_id, vault_uid);
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_no_qzid ON parsed_invoices (qzid) WHERE qzid IS NULL;
     CREATE INDEX IF NOT EXISTS idx_parsed_invoices_download

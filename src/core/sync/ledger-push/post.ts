@@ -33,7 +33,7 @@ function send(uid: string, body: string, asPerson: boolean) {
     const text = await response.text();
     const answer = record(jsonAnswer(status, text));
     if (asPerson) observeServerTime(response);
-    if (asPerson && !ok) observePersonResponse(status, answer, url);
+    if (asPerson && !ok) observePersonResponse(status, answer, url, headers);
     return { ok, status, code: innerCode(answer), text, answer };
   });
 }

@@ -3,7 +3,7 @@ import { groupsOf, sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { type DeterminationLine, REFUND_ROUTES } from '../determinations';
+import { type DeterminationLine, REFUND_ROUTES, type VatDetermination } from '../determinations';
 import { refundRoute } from '../law/refund-routes';
 import { isEuVatArea, vatCountryOf } from '../law/territories';
 import type { VatProfile } from '../profile/record';
@@ -76,7 +76,7 @@ function linesAndNetDue(postings: (Posting & { invoiceId: number })[]): Pick<Ret
 }
 
 /** One for each country and currency. A document that is unread or still to check counts in none. */
-export function returnDrafts(documents: RunDocument[], profile: VatProfile, { from, to }: Period): ReturnDraft[] {
+export function returnDrafts(documents: VatDetermination[], profile: VatProfile, { from, to }: Period): ReturnDraft[] {
   const vatNumbers = new Map(
     profile.registrations.map(({ country, vatNumber }) => [vatCountryOf(country) ?? country, vatNumber]),
   );
@@ -97,7 +97,7 @@ export function returnDrafts(documents: RunDocument[], profile: VatProfile, { fr
     .sort((a, b) => compareText(a.country, b.country) || compareText(a.currency, b.currency));
 }
 
-function refundableLines({ invoiceId, status, currency, date, lines }: RunDocument, from: string) {
+function refundableLines({ invoiceId, status, currency, date, lines }: VatDetermination, from: string) {
   if (status !== 'refund' && status !== 'claimable') return [];
   return lines.flatMap(({ recoverable, recoveryCountry: country, recovery: route }) =>
     recoverable !== 0 && country && isOneOf(route, REFUND_ROUTES)
@@ -107,7 +107,7 @@ function refundableLines({ invoiceId, status, currency, date, lines }: RunDocume
 }
 
 /** One for each country, route, currency and year. */
-export function refundClaims(documents: RunDocument[], profile: VatProfile, { from }: Period): RefundClaim[] {
+export function refundClaims(documents: VatDetermination[], profile: VatProfile, { from }: Period): RefundClaim[] {
   const refundable = documents.flatMap((document) => refundableLines(document, from));
   return groupsOf(refundable, ({ country, route, currency, day }) => [country, route, currency, day.slice(0, 4)])
     .map((lines) => {

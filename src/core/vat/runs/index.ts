@@ -1,23 +1,26 @@
 /** Builds a period's VAT return run from the store. */
 
 import { attempt } from '#core/base/background';
+import { eachInSteps, type Steps } from '#core/base/steps';
 import { bringPaidBillsFor } from '#core/payments/bills/filing';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { hasDayShape } from '#shared/days';
 import { assessCompany } from '../assess';
 import { classifyCompanyTxns } from '../bank-rows';
-import { parseDetermination } from '../determinations';
+import { parseDetermination, type VatDetermination } from '../determinations';
 import { profileConfirmed } from '../law/activities';
 import { runFiscalCheck } from '../passes';
 import { getVatProfile } from '../profile';
 import { requesterFor, runViesPass, viesCheck } from '../vies';
 import { storeVies } from '../vies/answers';
 import { buildRun, type RunInput } from './build';
+import { refundClaims, returnDrafts } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
 import { datedWithin, type RunDocument, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
+const ANSWERS_PER_STEP = 200;
 
 /** Every stored answer of the company that can be read. */
 export function loadDeterminations(primary: number): RunDocument[] {
@@ -49,6 +52,31 @@ function storedInput(primary: number, from: string, to: string): RunInput {
 /** The run as the stored answers give it; nothing is brought up to date. */
 export function glanceVatRun(mcId: number, from: string, to: string): VatRunSummary {
   return buildRun(storedInput(primaryOf(mcId), from, to));
+}
+
+/** What a period's run would file, without the rest of the run. Run it `fromSnapshot`. */
+export function* glanceFilings(
+  mcId: number,
+  from: string,
+  to: string,
+): Steps<Pick<VatRunSummary, 'returns' | 'refunds'>> {
+  const primary = primaryOf(mcId);
+  const scope = scopeSql(primary);
+  const answers = sql<string | null>(`
+    SELECT iif(json_valid(body) AND body ->> 'date' BETWEEN ? AND ?, body, NULL) FROM vat_determinations WHERE ${scope.sql}
+  `).pluck();
+  const documents: VatDetermination[] = [];
+  yield* eachInSteps(answers.iterate(from, to, ...scope.args), ANSWERS_PER_STEP, (body) => {
+    const answer = parseDetermination(body);
+    if (answer) documents.push(answer);
+  });
+  // To sort them in the query, SQLite would read every answer before it gives the first.
+  documents.sort((a, b) => a.invoiceId - b.invoiceId);
+  const profile = getVatProfile(primary);
+  return {
+    returns: returnDrafts(documents, profile, { from, to }),
+    refunds: refundClaims(documents, profile, { from, to }),
+  };
 }
 
 /** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */

@@ -1,14 +1,12 @@
 /** The yacht's maintenance plan, which lives at the network service. Nothing is queued while offline. */
 import type { Operations, Sender } from '#bridge/operations';
 import { refusal } from '#core/budget/refusal';
-import { accessOf } from '#core/identity/access';
-import { primaryOf } from '#core/store/companies';
+import { asMember, type Phase3Read, type Phase3Write, read, write } from '#core/budget/service-reports/transport';
 import { SERVICE_NAME } from '#shared/addresses';
 import { hasDayShape } from '#shared/days';
 import { clippedOrNull, isPositiveInteger, type JsonRecord, record, records, text, texts } from '#shared/values';
 import type { MaintenanceAnswer } from '#shared/vessel/maintenance';
 import { pickPhotos, uploadPicked } from './photos';
-import { type Phase3Read, type Phase3Refusal, type Phase3Write, read, withCompanyUid, write } from './transport';
 
 interface DoneInput {
   on: string;
@@ -34,15 +32,6 @@ const MAX_MESSAGE = 1000;
 
 function isWholeAmount(value: unknown): value is number {
   return value === 0 || isPositiveInteger(value);
-}
-
-function asMember<Answer>(
-  id: unknown,
-  work: (mcId: number, uid: string) => Promise<Answer>,
-): Promise<Answer | Phase3Refusal> {
-  const primary = isPositiveInteger(id) ? primaryOf(id) : 0;
-  if (!accessOf(primary)) return Promise.resolve(refusal(`You are not a member of this company on ${SERVICE_NAME}`));
-  return withCompanyUid(primary, (uid) => work(primary, uid));
 }
 
 async function maint(uid: string): Promise<Phase3Read<MaintenanceAnswer>> {
@@ -93,12 +82,11 @@ async function askQuotes(uid: string, job: string, input: JsonRecord): Promise<P
   });
 }
 
-// TODO(budget): priced maintenance, the owner report, the export, the period lock and the fleet, over ./transport (p3Priced to p3SetApply)
 export const maintenanceOperations = {
-  p3Maint: (_sender: Sender, id: number) => asMember(id, (_mcId, uid) => maint(uid)),
+  p3Maint: (_sender: Sender, id: number) => asMember(id, maint),
   p3MarkDone: (_sender: Sender, id: number, job: string, input: DoneInput) =>
-    asMember(id, (mcId, uid) => markDone(mcId, uid, text(job), record(input))),
+    asMember(id, (uid, mcId) => markDone(mcId, uid, text(job), record(input))),
   p3AskQuotes: (_sender: Sender, id: number, job: string, input: QuotesInput) =>
-    asMember(id, (_mcId, uid) => askQuotes(uid, text(job), record(input))),
+    asMember(id, (uid) => askQuotes(uid, text(job), record(input))),
   p3PickPhotos: (sender: Sender) => pickPhotos(sender),
 } satisfies Operations;

@@ -6,12 +6,12 @@ import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { isSuccess } from '#core/budget/network/transport';
 import { refusal } from '#core/budget/refusal';
+import { type Phase3Refusal, refusalOf } from '#core/budget/service-reports/transport';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { queueEntry } from '#core/sharing/outbox';
 import type { PageWindow } from '#host/host';
 import { MINUTE_MS } from '#shared/days';
-import { type Phase3Refusal, refusalOf } from './transport';
 
 const MAX_PHOTOS = 12;
 const MAX_BYTES = 25 * 1024 * 1024;

@@ -63,10 +63,22 @@ type Learnt = Pick<TrackState, 'mmsi' | 'latest' | 'recordingSince'> & { fetched
 
 export const NOTHING_NEW: Refreshed = { fetched: 0, error: null };
 
-const paces = perRun(() => new Map<number, { askedAt: number | null; restUntil: number; soon: Cancel[] }>());
+interface Pace {
+  askedAt: number | null;
+  restUntil: number;
+  /** Her MMSI when the rest began. A new one ends it. */
+  restMmsi: string | null;
+  soon: Cancel[];
+}
 
-function paceOf(mcId: number) {
-  return getOrCreate(paces(), mcId, () => ({ askedAt: null, restUntil: 0, soon: [] }));
+const paces = perRun(() => new Map<number, Pace>());
+
+function paceOf(mcId: number): Pace {
+  return getOrCreate(paces(), mcId, () => ({ askedAt: null, restUntil: 0, restMmsi: null, soon: [] }));
+}
+
+function mmsiOnFile(mcId: number): string | null {
+  return factValue(particulars(mcId), 'mmsi');
 }
 
 function dayBound(written: string, edge: 'start' | 'end'): number {
@@ -102,7 +114,7 @@ function noted(mcId: number, note: string): Refreshed {
 
 function takePage(mcId: number, page: JsonRecord, learnt: Learnt): void {
   const isMmsi = typeof page.mmsi === 'number' || /^\d{9}$/.test(text(page.mmsi));
-  learnt.mmsi = isMmsi ? text(page.mmsi) : (learnt.mmsi ?? factValue(particulars(mcId), 'mmsi'));
+  learnt.mmsi = isMmsi ? text(page.mmsi) : (learnt.mmsi ?? mmsiOnFile(mcId));
   const latest = cleanPosition(page.latest);
   const positions = [...list(page.positions).map(cleanPosition), latest].filter(isPresent);
   learnt.fetched += storePositions(mcId, learnt.mmsi ?? 'unknown', positions);
@@ -127,7 +139,7 @@ async function fetchChunk(mcId: number, uid: string, chunk: Span, learnt: Learnt
 
 function refused(mcId: number, { status, code, message }: Answer, fetched: number): Refreshed {
   if (status === 404 || status === 405 || (status === 503 && code === ANSWER_CODES.aisNotRecorded)) {
-    paceOf(mcId).restUntil = now() + BACKOFF_MS;
+    Object.assign(paceOf(mcId), { restUntil: now() + BACKOFF_MS, restMmsi: mmsiOnFile(mcId) });
     return noted(mcId, `${SERVICE_NAME} does not record AIS for her yet.`);
   }
   return { fetched, error: joinPresent([`${SERVICE_NAME} answered ${status}`, message], ' — ') };
@@ -158,11 +170,12 @@ async function fetchSpan(mcId: number, wanted: Span, state: TrackState): Promise
 }
 
 function isDue(mcId: number, wanted: Span, state: TrackState, reason: TrackRange['reason']): boolean {
-  const { askedAt, restUntil } = paceOf(mcId);
+  const { askedAt, restUntil, restMmsi } = paceOf(mcId);
+  if (now() < restUntil && restMmsi === mmsiOnFile(mcId)) return false;
   const isCovered = (coveredSpan(state)?.from ?? Infinity) <= wanted.from;
   const gap = reason === 'user' && !isCovered ? USER_GAP_MS : MIN_GAP_MS;
   const previous = askedAt ?? (state.fetchedAt ? Date.parse(state.fetchedAt) : -Infinity);
-  return now() >= restUntil && now() - previous >= gap;
+  return now() - previous >= gap;
 }
 
 /** Never rejects. A `forced` refresh waits for neither the gap nor the back-off. */

@@ -10,6 +10,7 @@ import { addDays, DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { VesselPosition } from '#shared/vessel/track';
 import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { nameFix } from '../places/words';
 import { cleanPosition, isoOf, positionsBetween } from '../track/positions';
 import { downsample } from '../track/thinning';
@@ -45,7 +46,7 @@ test('an MMSI that reaches the service ends the back-off and brings her track by
   expect((await bridge.vesselProfile(mcId)).track.note).toMatch(/^Her MMSI is not on file/);
 
   await bridge.vesselSaveTyped(mcId, { mmsi: YACHTS.boreas.mmsi });
-  await pushLocalRecords(mcId);
+  await clock.run(bridge.syncLogNow(null));
   await clock.advance(91 * SECOND_MS);
   await clock.settle();
   expect((await bridge.vesselProfile(mcId)).track).toMatchObject({
@@ -53,6 +54,18 @@ test('an MMSI that reaches the service ends the back-off and brings her track by
     state: 'moored',
     note: null,
   });
+});
+
+test('an MMSI that a colleague typed ends the back-off too', async () => {
+  const { bridge, mcId, clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  await bridge.vesselRefresh(mcId, since(6));
+  const record_id = '11111111-1111-4111-8111-111111111111';
+  const body = { mmsi: YACHTS.boreas.mmsi };
+  const state = { record_id, kind: 'vessel_particulars', body, client_created_at: nowIso() };
+  sandbox.network.log.write(AURELIA, { type: 'rec.vessel_particulars', object: `qz:rec:${record_id}`, state });
+  await clock.run(bridge.syncLogNow(null));
+  await clock.advance(5 * MINUTE_MS);
+  expect((await bridge.vesselRefresh(mcId, since(6, 'visible'))).fetched).toBeGreaterThan(0);
 });
 
 test('what lies between two fetches is fetched too, and a refusal covers nothing', async () => {

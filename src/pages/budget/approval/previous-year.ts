@@ -1,6 +1,8 @@
 /** The years beside the one on screen, and the news of last year's approval over a year that has no budget yet. */
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
+import { dayOf } from '#shared/budget/words/formats';
+import { nowIso } from '#shared/clock';
 import { capitalize } from '#shared/text';
 import { heldRead } from '../calendar/held-read';
 import { type BudgetContext, isViewOnly } from '../frame/context';
@@ -35,6 +37,9 @@ export function approvedTodayBanner(ctx: BudgetContext): HTMLElement | null {
   const previous = prevYearOf(ctx);
   if (previous?.report?.plan.status !== 'approved') return null;
   const { fy, report } = previous;
+  const tz = report.plan.time_zone;
+  // This Mac's day may be another than the company's.
+  const today = dayOf(nowIso(), tz);
   const stamp = approvalOf({ ...previous, report });
   if (!stamp) return null;
 
@@ -42,7 +47,7 @@ export function approvedTodayBanner(ctx: BudgetContext): HTMLElement | null {
   const who = capitalize(approver ? firstName(approver) : ownerName(ctx));
   const version = versionInForce(report.plan);
   const words = isViewOnly(ctx)
-    ? ownerApprovedWords(ctx, report, stamp)
-    : approvedTodayWords({ fy, version, stamp, tz: report.plan.time_zone, today: ctx.st.today, who });
+    ? ownerApprovedWords(ctx, report, stamp, today)
+    : approvedTodayWords({ fy, version, stamp, tz, today, who });
   return words && banner({ tone: 'ok', title: words.title, text: words.sub });
 }

@@ -67,6 +67,8 @@ export function beforeSet(ctx: Planned, line: ReportLine): number {
 }
 
 export function setTotalBefore(ctx: Planned): number {
+  const marked = setMarker(ctx)?.from_minor;
+  if (typeof marked === 'number') return marked;
   return ctx.report.totals.budget_minor + sumBy(setLines(ctx), (line) => beforeSet(ctx, line) - line.budget_minor);
 }
 
@@ -75,8 +77,14 @@ export function bucketLines<Line extends { bucket: string }>(lines: readonly Lin
   return lines.filter(({ bucket }) => bucket === 'planned' || bucket === 'operational');
 }
 
+/** How many lines Set the total left as they were. The shares of a line that it moved have moved too. */
 export function lockedCount(ctx: Planned): number {
-  return bucketLines(ctx.report.lines).length - setLines(ctx).length;
+  const moved = setLines(ctx);
+  const follows = ({ qzid, method }: ReportLine) => {
+    const heads = method === 'pct_of_lines' ? bodyOf(ctx, qzid)?.pct?.heads : null;
+    return moved.some(({ head }) => head !== null && heads?.includes(head));
+  };
+  return bucketLines(ctx.report.lines).filter((line) => !moved.includes(line) && !follows(line)).length;
 }
 
 /** What the service says that the version in force changed. */

@@ -98,9 +98,10 @@ export function ownerApprovedWords(
   ctx: Pick<BudgetContext, 'st'>,
   { plan, totals }: BudgetReport,
   { at, by }: Approval,
+  today: string,
 ) {
   const { fiscal_year, time_zone } = plan;
-  if (!isMe(ctx, by) || dayOf(at, time_zone) !== ctx.st.today) return null;
+  if (!isMe(ctx, by) || dayOf(at, time_zone) !== today) return null;
   const version = pointer('approved_version', { version: versionInForce(plan), fiscal_year });
   return {
     title: `Budget ${fiscal_year} approved · ${money2(totals.budget_minor, plan.currency)}`,

@@ -5,7 +5,7 @@ import type { YearContext } from '../frame/context';
 import { profileWords } from '../words/profile';
 import { thresholdWords } from './flows';
 import { compareRows } from './market-table';
-import { markerOf, setLines, setTotalBefore, setTotalHow } from './set-total';
+import { lockedCount, markerOf, setLines, setTotalBefore, setTotalHow } from './set-total';
 import { approvalHowWords, approvedTodayWords, approvedWords } from './stamp';
 import { approvedChanges, lifeOf } from './story';
 import { fuelNote } from './story-tables';
@@ -41,9 +41,10 @@ test.each([
   const set = (head: string, target_minor: number) =>
     lineRow(head, { set_total: { target_minor, at: AT, before_minor: 1_500_000, before_source: null } });
   const marker = { by: 'callum', at: AT, target_minor: 2_000_000, from_minor: 2_700_000, asked_by, lines: ['O04'] };
-  const ctx = year({ set_total: { ...marker, scope: 'plan' } }, [set('O04', 2_000_000), set('P10', 9)]);
+  const share = lineRow('O08', { method: 'pct_of_lines', pct: { heads: ['O04'], bp: 1000, inclusive: false } });
+  const ctx = year({ set_total: { ...marker, scope: 'plan' } }, [set('O04', 2_000_000), set('P10', 9), share]);
   expect(setLines(ctx).map((line) => setTotalHow(ctx, line))).toEqual([words]);
-  expect(setTotalBefore(ctx)).toBe(2_700_000);
+  expect([setTotalBefore(ctx), lockedCount(ctx)]).toEqual([2_700_000, 1]);
   expect(markerOf({ ...marker, lines: ['a', { id: 'b' }, 7] })?.lines).toEqual(['a', 'b']);
 });
 
@@ -79,6 +80,10 @@ test('last year’s figures: by head against the plan, and beside the market', (
   const previous = { fy: 2025, approved: null, lines: [lineRow('P01', { annual_minor: 800_000 }), lineRow('O01')] };
   const ctx = year({ status: 'approved' }, [lineRow('O01'), lineRow('P01')], { previous });
   expect(approvedChanges(ctx)).toMatchObject({ delta_bp: 2000, lines: [{ head: 'P01', delta_minor: 400_000 }] });
+  const water = (qzid: string) => ({ ...lineRow('O10', { head: null, name: 'Shore water' }), qzid });
+  const [last, now] = [water('last'), water('now')];
+  const approved = { fy: 2025, approved: { last: last.body.annual_minor }, lines: [last] };
+  expect(approvedChanges(year({ status: 'approved' }, [now], { previous: approved }))?.lines).toEqual([]);
   const rows = compareRows(
     ctx.report,
     null,

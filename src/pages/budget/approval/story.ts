@@ -52,16 +52,21 @@ export function toWholeUnits(minor: number): number {
   return Math.round(minor / 100) * 100;
 }
 
-/** An approved plan against the year before, line by line. */
+/** An approved plan against the year before, head by head; the lines without one go by their names. */
 export function approvedChanges({ report, detail }: Pick<YearContext, 'report' | 'detail'>): Comparison | null {
   const previous = detail?.previous;
   if (report.plan.status !== 'approved' || !previous) return null;
-  const amounts =
-    previous.approved ??
-    Object.fromEntries(previous.lines.map(({ body }) => [body.head ?? body.name, body.annual_minor]));
-  const lines = bucketLines(report.lines).map(({ qzid, head, name, budget_minor }) => {
-    const before = amounts[head ?? name] ?? 0;
-    return { line: qzid, head, name, before, delta_minor: budget_minor - before };
+  const { approved } = previous;
+  const rowsBefore = Map.groupBy(previous.lines, ({ body }) => body.head ?? body.name);
+  const amountBefore = (key: string) =>
+    approved?.[key] ??
+    sumBy(rowsBefore.get(key) ?? [], ({ qzid, body }) => (approved ? (approved[qzid] ?? 0) : body.annual_minor));
+  const groups = Map.groupBy(bucketLines(report.lines), ({ head, name }) => head ?? name);
+  const lines = [...groups].flatMap(([key, group]) => {
+    const [first] = group;
+    const before = amountBefore(key);
+    const delta_minor = sumBy(group, (line) => line.budget_minor) - before;
+    return first ? { line: first.qzid, head: first.head, name: first.name, before, delta_minor } : [];
   });
   const before = sumBy(lines, (line) => line.before);
   const delta_minor = sumBy(lines, (line) => line.delta_minor);

@@ -7,18 +7,18 @@ import { keptRead, perView } from '../frame/kept-reads';
 export type Held<Answer> = { answer: Answer | null; error: string | null };
 
 /**
- * A kept read of one fiscal year, for a page that is drawn without waiting for it and painted again when it lands.
- * After a reload the last answer stands until the new one is there.
+ * A kept read of one fiscal year, or of what else the key names, for a page that is drawn without waiting for it and
+ * painted again when it lands. After a reload the last answer stands until the new one is there.
  */
-export function heldRead<Answer>(
-  read: (ctx: BudgetContext, fy: number) => Promise<Answer>,
-): (ctx: BudgetContext, fy: number) => Held<Answer> {
+export function heldRead<Answer, Key extends string | number = number>(
+  read: (ctx: BudgetContext, key: Key) => Promise<Answer>,
+): (ctx: BudgetContext, key: Key) => Held<Answer> {
   const kept = keptRead(read);
-  const heldIn = perView(() => new Map<number, Held<Answer> & { asked?: Promise<Answer> }>());
-  return (ctx, fy) => {
+  const heldIn = perView(() => new Map<Key, Held<Answer> & { asked?: Promise<Answer> }>());
+  return (ctx, key) => {
     const { ui } = ctx;
-    const held = getOrCreate(heldIn(ctx), fy, () => ({ answer: null, error: null }));
-    const asked = kept(ctx, fy);
+    const held = getOrCreate(heldIn(ctx), key, () => ({ answer: null, error: null }));
+    const asked = kept(ctx, key);
     if (held.asked === asked) return held;
 
     held.asked = asked;

@@ -14,7 +14,9 @@ import type { Season } from '#shared/budget/plan/records';
 import { timeIn } from '#shared/budget/words/formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { capitalize } from '#shared/text';
-import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
+import { type BudgetContext, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import { lwPrevPeriods } from '../owner/calendar-cards';
+import { lwCurve } from '../owner/overview-notes';
 import { note } from '../parts/text';
 import { ownerName } from '../words/people';
 import { seasonList } from '../words/seasons';
@@ -34,14 +36,14 @@ export function calendarView(ctx: BudgetContext): Content {
   }
   const previous = ctx.detail?.previous;
   const isCopiedFrom = previous && previous.fy === ctx.detail?.plan.body.calendar_copied?.from_fy;
+  const curve = isViewOnly(ctx) ? lwCurve(ctx) : null;
   return [
     ctx.report.plan.status === 'draft' && askedBanner(ctx),
     note('Charters come from the Charter module; everything else is added here.'),
-    // TODO(budget): in the view-only edition, a note with the year's month curve (lwCurve)
+    curve && note(curve),
     patternCard(ctx),
     yearCard(ctx),
-    isCopiedFrom && yearCard(ctx, previous),
-    // TODO(budget): in the view-only edition, without the card above, last year's periods (lwPrevPeriods)
+    isCopiedFrom ? yearCard(ctx, previous) : isViewOnly(ctx) && lwPrevPeriods(ctx),
   ];
 }
 

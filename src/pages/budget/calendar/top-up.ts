@@ -13,10 +13,7 @@ import { heldRead } from './held-read';
 
 const monthlyTopUps = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer?.topups ?? []);
 
-/**
- * The card of the cash forecast's top-up that covers the first day of the budget's year.
- * @public For the page of an approved coming year.
- */
+/** The card of the cash forecast's top-up that covers the first day of the budget's year. */
 export function yearTopUp(ctx: YearContext): HTMLElement | null {
   const { from: firstDay } = yearWindow(ctx.report.plan);
   const topUps = monthlyTopUps(ctx, ctx.fy).answer;

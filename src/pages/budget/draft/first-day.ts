@@ -11,6 +11,7 @@ import { say, word } from '#shared/budget/words/fill';
 import { type BudgetContext, isViewOnly, type SeedStart, type ViewMemory } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
 import { type FlowSpec, openAside } from '../frame/side-panel';
+import { lwFirstDay } from '../owner/calendar-cards';
 import { figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
 import { money0 } from '../words/money';
@@ -37,8 +38,7 @@ export function firstDay(ctx: BudgetContext): Content {
     const why = isViewOnly(ctx)
       ? 'The captain or the manager starts the budget…'
       : 'Your role can read the budget but not start one. The captain or the manager starts it.';
-    // TODO(budget): after the figures, the view-only edition's own part (lwFirstDay)
-    return [card(heading, note(why)), ghostFigures()];
+    return [card(heading, note(why)), ghostFigures(), ...(isViewOnly(ctx) ? lwFirstDay(ctx) : [])];
   }
 
   const area = el('div', { class: 'b2-starts' });

@@ -10,21 +10,22 @@ import { carriedBanner, nextYearBanner } from './banners';
 import { type BudgetContext, type BudgetView, hasReport } from './context';
 import { footer } from './footer';
 import { header } from './header';
+import { isSetAside } from './set-aside';
 import { NOT_IN_THIS_BUILD } from './side-panel';
 import { type Tab, tabBar, tabsFor, toolbar } from './toolbar';
-import { hasPage, type Page, pageFor } from './views';
+import { hasPage, noteOf, type Page, pageFor } from './views';
 
 const LINE_VIEWS: readonly BudgetView[] = ['planned', 'operational', 'lines'];
 /** The views that say nothing of a plan that was carried over. */
 const APART_VIEWS: readonly BudgetView[] = ['dept', 'calendar', 'cash', 'versions'];
 
 export function paint(ctx: BudgetContext): void {
-  if (ctx.s.signal.aborted) return;
+  if (ctx.s.signal.aborted || isSetAside(ctx)) return;
   settleView(ctx);
   const page = pageFor(ctx);
   const head = page?.head?.(ctx) ?? {};
   header(ctx, head);
-  footer(ctx, page?.note?.(ctx) ?? null, head.source);
+  footer(ctx, noteOf(ctx, page), head.source);
   const { scrollTop } = ctx.s.root;
   redraw(ctx.page, () => [ctx.deptSeat ? [] : top(ctx), content(ctx, page)].flat());
   ctx.s.root.scrollTop = scrollTop;

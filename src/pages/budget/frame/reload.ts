@@ -7,7 +7,7 @@ import type { BudgetReport } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { threadWords } from './banners';
 import type { BudgetContext } from './context';
-import { yearWindow } from './windows';
+import { seasonOnScreen, yearWindow } from './windows';
 
 type Read = Partial<BudgetContext>;
 type Landing = { fields: Read; memory: Partial<BudgetContext['ui']> };
@@ -63,7 +63,8 @@ async function readDepartment({ mcId, fy, dept, season, basis }: BudgetContext):
 }
 
 async function readYear(ctx: BudgetContext): Promise<Landing> {
-  const { mcId, fy, basis, season } = ctx;
+  const { mcId, fy, basis } = ctx;
+  const season = seasonOnScreen(ctx);
   const isYacht = ctx.st.kind === 'vessel';
   const [report, detail, next] = await Promise.all([
     bridge.budget2Report(mcId, fy, { basis, season }),

@@ -5,7 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';
 import { setHeadRefreshNote } from '#pages/kit/refresh-note';
-import { whenLanded } from '#pages/kit/screens/timing';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { region } from '#pages/navigation/frame';
@@ -15,10 +15,11 @@ import { integerOrNull, oneOf } from '#shared/values';
 import { BUDGET_VIEWS, type BudgetContext, type BudgetState, type Destination, isViewOnly } from './context';
 import { paint } from './paint';
 import { yearReader } from './reload';
+import { back, isSetAside } from './set-aside';
 import { isAsideOpen, openAside } from './side-panel';
 import { startingBasis } from './toolbar';
 import { FLOWS, SLOTS } from './views';
-import { isZoomed, showYear } from './windows';
+import { isZoomed, seasonOnScreen, showYear } from './windows';
 
 export interface BudgetOpening {
   managedClientId: number;
@@ -38,7 +39,7 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
   const page = el('div', { class: 'b2' }, loadingState());
   fill(surface.root, page);
   const ctx = newContext(surface, page, opening, () => read(true));
-  const read = yearReader(ctx, sparingTypedText(ctx));
+  const read = yearReader(ctx, sparingTypedText(page, ctx.paint));
 
   surface.onEscape(() => stepBack(ctx));
   surface.onClose(() => {
@@ -99,8 +100,9 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
     paint: () => paint(ctx),
     go: (view) => ctx.goTo(view),
     goTo(view, destination = {}) {
+      const season = seasonOnScreen(ctx);
       ctx.view = view;
-      arrive(ctx, destination);
+      arrive(ctx, destination, seasonOnScreen(ctx) === season);
     },
     toLedger(filter) {
       if (s.kind === 'sheet') s.close();
@@ -110,7 +112,11 @@ function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reloa
   return ctx;
 }
 
-function arrive(ctx: BudgetContext, { line = null, group, dept, win, fy = ctx.fy, memory }: Destination): void {
+function arrive(
+  ctx: BudgetContext,
+  { line = null, group, dept, win, fy = ctx.fy, memory }: Destination,
+  isSameSeason: boolean,
+): void {
   const { baseCrumb, bands, nextAsk, dept: deptAnswer, deptError } = ctx.ui;
   ctx.ui = { baseCrumb, bands, nextAsk, dept: deptAnswer, deptError, ...memory };
   ctx.openLine = line;
@@ -119,12 +125,15 @@ function arrive(ctx: BudgetContext, { line = null, group, dept, win, fy = ctx.fy
   if (win !== undefined) ctx.win = win;
   ctx.s.root.scrollTop = 0;
   if (fy !== ctx.fy) ctx.win = null;
-  showYear(ctx, fy);
+  if (fy === ctx.fy && !isSameSeason) void ctx.reload();
+  else showYear(ctx, fy);
 }
 
 /** What Escape does. */
 function stepBack(ctx: BudgetContext): void {
-  if (isAsideOpen(ctx) && matchMedia(NARROW).matches) {
+  if (isSetAside(ctx)) {
+    back(ctx);
+  } else if (isAsideOpen(ctx) && matchMedia(NARROW).matches) {
     openAside(ctx, null);
   } else if (ctx.openLine) {
     ctx.openLine = null;
@@ -138,17 +147,4 @@ function stepBack(ctx: BudgetContext): void {
   } else if (ctx.s.kind === 'sheet') {
     ctx.s.close();
   }
-}
-
-/**
- * A paint that the person did not ask for. It lets a click under way land, and is left out while a field holds typed
- * text: their own next step paints what was read meanwhile.
- */
-function sparingTypedText({ page, paint: paintNow }: BudgetContext): () => void {
-  const typedIn = new WeakSet<Element>();
-  page.addEventListener('input', ({ target }) => target instanceof Element && typedIn.add(target), { capture: true });
-  const fields = () =>
-    page.querySelectorAll<HTMLInputElement>('textarea, input:not([type="checkbox"], [type="radio"])');
-  const holdsTypedText = () => [...fields()].some((field) => typedIn.has(field) && field.value !== '');
-  return () => whenLanded(page, () => holdsTypedText() || paintNow());
 }

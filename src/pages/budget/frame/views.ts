@@ -7,6 +7,7 @@ import { approvalHead, approvalNote, approvalView } from '../approval/page';
 import { notStartedPeriod, periodHead, periodMonthsView } from '../calendar/period-months';
 import { isRevisingPage, revisingView } from '../calendar/revising/page';
 import { calendarView } from '../calendar/screen';
+import { chartersHead, chartersView } from '../charter/weeks/page';
 import { draftHead, draftNote, draftView } from '../draft/editor/page';
 import { proposeSheet } from '../draft/propose-sheet';
 import { seedFlow } from '../draft/start-year';
@@ -21,6 +22,10 @@ import { gridHead, gridView } from '../overview/grid/page';
 import { legacyOverview } from '../overview/summary';
 import { yearView } from '../overview/year';
 import { zoomView } from '../overview/zoom/page';
+import { isLwYearPage, lwYearView } from '../owner/year-view';
+import { isProposedPage, proposedHead, proposedView } from '../proposal/proposed';
+import { isYearAgainPage, yearAgainHead, yearAgainNote, yearAgainView } from '../proposal/year-again';
+import { exportButton, maintenanceHead, maintenanceView, ownerReportButton } from '../report/in-budget';
 import { notStarted, yearVersionsHead, yearVersionsView } from '../versions/coming-year';
 import { moveFlow } from '../versions/move-sheet';
 import { hasRunningVersions, runningVersionsHead, runningVersionsView } from '../versions/running-year';
@@ -63,9 +68,9 @@ const PAGES: readonly Page[] = [
   { views: ['planned', 'operational', 'lines'], when: (ctx) => ctx.preview !== null, draw: previewView },
 
   ofYear({ views: ['overview'], when: notStartedPeriod, draw: periodMonthsView, head: periodHead }),
-  // TODO(budget): overview, the view-only edition's coming year (isLwYearPage, lwYearView)
-  // TODO(budget): overview, a coming year approved or proposed again, with its footer note (isYearAgainPage, yearAgainView)
-  // TODO(budget): overview, a yacht's proposed plan, never for a person who may approve (isProposedPage, proposedView)
+  ofYear({ views: ['overview'], when: isLwYearPage, draw: lwYearView }),
+  ofYear({ views: ['overview'], when: isYearAgainPage, draw: yearAgainView, head: yearAgainHead }),
+  ofYear({ views: ['overview'], when: isProposedPage, draw: proposedView, head: proposedHead }),
   ofYear({ views: ['overview'], when: isRevisingPage, draw: revisingView, head: revisingHead }),
   ofYear({ views: ['overview'], when: (ctx) => isRunningYear(ctx) && isZoomed(ctx), draw: zoomView }),
   ofYear({ views: ['overview'], when: isRunningYear, draw: yearView }),
@@ -89,8 +94,8 @@ const PAGES: readonly Page[] = [
 
   { views: ['approval'], draw: approvalView, head: approvalHead, note: approvalNote },
 
-  // TODO(budget): charters, with its head (chartersView0250)
-  // TODO(budget): maintenance, priced, with its head (maintenanceView)
+  ofYear({ views: ['charters'], draw: chartersView, head: chartersHead }),
+  ofYear({ views: ['maintenance'], draw: maintenanceView, head: maintenanceHead }),
 
   { views: ['cash'], draw: cashBody, head: cashHead },
 ];
@@ -104,12 +109,18 @@ export const FLOWS: Flows = {
 };
 
 export const SLOTS: Slots = {
-  // TODO(budget): ownerReport and export, the buttons of the owner report (ownerReportButton, exportButton)
+  ownerReport: ownerReportButton,
+  export: exportButton,
   nextTopUp: nextTopUpCard,
 };
 
 export function pageFor(ctx: BudgetContext): Page | undefined {
   return PAGES.find(({ views, when }) => views.includes(ctx.view) && (when?.(ctx) ?? true));
+}
+
+/** Words for the footer. */
+export function noteOf(ctx: BudgetContext, page: Page | undefined): string | null {
+  return page?.note?.(ctx) ?? yearAgainNote(ctx);
 }
 
 export function hasPage(view: BudgetView): boolean {

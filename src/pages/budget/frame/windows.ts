@@ -3,7 +3,7 @@ import type { Band } from '#pages/charts/geometry/budget';
 import { type TimeWindow, windowOf, zoomIn } from '#pages/charts/windows';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { makeDay } from '#shared/days';
-import type { BudgetContext, SeriesView, YearContext } from './context';
+import type { BudgetContext, BudgetView, SeriesView, YearContext } from './context';
 import { openAside } from './side-panel';
 
 export function yearWindow(plan: Pick<ReportPlan, 'fiscal_year' | 'start_month'>): TimeWindow {
@@ -16,6 +16,13 @@ export function windowNow(ctx: YearContext): TimeWindow {
 
 export function isZoomed({ win }: Pick<BudgetContext, 'win'>): boolean {
   return win !== null && win.kind !== 'year';
+}
+
+const WHOLE_YEAR_VIEWS: readonly BudgetView[] = ['planned', 'operational', 'lines', 'versions', 'approval'];
+
+/** The season filter stands over the overview. Where a budget is worked out and decided, its lines are the whole year's. */
+export function seasonOnScreen({ view, season }: Pick<BudgetContext, 'view' | 'season'>): string {
+  return WHOLE_YEAR_VIEWS.includes(view) ? 'all' : season;
 }
 
 /** Paints the year that is on screen; any other is read first. */

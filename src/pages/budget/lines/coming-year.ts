@@ -20,6 +20,7 @@ import { monthsTables, usesFuel } from '../approval/story-tables';
 import { type Head, hasBegun, isViewOnly, type YearContext } from '../frame/context';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
+import { shownVersion } from '../words/approvals';
 import { dayLongWord } from '../words/days';
 import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
 import { money0, money2, mx } from '../words/money';
@@ -50,10 +51,6 @@ export function yearLinesView(ctx: YearContext): Child[] {
   ];
 }
 
-function versionOf({ report }: YearContext): number {
-  return report.plan.version || 1;
-}
-
 function isProposed({ report }: YearContext): boolean {
   return report.plan.status === 'proposed';
 }
@@ -80,7 +77,7 @@ function approvedBanner(ctx: YearContext): HTMLElement | null {
   const approved = approvedWords(ctx);
   if (!approved) return null;
   const { fy } = ctx;
-  const [version, total] = [versionOf(ctx), money2(ctx.report.totals.budget_minor, ctx.ccy())];
+  const [version, total] = [shownVersion(ctx.report.plan), money2(ctx.report.totals.budget_minor, ctx.ccy())];
   const text = isViewOnly(ctx)
     ? `Budget ${fy} · ${total} · ${pointer('approved_version', { version, fiscal_year: fy })}.`
     : `Budget ${fy} is Approved v${version} · ${total}.`;
@@ -93,7 +90,7 @@ function waitingBanner(ctx: YearContext): HTMLElement | null {
   const total = money2(ctx.report.totals.budget_minor, ctx.ccy());
   return waitingFor(
     ctx,
-    `Proposed v${versionOf(ctx)}${day ? ` on ${day}` : ''} by ${proposer} · ${total}. ${capitalize(ownerName(ctx, true))} approves it on iPhone or in the online bank; here it is read-only.`,
+    `Proposed v${shownVersion(ctx.report.plan)}${day ? ` on ${day}` : ''} by ${proposer} · ${total}. ${capitalize(ownerName(ctx, true))} approves it on iPhone or in the online bank; here it is read-only.`,
   );
 }
 
@@ -111,7 +108,8 @@ function totalNote(ctx: YearContext): string {
 function tiles(ctx: YearContext): HTMLElement {
   const { plan, totals, reserve } = ctx.report;
   const ccy = ctx.ccy();
-  const standing = isProposed(ctx) && lifeOf(ctx).again ? 'proposed again' : `${plan.status} v${versionOf(ctx)}`;
+  const standing =
+    isProposed(ctx) && lifeOf(ctx).again ? 'proposed again' : `${plan.status} v${shownVersion(ctx.report.plan)}`;
   const ofBuckets = BUCKETS.map((bucket) => {
     const lines = linesOfBucket(ctx.report, bucket);
     const budget = sumBy(lines, (line) => line.budget_minor);
@@ -202,6 +200,6 @@ function readingWords(ctx: YearContext): string {
   const fuel = ctx.report.lines.find(usesFuel)?.head ?? 'a fuel line';
   const standing = isProposed(ctx)
     ? `Read-only while ${ownerName(ctx)} decides.`
-    : `Approved v${versionOf(ctx)}: lines change by a move or a revision.`;
+    : `Approved v${shownVersion(ctx.report.plan)}: lines change by a move or a revision.`;
   return `Each line shows how it is budgeted, the band it is checked against (the market band; ${fuel} the band from its use), the ${ctx.fy - 1} outturn and the ${ctx.fy} figure. ${standing}`;
 }

@@ -26,6 +26,7 @@ import {
   movementsTable,
   overBudgetBy,
 } from './slice-cards';
+import { yourMoves } from './your-moves';
 
 const WHOSE_MONEY =
   'A head of department sees their own department’s money. Other departments and the lines outside a department are the captain’s and the manager’s.';
@@ -49,7 +50,6 @@ export function deptView(ctx: BudgetContext): Content {
   const own = departments?.find((each) => each.dept === dept) ?? departmentCard(dept, lines, () => 0);
   const keptFrom = offline && at && `kept from ${dayLongWord(at, report.plan.time_zone)}`;
   const limit_minor = moveLimitOf(ctx, ctx.fy).answer ?? DEFAULT_RULES.move_captain_minor;
-  // TODO(payments): last, the card "Your moves": the moves of the inbox that the person asked for (yourMoves, from bridge.inbox)
   return [
     note(joinPresent(['Your department', asOfMoment(report), 'read only', keptFrom])),
     figuresOf(ctx, lines, {
@@ -60,6 +60,7 @@ export function deptView(ctx: BudgetContext): Content {
     linesCard(ctx, 'Your lines', lines, say0250('scope.read_only', { limit_minor }, ccy)),
     movementsCard(el('div', {}, movementsTable({ rows: movements, total }, 'your department’s lines', ccy))),
     deptCard(ctx, [own], { title: 'Your department · budget and left', mine: dept, foot: [WHOSE_MONEY] }),
+    yourMoves(ctx, report),
   ];
 }
 

@@ -14,8 +14,8 @@ import { sumBy } from '#shared/collections';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { type BudgetContext, isViewOnly } from '../frame/context';
+import { ownersLineRow } from '../owner/overview-notes';
 import { barLegend, figureRow, figureTile } from '../parts/figures';
-import { lineRow } from '../parts/line-row';
 import { note } from '../parts/text';
 import { asOfWords, dayLongWord } from '../words/days';
 import { money0, money2, mx } from '../words/money';
@@ -82,8 +82,7 @@ export function linesCard(
   seg?: HTMLElement,
 ): HTMLElement {
   const legend = barLegend({ paid: 'Paid', committed: 'Committed', tick: 'Plan to date', projected: 'Projected' });
-  // TODO(budget): in the view-only edition, each row followed by the line's money (lwLineMoney)
-  const rows = lines.map((line) => lineRow(ctx, line, ctx.ccy()));
+  const rows = lines.flatMap((line) => ownersLineRow(ctx, line));
   return card({ title, actions: [legend, seg], footer: foot && note(foot), flush: true, class: 'b2-slice' }, rows);
 }
 

@@ -97,7 +97,9 @@ function headerOf(ctx: YearContext): HTMLElement {
 function planningCard(ctx: YearContext, bucket: LinesBucket, lines: readonly ReportLine[]): HTMLElement {
   const rows = lines.map((line): PlanningRow => {
     const { qzid, name, head, source, budget_minor: draft } = line;
-    const outturn = head ? (ctx.detail?.previous?.projected[head] ?? null) : null;
+    // Last year's outturn is the whole head's, so a second line of that head has none.
+    const isFirst = head !== null && lines.find((other) => other.head === head) === line;
+    const outturn = isFirst ? (ctx.detail?.previous?.projected[head] ?? null) : null;
     const market = line.market?.typ_minor ?? null;
     const flag = payrollFlag(source, draft, outturn, ctx.fy - 1);
     return { qzid, name, head, how: lineHow(line, ctx.ccy()), outturn, market, draft, from: source, flag };

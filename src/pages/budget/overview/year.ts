@@ -6,9 +6,10 @@ import { linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
-import type { YearContext } from '../frame/context';
+import { isViewOnly, type YearContext } from '../frame/context';
 import { type WindowReports, windowReports } from '../frame/kept-reads';
 import { showSeason } from '../frame/toolbar';
+import { lwPlanCard, lwSeasonLines, lwYearAsOf } from '../owner/overview-notes';
 import { figureRow, figureTile } from '../parts/figures';
 import { reviewLink } from '../parts/line-row';
 import { note } from '../parts/text';
@@ -25,12 +26,12 @@ import { stateWords, yearAsOf, yearFigures } from './year-words';
 
 export function yearView(ctx: YearContext): Content {
   const isWhole = !isFiltered(ctx);
+  const isOwners = isViewOnly(ctx);
   const figures = yearFigures(ctx).map(({ label, value, sub, ...marks }) =>
     figureTile(label, headlineAmount(value, { inline: true }), sub, marks),
   );
   return [
-    // TODO(budget): in the view-only edition, unfiltered, its own as-of words (lwYearAsOf)
-    note(yearAsOf(ctx)),
+    note(isOwners && isWhole ? lwYearAsOf(ctx) : yearAsOf(ctx)),
     !isWhole && notAddingCard(ctx),
     figureRow(figures),
     !isWhole && awaitingCard(ctx),
@@ -39,8 +40,12 @@ export function yearView(ctx: YearContext): Content {
     el(
       'div',
       { class: 'b2-columns' },
-      // TODO(budget): in the view-only edition, filtered, the owner's table in place of the lines card (lwSeasonLines); unfiltered, the plan card last (lwPlanCard)
-      stack({ gap: 4 }, isWhole && watchCard(ctx), linesCard(ctx)),
+      stack(
+        { gap: 4 },
+        isWhole && watchCard(ctx),
+        isOwners && !isWhole ? lwSeasonLines(ctx) : linesCard(ctx),
+        isOwners && isWhole && lwPlanCard(ctx),
+      ),
       stack({ gap: 4 }, donutCard(ctx), isWhole && spendCard(ctx), monthsCard(ctx)),
     ),
     !isWhole && windowsTable(ctx),

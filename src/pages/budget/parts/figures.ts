@@ -74,7 +74,9 @@ export function bar(
 }
 
 /** What the marks of a `bar` mean. */
-export function barLegend(entries: Partial<Record<'paid' | 'committed' | 'tick' | 'projected', string>>): HTMLElement {
+export function barLegend(
+  entries: Partial<Record<'paid' | 'committed' | 'left' | 'tick' | 'projected', string>>,
+): HTMLElement {
   const keys = Object.entries(entries).map(([mark, words]) =>
     el('span', {}, el('i', { class: `b2-bar-${mark}` }), words),
   );

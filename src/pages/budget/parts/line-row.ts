@@ -30,7 +30,7 @@ export function reviewLink(ctx: YearContext): HTMLElement | null {
 
 export function bucketBar(ctx: YearContext, figures: ReportBucket, spoken: string): HTMLElement {
   const planToDate = sumBy(linesOfBucket(ctx.report, figures.bucket), (line) => line.plan_to_date_minor);
-  const track = bar(figures.budget_minor, figures.paid_minor, figures.committed_minor, planToDate);
+  const track = bar(figures.budget_minor, figures.spent_minor, figures.committed_minor, planToDate);
   const button = el('button', { type: 'button', class: 'b2-bar-button', 'aria-label': spoken }, track);
   button.addEventListener('click', () => ctx.go(viewOfBucket(ctx, figures.bucket)));
   return button;

@@ -55,6 +55,21 @@ export function aheadWords(
   return `${measure} is ${money0(Math.abs(ahead), ccy)} ${ahead > 0 ? 'ahead of' : 'behind'} the plan to date`;
 }
 
+/** The ways of arriving whose code does not read well after "arrived by". */
+const CHANNELS: Partial<Record<string, string>> = {
+  drop: 'file drop',
+  share: 'sharing',
+  mossbinder: 'Mossbinder',
+  qr: 'QR request',
+  mirror: 'Tolvik',
+  api: 'Tolvik',
+};
+
+/** How a bill came, after "arrived by". */
+export function channelWord(channel: string): string {
+  return CHANNELS[channel] ?? channel.replaceAll('_', ' ');
+}
+
 type Check = Pick<BillCheck, 'level' | 'pct_after' | 'over_by_minor'>;
 type CheckedKind = 'order' | 'bill' | 'bill_order';
 

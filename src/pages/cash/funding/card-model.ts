@@ -64,8 +64,28 @@ export function keptMinor({ cancelled, received_minor }: CashCall): number {
   return cancelled?.received_minor ?? received_minor;
 }
 
-export function staysWords(received: number, left: number, currency: string, owner: string | null): string {
-  return `${money2(received, currency)} already received stays. The ${money2(left, currency)} still to come is no longer asked; ${firstName(owner)}’s To pay drops it.`;
+/** An owner who is not linked is asked by e-mail, and has no To Pay. */
+export function isByMail({ to }: Pick<CashCall, 'to'>): boolean {
+  return to?.linked === false;
+}
+
+export function reachWords(call: CashCall): string {
+  return isByMail(call)
+    ? 'It went by e-mail with the PDF and a QR'
+    : `It is in their To pay with the push ${PUSH_WORDS}`;
+}
+
+export function dropsWords(call: CashCall, owner: string | null, what = 'it'): string {
+  return isByMail(call) ? 'its pay link closes' : `${firstName(owner)}’s To pay drops ${what}`;
+}
+
+export function staysWords(
+  call: CashCall,
+  { received_minor, left_minor }: Pick<CashCall, 'received_minor' | 'left_minor'>,
+  owner: string | null,
+): string {
+  const [received, left] = [received_minor, left_minor].map((minor) => money2(minor, call.currency));
+  return `${received} already received stays. The ${left} still to come is no longer asked; ${dropsWords(call, owner)}.`;
 }
 
 /** "Part paid" and "Cancelled" are steps only of a request that is there. */
@@ -102,28 +122,29 @@ export function timelineOf(
   const toPay = `${firstName(payer)}’s To pay`;
   const entry = (at: string | null | undefined, ...pieces: (string | false)[]) =>
     at && { at: when(at, tz), text: joinPresent(pieces) };
+  const byMail = isByMail(call);
   const sender = `Sent by ${sent?.name ?? THE_MANAGER}`;
+  const landed = long ? `push ${PUSH_WORDS} · in their To pay` : `in ${toPay}`;
   const dropped = cancelled?.left_minor ?? 0;
   return present<TimelineEntry>(
     entry(
       drafted?.at,
       `Drafted by ${drafted?.name ?? THE_MANAGER}`,
-      call.state === 'drafted' && `not in ${toPay} until it is sent`,
+      call.state === 'drafted' && !byMail && `not in ${toPay} until it is sent`,
     ),
-    entry(sent?.at, long ? `${sender} to ${payer} · push ${PUSH_WORDS} · in their To pay` : `${sender} · in ${toPay}`),
+    entry(sent?.at, long ? `${sender} to ${payer}` : sender, byMail ? 'by e-mail' : landed),
     entry(pay?.paid_at, `Paid by ${firstName(payer)} from their ${pay?.paid_from ? 'personal account' : 'account'}`),
     ...receiptEntries(call),
     entry(
       cancelled?.at,
       `Cancelled by ${cancelled?.name ?? THE_MANAGER}`,
-      dropped > 0 && `${toPay} drops the ${money2(dropped, currency)}`,
+      dropped > 0 && dropsWords(call, payer, `the ${money2(dropped, currency)}`),
     ),
   );
 }
 
 function payerLine(call: CashCall, seat: CashSeat): string {
-  const byMail = call.to?.linked === false;
-  return joinPresent([ownerOf(call, seat), byMail ? (call.to?.email ?? 'by e-mail') : 'personal (linked)']);
+  return joinPresent([ownerOf(call, seat), isByMail(call) ? (call.to?.email ?? 'by e-mail') : 'personal (linked)']);
 }
 
 function receivedFacts(call: CashCall, full: boolean): KeyValue[] {
@@ -161,7 +182,7 @@ function moneyFacts(call: CashCall, full: boolean): KeyValue[] {
 function factsOf(call: CashCall, { seat, full = false, accountName }: CardContext): KeyValue[] {
   const { state, ask_by, pay } = call;
   const why = state !== 'received' && whyWords(call);
-  const lands = (state === 'drafted' || state === 'sent') && call.to?.linked !== false;
+  const lands = (state === 'drafted' || state === 'sent') && !isByMail(call);
   return present<KeyValue>(
     { k: 'Reference', v: call.reference ?? 'given when it is sent' },
     full && { k: 'To', v: payerLine(call, seat), ...(lands && { sub: 'Lands in their To pay' }) },
@@ -200,10 +221,7 @@ export function requestCard(call: CashCall, context: CardContext): RequestCard {
     steps: stepsOf(call),
     facts: factsOf(call, context),
     timeline: timelineOf(call, tz, { owner: seat.owner, long: full }),
-    note:
-      isCancelled && cancelled?.received_minor
-        ? staysWords(cancelled.received_minor, cancelled.left_minor, currency, seat.owner)
-        : null,
+    note: isCancelled && cancelled?.received_minor ? staysWords(call, cancelled, seat.owner) : null,
     acts: actsOf(call, seat),
   };
 }

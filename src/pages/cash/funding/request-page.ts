@@ -24,14 +24,13 @@ import {
   firstName,
   isoWeekOf,
   LEGEND,
-  PUSH_WORDS,
   periodNumber,
   STATE_WORDS,
   stateChip,
   timesOf,
   when,
 } from '../words';
-import { lastReceiptDay, ownerOf, pdfName, type RequestCard, requestCard } from './card-model';
+import { lastReceiptDay, ownerOf, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 import { type Working, workingView } from './working';
 
 interface RequestContext {
@@ -112,7 +111,7 @@ function sentBanner({ call, owner, others, tz, now }: Scene): CashBanner {
   return {
     tone: 'ok',
     title: joinPresent([`Sent to ${owner}`, money2(call.amount_minor, call.currency), call.reference]),
-    body: `${sent}It is in their To pay with the push ${PUSH_WORDS}. Once sent it counts as money coming in${stops}.`,
+    body: `${sent}${reachWords(call)}. Once sent it counts as money coming in${stops}.`,
     acts: [pdfAct(call, !isOnly)],
   };
 }

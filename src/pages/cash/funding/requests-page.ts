@@ -5,8 +5,8 @@ import { type CashCall, type CashCallState, type CashSeat, isAsked, isOpenCall }
 import { sum } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { type CashBanner, type CashChip, type FigureCard, type PageHead, present } from '../records';
-import { dateLong, firstName, PUSH_WORDS, placeOfZone, THE_OWNER, timesOf, when } from '../words';
-import { keptMinor, pdfName, type RequestCard, requestCard } from './card-model';
+import { dateLong, placeOfZone, THE_OWNER, timesOf, when } from '../words';
+import { dropsWords, isByMail, keptMinor, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 
 const RANKS: Record<CashCallState, number> = { sent: 0, part_paid: 0, drafted: 1, received: 2, cancelled: 3 };
 
@@ -67,7 +67,8 @@ function summaryOf(calls: readonly CashCall[], owner: string, context: RequestsC
   const askedAmounts = asked.map(({ amount_minor }) => amount_minor);
   const receipts = sent.map(keptMinor).filter((minor) => minor !== 0);
   const inFull = asked.length > 1 && open.length === 0 ? ' in full' : '';
-  const droppedFrom = dropped[0] && `on ${dropped[0].reference ?? 'its reference'}`;
+  const [first] = dropped;
+  const droppedFrom = first && `on ${first.reference ?? 'its reference'} · ${dropsWords(first, owner)}`;
   return present<FigureCard>(
     !droppedFrom && card('Asked', askedAmounts, added(askedAmounts) || 'nothing asked yet'),
     card('Received', receipts, sent.length > 0 ? added(receipts) + inFull : 'nothing yet'),
@@ -80,7 +81,7 @@ function summaryOf(calls: readonly CashCall[], owner: string, context: RequestsC
       card(
         'No longer asked',
         dropped.map(({ cancelled }) => cancelled?.left_minor ?? 0),
-        `${droppedFrom} · ${firstName(owner)}’s To pay drops it`,
+        droppedFrom,
       ),
     card(
       'Drafted, not sent',
@@ -95,7 +96,7 @@ function sentBanner(call: CashCall, owner: string, today: string): CashBanner {
     tone: 'ok',
     title: joinPresent([`Sent to ${call.to?.name ?? owner}`, money2(call.amount_minor, call.currency), call.reference]),
     body:
-      `Sent today${call.ask_by === today ? ', its ask-by day' : ''}. It is in their To pay with the push ${PUSH_WORDS}; ` +
+      `Sent today${call.ask_by === today ? ', its ask-by day' : ''}. ${reachWords(call)}; ` +
       `once sent it counts as money coming in. Due ${dayLongWord(call.due_on)}.`,
     acts: [],
   };
@@ -140,6 +141,7 @@ export function requestsPage(calls: readonly CashCall[], context: RequestsContex
   const { tz, seat, now } = context;
   const today = dayOf(now, tz);
   const owner = seat.owner ?? calls.find(({ to }) => to?.name)?.to?.name ?? THE_OWNER;
+  const byMail = isByMail(calls.findLast(({ to }) => to) ?? { to: null });
   const focus = calls.find(({ id }) => id === context.focus);
   const justSent = focus?.state === 'sent' && focus.sent?.at && dayOf(focus.sent.at, tz) === today ? focus : undefined;
   const notice = focusNotice(justSent, focus?.state === 'cancelled' ? focus : undefined, owner, context);
@@ -149,8 +151,8 @@ export function requestsPage(calls: readonly CashCall[], context: RequestsContex
     title: 'Top-ups',
     chips: present(notice?.chip ?? openChip(calls)),
     intro:
-      `Funding requests to ${owner} · personal (linked) · as of ${dateLong(today)}, ${timeIn(now, tz)} ${placeOfZone(tz)}. ` +
-      `Each one sent lands in their To pay${notice ? '' : '; once sent it counts as money coming in'}.`,
+      `Funding requests to ${owner} · ${byMail ? 'by e-mail' : 'personal (linked)'} · as of ${dateLong(today)}, ${timeIn(now, tz)} ${placeOfZone(tz)}. ` +
+      `Each one sent ${byMail ? 'goes by e-mail with the PDF and a QR' : 'lands in their To pay'}${notice ? '' : '; once sent it counts as money coming in'}.`,
     summary: summaryOf(calls, owner, context),
     banner: notice?.banner ?? null,
     cards: requestsOrder(calls).map((call) => {

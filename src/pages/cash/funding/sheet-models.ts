@@ -15,7 +15,7 @@ import {
   when,
   whyWords,
 } from '../words';
-import { lastReceiptDay, ownerOf, type Step, staysWords, stepsOf } from './card-model';
+import { dropsWords, lastReceiptDay, ownerOf, type Step, staysWords, stepsOf } from './card-model';
 import { type PdfRow, pdfRow } from './request-page';
 import { coversFact, type Working, workingView } from './working';
 
@@ -142,10 +142,11 @@ export function sendConfirm(call: CashCall, { seat, email }: SheetContext & { em
   };
 }
 
-function cancelNote({ state, received_minor, left_minor, currency }: CashCall, owner: string): string {
-  if (state === 'drafted') return 'Nothing was asked yet: the draft is set aside and Cash proposes the top-up again.';
-  if (received_minor > 0) return staysWords(received_minor, left_minor, currency, owner);
-  return `Nothing was received yet. ${capitalize(firstName(owner))}’s To pay drops it, and the forecast asks again.`;
+function cancelNote(call: CashCall, owner: string): string {
+  if (call.state === 'drafted')
+    return 'Nothing was asked yet: the draft is set aside and Cash proposes the top-up again.';
+  if (call.received_minor > 0) return staysWords(call, call, owner);
+  return `Nothing was received yet. ${capitalize(dropsWords(call, owner))}, and the forecast asks again.`;
 }
 
 export function cancelConfirm(call: CashCall, { tz, seat }: SheetContext): ConfirmSheet {

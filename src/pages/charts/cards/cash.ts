@@ -25,7 +25,7 @@ import {
 
 type CashView = { ccy: string; period: Period; cash: CashSeries; lines: LineSeries[] };
 
-/** The company's closing balance per day. @public For the dashboard. */
+/** The company's closing balance per day. */
 export function cashChartCard(options: MoneyCardOptions): HTMLElement {
   const { facts } = options;
   const state = stateOf(options.key);

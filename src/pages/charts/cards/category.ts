@@ -25,7 +25,7 @@ const COLUMNS = [
   { label: 'Payments', num: true },
 ];
 
-/** What the company spent per category, beside the same length of time before. @public For the dashboard. */
+/** What the company spent per category, beside the same length of time before. */
 export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
   const { facts, compact, openLedger } = options;
   const state = stateOf(options.key);

@@ -28,7 +28,7 @@ export function flowPeriod(unit: FlowUnit, today: string): { from: string; to: s
   return { from: firstDays[unit], to: today };
 }
 
-/** The company's money in and out per day, week or month. @public For the dashboard. */
+/** The company's money in and out per day, week or month. */
 export function flowChartCard(options: MoneyCardOptions): HTMLElement {
   const { facts, height = 200, openLedger } = options;
   const state = stateOf(options.key);

@@ -38,23 +38,21 @@ interface Holdings {
   label: string;
   isVessel: boolean;
   particulars: JsonRecord | null;
-  bank: { balances: Balances; accountCount: number; cardCount: number } | null;
+  bank: { byCurrency: Balances; accounts: number; cards: number } | null;
 }
 
 async function load({ mcId, label, entityType }: MountContext): Promise<Holdings> {
-  // TODO(vessel): take the label, the kind, the particulars and the bank figures from the company's own summary (dashboardSummary)
-  const [records, vessels, overview] = await Promise.all([
+  const [records, summary] = await Promise.all([
     bridge.recordsList(mcId, 'asset').catch(() => []),
-    bridge.recordsList(mcId, 'vessel_particulars').catch(() => []),
-    orNull(bridge.overviewSummary()),
+    orNull(bridge.dashboardSummary(mcId)),
   ]);
-  const company = overview?.clients.find(({ id }) => id === mcId);
+  const cash = summary?.cash;
   return {
     entries: records.map((stored) => ({ ...assetOf(stored.body), stored })),
-    label: company?.label || label,
-    isVessel: entityType === 'vessel',
-    particulars: vessels[0]?.body ?? null,
-    bank: company && company.accountCount + company.cardCount > 0 ? company : null,
+    label: summary?.label || label,
+    isVessel: (summary ? summary.profile.entityType : entityType) === 'vessel',
+    particulars: summary?.vessel ?? null,
+    bank: cash && cash.accounts + cash.cards > 0 ? cash : null,
   };
 }
 
@@ -82,7 +80,7 @@ function section(screen: Screen, { entries, bank }: Holdings, category: Category
   const own = entries.filter((entry) => entry.category === category);
   const rows = own.map((entry) =>
     entry.stored.recordId === screen.form?.recordId
-      ? renderForm(screen, bank?.balances ?? {}, entry)
+      ? renderForm(screen, bank?.byCurrency ?? {}, entry)
       : entryRow(screen, entry),
   );
   return card(
@@ -113,7 +111,7 @@ function bankRow(mcId: number, { bank }: Holdings): HTMLElement {
     attributes: { 'aria-label': 'Open Banking' },
     onClick: () => openBanking(mcId),
   });
-  const counts = bank && `${plural(bank.accountCount, 'account')} · ${plural(bank.cardCount, 'card')}`;
+  const counts = bank && `${plural(bank.accounts, 'account')} · ${plural(bank.cards, 'card')}`;
   return listRow({
     start: iconTile(Landmark),
     title: 'Bank accounts and cards',
@@ -142,7 +140,7 @@ function draw(holdings: Holdings, screen: Screen): Content {
       subtitle: sums ? `${sums} · each currency on its own` : 'No values recorded yet',
       actions: !isAdding && addButton('+ Add an asset', add, screen.form ? undefined : 'primary'),
     }),
-    isAdding && card({ flush: true }, renderForm(screen, bank?.balances ?? {}, null)),
+    isAdding && card({ flush: true }, renderForm(screen, bank?.byCurrency ?? {}, null)),
     CATEGORIES.map((category) => section(screen, holdings, category)),
     alsoHeld(screen.mcId, holdings),
   );

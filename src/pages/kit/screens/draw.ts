@@ -69,7 +69,11 @@ export function drawNode<Act>(node: ScreenNode<Act>, handlers: Handlers<Act>): E
     case 'tl':
       return timeline(
         'History',
-        node.items.map(({ when, what }) => ({ label: all(what), detail: all(when), state: 'done' })),
+        node.items.map(({ when, what, ahead }) => ({
+          label: all(what),
+          detail: all(when),
+          state: ahead ? 'todo' : 'done',
+        })),
       );
     case 'btn':
       return drawButton(node, handlers);
@@ -198,13 +202,14 @@ function drawTable<Act>({ head, rows, foot }: NodeOf<'table', Act>, handlers: Ha
 }
 
 function drawListRow<Act>(line: NodeOf<'list', Act>['rows'][number], handlers: Handlers<Act>): HTMLElement {
-  const { main, sub, amt, end, act } = line;
+  const { main, sub, amt, end, act, on } = line;
   const amount = optional(amt, handlers);
   const element: HTMLElement = listRow({
     title: drawNodes(main, handlers),
     subtitle: optional(sub, handlers),
     end: [amount && el('span', { class: 'k-amount' }, amount), ...drawNodes(end ?? [], handlers)],
     wrap: true,
+    selected: on,
     onOpen: act === undefined ? undefined : () => report(act, element, handlers),
   });
   return element;

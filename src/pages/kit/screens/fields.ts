@@ -13,7 +13,7 @@ export function drawField<Act>(node: FieldNode<Act>, hint: Content, handlers: Ha
   const { label, name, input, sub, width } = node;
   let element: HTMLElement;
   if (input.t === 'check') {
-    const tick = checkbox(input.s, { checked: input.value, hint });
+    const tick = checkbox(input.s, { checked: input.value, disabled: input.disabled, hint });
     wire(tick.input, name, handlers);
     element = tick;
   } else {

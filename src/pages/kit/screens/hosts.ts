@@ -15,10 +15,7 @@ import { whenLanded } from './timing';
 /** The one sheet that a screen of nodes has open. */
 let shown: { sheet: RecordSheet; dismiss(): void } | null = null;
 
-/**
- * Draws a screen with its title, header and actions. Its sheet closes when the surface ends.
- * @public For sales invoices.
- */
+/** Draws a screen with its title, header and actions. Its sheet closes when the surface ends. */
 export function drawScreen<Act>(surface: Surface, screen: Screen<Act>, handlers: Handlers<Act>): void {
   const { root, actions, signal } = surface;
   const [company = '', ...crumbs] = screen.crumbs;
@@ -34,24 +31,40 @@ export function drawScreen<Act>(surface: Surface, screen: Screen<Act>, handlers:
   });
 }
 
-/** Draws a screen, with a head of its own, into the caller's element. Its sheet closes when `signal` fires. */
+interface IntoOptions {
+  /** Shows the title, the crumbs, the chips and the actions elsewhere: the body then has no head of its own. */
+  showHead?(head: Pick<Screen<never>, 'title' | 'crumbs'> & { chips: Child[]; actions: Child[] }): void;
+  onDrawn?(): void;
+}
+
+/** Draws a screen, with its head, into the caller's element. Its sheet closes when `signal` fires. */
 export function drawInto<Act>(
   host: HTMLElement,
   screen: Screen<Act>,
   handlers: Handlers<Act>,
   signal: AbortSignal,
+  { showHead, onDrawn }: IntoOptions = {},
 ): void {
-  const head = () =>
-    pageHeader({
-      eyebrow: screen.crumbs.slice(1).join(' › '),
-      title: screen.title,
-      chips: headChips(screen.chips, handlers),
-      actions: [...drawNodes(screen.actions, handlers), screen.status && muted(screen.status)],
+  const { title, crumbs, status } = screen;
+  const head = () => {
+    const chips = headChips(screen.chips, handlers);
+    const actions = drawNodes(screen.actions, handlers);
+    if (showHead) {
+      showHead({ title, crumbs, chips, actions });
+      return null;
+    }
+    return pageHeader({
+      eyebrow: crumbs.slice(1).join(' › '),
+      title,
+      chips,
+      actions: [...actions, status && muted(status)],
     });
+  };
   whenLanded(host, () => {
     if (signal.aborted) return;
     redraw(host, () => pageOf([head(), ...drawNodes(screen.body, handlers)], screen.foot));
     drawSheet(screen.sheet, handlers, signal);
+    onDrawn?.();
   });
 }
 

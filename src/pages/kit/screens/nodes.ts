@@ -13,7 +13,7 @@ export type ScreenNode<Act> =
   | { k: 'kv'; rows: readonly KvRow<Act>[] }
   | TableNode<Act>
   | { k: 'list'; rows: readonly ListRow<Act>[] }
-  | { k: 'tl'; items: readonly { when: Nodes<Act>; what: Nodes<Act> }[] }
+  | { k: 'tl'; items: readonly TimelineItem<Act>[] }
   | ({ k: 'btn'; s: string; act: Act } & ButtonLook)
   | { k: 'link'; s: string; act: Act }
   | { k: 'acts'; c: Nodes<Act>; end?: boolean }
@@ -83,6 +83,15 @@ interface ListRow<Act> {
   amt?: Nodes<Act>;
   end?: Nodes<Act>;
   act?: Act;
+  /** Marks the selected row. */
+  on?: boolean;
+}
+
+interface TimelineItem<Act> {
+  when: Nodes<Act>;
+  what: Nodes<Act>;
+  /** It has not happened yet. */
+  ahead?: boolean;
 }
 
 export interface FigureItem<Act> {
@@ -115,7 +124,7 @@ export interface FieldNode<Act> {
 
 export type FieldInput =
   | { t: 'select'; value: string; options: readonly (readonly [value: string, label: string])[] }
-  | { t: 'check'; value: boolean; s: string }
+  | { t: 'check'; value: boolean; s: string; disabled?: boolean }
   | { t: 'textarea'; value: string; placeholder?: string; rows?: number; max?: number }
   | {
       t: 'text' | 'date' | 'email' | 'money' | 'qty';

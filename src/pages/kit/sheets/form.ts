@@ -8,6 +8,9 @@ import { openSheet, type SheetHandle } from './index';
 /** Keeps a form open without a word, as when the person has called off a confirmation. */
 export const STAY_OPEN = Symbol('stay open');
 
+/** Marks a control that stays usable while its form submits. */
+export const LEAVES = { 'data-leaves': '' };
+
 /** Why a form stays open: a sentence, and perhaps the field it is about. Nothing means done. */
 type Objection = string | { error: string; field: HTMLElement } | typeof STAY_OPEN | null | undefined;
 
@@ -17,7 +20,9 @@ interface FormOptions extends Omit<SheetCardOptions, 'footer'> {
   busyLabel?: string;
   danger?: boolean;
   /** The first field unless given. */
-  focus?: HTMLElement | 'cancel';
+  focus?: HTMLElement | 'cancel' | 'confirm';
+  /** Cancel leaves even while the form submits, and so does a control marked with `LEAVES`. The work then goes on. */
+  leavable?: boolean;
   /** Stands at the start of the footer, such as a button that deletes. */
   aside?: Content;
   /** Why the form cannot be confirmed yet, or null. It is asked after every edit, and shown beside the buttons. */
@@ -44,12 +49,15 @@ export function formSheet(options: FormOptions): FormSheet {
   const { confirmLabel = 'Save', cancelLabel = 'Cancel', busyLabel = 'Saving…', danger, aside } = options;
   const { promise: done, resolve } = Promise.withResolvers<boolean>();
   const error = errorLine();
-  const cancel = button(cancelLabel, { onClick: () => sheet.close() });
+  const cancel = button(cancelLabel, {
+    onClick: () => sheet.close(),
+    attributes: options.leavable ? LEAVES : undefined,
+  });
   const confirm = button(confirmLabel, { kind: danger ? 'danger' : 'primary', onClick: () => void submit() });
   const reason = options.why && el('span', { class: 'sheet-why k-muted', 'aria-live': 'polite' });
   const footer = [aside ? el('div', { class: 'k-footer-aside' }, aside) : null, reason, cancel, confirm];
   const card = sheetCard({ ...options, body: [options.body, error].flat(), footer });
-  const focus = options.focus === 'cancel' ? cancel : options.focus;
+  const focus = typeof options.focus === 'string' ? { cancel, confirm }[options.focus] : options.focus;
   const sheet = openSheet({ card, focus, onDismiss: () => sheet.close() });
   sheet.signal.addEventListener('abort', () => resolve(false));
 
@@ -106,7 +114,9 @@ export function formSheet(options: FormOptions): FormSheet {
 /** Freezes the form while it submits and answers the action that frees it. */
 function hold(sheet: SheetHandle, confirm: HTMLButtonElement, busyLabel: string): () => void {
   const texts = sheet.card.querySelectorAll(':is(input, textarea):read-write');
-  const others = sheet.card.querySelectorAll(':is(button, select, [type="checkbox"], [type="radio"]):enabled');
+  const others = sheet.card.querySelectorAll(
+    ':is(button, select, [type="checkbox"], [type="radio"]):enabled:not([data-leaves])',
+  );
   const freeze = (frozen: boolean) => {
     sheet.setBusy(frozen);
     for (const text of texts) text.toggleAttribute('readonly', frozen);

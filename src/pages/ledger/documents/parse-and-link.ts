@@ -4,10 +4,8 @@ import type { LinkResult } from '#core/documents/links';
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
-import { until } from '#pages/kit/lifetime';
-import { isModalOpen } from '#pages/kit/sheets';
 import { confirmSheet } from '#pages/kit/sheets/ask';
-import { type Surface, showProgressOverlay } from '#pages/kit/surfaces';
+import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import type { BankMoney, StoredTransaction } from '#shared/bank-records';
 import { exceedsPayment } from './allocation';
@@ -165,19 +163,4 @@ export async function autoAllocateProforma(
     // The link stands either way, and can be limited by hand.
     () => undefined,
   );
-}
-
-/** Runs an action once, when every sheet opened over a surface has closed. Never, when the surface closes first. */
-export function afterSheets({ signal }: Pick<Surface, 'signal'>, action: () => void): void {
-  let seen = isModalOpen();
-  const watch = new MutationObserver(() => {
-    if (isModalOpen()) {
-      seen = true;
-    } else if (seen) {
-      watch.disconnect();
-      action();
-    }
-  });
-  watch.observe(document.body, { childList: true });
-  until(signal, () => watch.disconnect());
 }

@@ -10,6 +10,7 @@ import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
 import { textArea } from '#pages/kit/field';
+import { swallow } from '#pages/kit/keys';
 import { page, row, stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
 import { emptyState } from '#pages/kit/states';
@@ -140,7 +141,7 @@ function chooseProof(element: HTMLElement, onChosen: (path: string) => void): vo
 }
 
 /** `onGo` answers whether the note was taken; one that was not stays in the box. */
-function noteBox(
+export function noteBox(
   element: HTMLElement,
   label: string,
   goLabel: string,
@@ -162,6 +163,11 @@ function noteBox(
       button(goLabel, { kind: 'primary', onClick: go }),
     ),
   );
+  note.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape') return;
+    swallow(event);
+    box.remove();
+  });
   element.querySelector('.pay-note-box')?.remove();
   element.append(box);
   note.focus();

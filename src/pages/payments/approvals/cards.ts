@@ -1,8 +1,10 @@
 /** One order, bill or move as a card of the approvals inbox. */
+
+import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
+import { arrivedBy } from '#shared/bills/words';
 import { money0, timeIn } from '#shared/budget/words/formats';
 import { joinPresent, plural } from '#shared/text';
-import type { DoneItem, InboxCompany, InboxItem, InboxKind } from './answer';
 import { dayShort, isHod, levelWords, waitingChip } from './words';
 
 type Chip = { text: string; tone: 'ok' | 'amber' | 'bad' | 'line' };
@@ -25,6 +27,8 @@ export interface InboxCard {
   meta: string;
   amount_minor: number;
   currency: string;
+  /** Whose money it is to be: the supplier of an order. */
+  payee: string | null;
   actions: readonly CardAction[];
   fiscal_year?: number | null;
   done?: { by_you: boolean; by_label: string | null; verb: 'applied' | 'declined' };
@@ -49,17 +53,6 @@ const BUDGET_CHIPS: Partial<Record<string, Chip>> = {
   over: OVER,
 };
 
-const CHANNEL: Partial<Record<string, string>> = {
-  mail: 'mail-in',
-  'mail-in': 'mail-in',
-  mail_in: 'mail-in',
-  upload: 'upload',
-  drop: 'drop',
-  share: 'share',
-  snap: 'Snap',
-  mirror: 'Tolvik',
-};
-
 export function budgetChip(budget: InboxItem['budget']): { chip: Chip | null; note: string | null } {
   const chip = BUDGET_CHIPS[budget?.level ?? ''];
   return { chip: chip ? { ...chip, text: budget?.label || chip.text } : null, note: budget?.note ?? null };
@@ -76,6 +69,7 @@ function plainCard({ mcId }: InboxCompany, kind: InboxKind, item: InboxItem, isW
     note: budgetChip(item.budget).note,
     amount_minor: item.amount_minor ?? 0,
     currency: item.currency ?? 'EUR',
+    payee: item.payee ?? item.supplier ?? null,
     actions: isWaiting ? [] : ACTIONS[kind],
   };
 }
@@ -95,7 +89,7 @@ export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
   const { issue_date, channel, received_at, order } = company.bills[String(item.bill)] ?? {};
   const when = (at: string) => `${dayShort(at, company.tz)} ${timeIn(at, company.tz)}`;
   const arrived = received_at
-    ? `arrived by ${CHANNEL[channel || 'mail'] ?? channel} ${when(received_at)}`
+    ? `arrived by ${arrivedBy(channel)} ${when(received_at)}`
     : item.at && `arrived ${when(item.at)}`;
   return {
     ...plainCard(company, 'bill', item, false, budgetChip(item.budget).chip),
@@ -145,6 +139,7 @@ export function doneMoveCard(row: DoneItem): InboxCard {
     meta: '',
     amount_minor,
     currency,
+    payee: null,
     actions: [],
     fiscal_year: Number(row.at.slice(0, 4)),
     done: { by_you: !row.mine_asked, by_label: row.by_label ?? null, verb: verb ?? 'applied' },

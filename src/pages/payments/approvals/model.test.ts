@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DoneItem, InboxCompany, InboxItem } from './answer';
+import type { DoneItem, InboxCompany, InboxItem } from '#core/payments/inbox/records';
 import { doneMoveCard } from './cards';
 import { filtered, inboxModel } from './model';
 import { dayAndMinute } from './words';

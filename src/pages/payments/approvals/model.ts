@@ -1,12 +1,12 @@
 /** The approvals inbox: what waits for the person across their companies, what waits for others, and what was done. */
-// TODO(payments): the inbox's screen draws this model and carries out each card's action (inboxDecide)
+
+import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
 import { say } from '#shared/budget/words/fill';
 import { dayOf, local, money0, money2, timeIn } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import type { DoneItem, InboxCompany, InboxItem, InboxKind } from './answer';
 import { billCard, type InboxCard, moveCard, orderCard } from './cards';
 import { DEFAULT_RULES, sidePanels } from './side-panels';
 import { dateTimeChip, dateWords, dayShort, isHod, placeOf, readAtWords, roleWords } from './words';

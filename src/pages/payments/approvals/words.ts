@@ -1,7 +1,8 @@
 /** The words of the approvals inbox: days and times in a company's zone, roles, and who something waits for. */
+
+import type { InboxCompany, InboxItem } from '#core/payments/inbox/records';
 import { dayOf, type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
-import type { InboxCompany, InboxItem } from './answer';
 
 type Words = Readonly<Partial<Record<string, string>>>;
 
@@ -23,7 +24,6 @@ export const POSTS: Words = {
   bridge: 'first officer',
 };
 
-/** @public For the approvals inbox's screen. */
 export function filterWord(filter: string): string {
   return FILTER_WORDS[filter] ?? filter;
 }

@@ -13,7 +13,7 @@ import { coalesced, until } from '#pages/kit/lifetime';
 import { list } from '#pages/kit/list';
 import { onPageEvent } from '#pages/kit/page-events';
 import { skeletonRows } from '#pages/kit/progress';
-import { isModalOpen } from '#pages/kit/sheets';
+import { afterSheets } from '#pages/kit/sheets/after';
 import { emptyState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { pageEdition } from '#pages/navigation/edition';
@@ -106,7 +106,7 @@ export async function renderPaymentsPanel(
 
   function openPayment(options: PaymentSheetOptions): void {
     if (surface.kind === 'sheet') surface.close();
-    else afterSheets(surface, reload);
+    else afterSheets(surface.signal, reload);
     openPaymentModal(mcId, options);
   }
 
@@ -140,19 +140,4 @@ async function paintOwnersPage(surface: Surface, mcId: number): Promise<void> {
   if (surface.signal.aborted) return;
   fill(surface.root, host);
   surface.setTitle(TITLE, null, open > 0 ? `${open} waiting for you` : 'nothing waiting');
-}
-
-/** Calls back once, when sheets were open over the surface and the last of them has closed. */
-export function afterSheets(surface: Surface, callback: () => unknown): void {
-  let wasOpen = isModalOpen();
-  const watcher = new MutationObserver(() => {
-    if (isModalOpen()) {
-      wasOpen = true;
-    } else if (wasOpen) {
-      watcher.disconnect();
-      callback();
-    }
-  });
-  watcher.observe(document.body, { childList: true });
-  until(surface.signal, () => watcher.disconnect());
 }

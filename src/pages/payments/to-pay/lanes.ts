@@ -62,7 +62,7 @@ export function payreqAssurance({ payreq, ai }: Pick<BillDetail, 'payreq' | 'ai'
   return verdicts.includes('fine') ? 'strong' : payreq.assurance;
 }
 
-/** When something was last read: "09:05 today", "yesterday 09:05", "5 Mar". @public For the role homes. */
+/** When something was last read: "09:05 today", "yesterday 09:05", "5 Mar". */
 export function when(stamp: string | null | undefined, at = now()): string {
   const time = parseAt(stamp);
   if (time === null) return 'not yet';

@@ -31,6 +31,11 @@ export function resetOf(member: Switched): Working {
   return { on: new Set([...unswitched, ...restored]), wasReset: true };
 }
 
+/** Aboard, the service lets a captain edit the budget, so taking a switch away would not switch it off. */
+function mayComeAnyway(role: string, ability: string): boolean {
+  return role === 'captain' && ability === 'budget.edit';
+}
+
 export function switchChanges(member: Switched, { on, wasReset }: Working): SwitchChange[] {
   const stored = storedOf(member);
   const defaults = roleDefaults(member.role);
@@ -40,6 +45,7 @@ export function switchChanges(member: Switched, { on, wasReset }: Working): Swit
     const isDefault = allow === defaults.includes(ability);
     // A switch that agrees with our table may be holding off one of the service's defaults: only a reset removes it.
     if (allow === stored.get(ability) && !(isDefault && wasReset)) return [];
-    return [{ ability, allow: isDefault ? null : allow }];
+    const needsSwitch = !isDefault || (!wasReset && mayComeAnyway(member.role, ability));
+    return [{ ability, allow: needsSwitch ? allow : null }];
   });
 }

@@ -30,7 +30,6 @@ function departmentLimits(limits: unknown, currency: string): string {
   return ` (${own.map(({ dept, money }) => `${dept} ${money}`).join(', ')})`;
 }
 
-/** @public For the budget's rules screen. */
 export function matrixRows(rules: unknown, currency = 'EUR'): MatrixRow[] {
   const matrix = record(record(rules).matrix);
   const limit = (key: Limit) => (Number.isFinite(matrix[key]) ? Number(matrix[key]) : RULE_DEFAULTS.matrix[key]);

@@ -121,8 +121,10 @@ export function managersTable(context: PeopleContext, list: PeopleList): HTMLEle
 }
 
 export function membersTable(context: PeopleContext, list: PeopleList): HTMLElement {
-  const cell = ({ member }: { member: Member }) =>
-    personCell(context, member, member.person.name || 'Unnamed person', member.title ?? roleLabel(member.role));
+  const cell = ({ member }: { member: Member }) => {
+    const title = truncated(member.title ?? roleLabel(member.role));
+    return personCell(context, member, member.person.name || 'Unnamed person', title);
+  };
   const people = table({
     label: `People in ${context.company}`,
     columns: [{ title: 'Person', cell }, ...ACCESS_COLUMNS],

@@ -59,7 +59,8 @@ export function paint(): void {
 
 function revealCurrent(nav: HTMLElement): void {
   const block = nav.querySelector('.tcn-current');
-  if (!block || now() > revealUntil) return;
+  // The tab under a pointer that holds it must not move away.
+  if (!block || isArranging() || now() > revealUntil) return;
   block.scrollIntoView({ block: 'nearest' });
   if (block.getBoundingClientRect().top < nav.getBoundingClientRect().top) block.scrollIntoView({ block: 'start' });
 }

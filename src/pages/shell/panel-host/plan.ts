@@ -1,7 +1,6 @@
 /** What a route comes to for this person, worked out before anything is drawn. */
 import type { AccessRecord } from '#core/identity/access';
 import { accessFor } from '#pages/account/identity';
-import { getModule } from '#pages/navigation/modules';
 import { isTopLevel, type Route } from '#pages/navigation/routes';
 import type { CompanyKind } from '#shared/company-kind';
 import { companyModules, entityTypeFor } from '../navigator/companies';
@@ -40,8 +39,7 @@ export function planOf(route: Route): Plan {
 }
 
 function substitute(module: string, ids: readonly string[]): string | undefined {
-  if (module === 'cash' && !ids.includes('cash') && ids.includes('bank')) return 'bank';
-  return module === 'dashboard' && !getModule('dashboard') ? ids[0] : undefined;
+  return module === 'cash' && !ids.includes('cash') && ids.includes('bank') ? 'bank' : undefined;
 }
 
 function hasNothingToRefresh({ mcId, module, params }: Route, kind: CompanyKind | null): boolean {

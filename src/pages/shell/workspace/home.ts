@@ -1,7 +1,9 @@
 /** "All companies": the welcome stage, the home of the person's role, or the overview. */
 import '#pages/navigation/workspace.css';
-import { effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
+import { allAccess, effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
 import { followOverview, renderOverview } from '#pages/bank/overview';
+import { companiesFor, homeFor } from '#pages/homes/choice';
+import { getHome, HOME_KINDS, type HomeDrawing, type HomeKind } from '#pages/homes/registry';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -18,7 +20,6 @@ import { childSurface, clearSlots } from '#pages/navigation/surfaces';
 import { oneOf } from '#shared/values';
 import { openAddManagedClient } from '../companies';
 import { renderWelcomeStage } from '../welcome';
-import { getHome, HOME_KINDS, type HomeDrawing, type HomeKind } from './role-homes';
 
 type View = 'overview' | 'role';
 
@@ -45,9 +46,8 @@ export async function mountHome(surface: Surface, { signal }: MountContext): Pro
     surface.root.classList.add('tc-welcome-page');
     return renderWelcomeStage(surface.root, { onPrimary: openAddManagedClient });
   }
-  // TODO(homes): without a preview, the kind that the person's grants give (homeFor)
-  const kind = previewKind();
-  const drawing = kind && 'roleHomeFacts' in bridge ? getHome(kind) : undefined;
+  const kind = previewKind() ?? homeFor(allAccess(), isPassingThrough());
+  const drawing = 'roleHomeFacts' in bridge ? getHome(kind) : undefined;
   let child: WindowSurface | undefined;
 
   /** Ends the view before, so that it stops listening and drawing. */
@@ -67,12 +67,23 @@ export async function mountHome(surface: Surface, { signal }: MountContext): Pro
 
   async function showRoleHome(): Promise<void> {
     writeView('role');
-    if (kind && drawing && !signal.aborted) await drawRoleHome(nextView(), kind, drawing, showOverview);
+    if (drawing && !signal.aborted) await drawRoleHome(nextView(), kind, drawing, showOverview);
   }
 
   if (signal.aborted) return;
   if (!drawing || readView() === 'overview') showOverview();
   else await showRoleHome();
+}
+
+/** Whether one of the maker's administrators is signed in, who may open every company. */
+function isPassingThrough(): boolean {
+  return getStatus()?.godmode === true;
+}
+
+/** The companies of a home; none means every company of this Mac. */
+function coveredBy(kind: HomeKind): number[] {
+  if (pageEdition() !== 'thistlecomb' || (kind === 'fleet' && isPassingThrough())) return [];
+  return companiesFor(kind, allAccess());
 }
 
 function setHomeTitle(surface: Surface): void {
@@ -91,8 +102,7 @@ async function drawRoleHome(
   classList.add('tc-role-home');
   view.onClose(() => classList.remove('tc-role-home'));
   try {
-    // TODO(homes): in the workspace edition the kind's companies, except for an administrator's fleet home (companiesFor)
-    const dispose = await drawing(view, { app: pageEdition(), kind, mcIds: [], signal, showOverview });
+    const dispose = await drawing(view, { app: pageEdition(), kind, mcIds: coveredBy(kind), signal, showOverview });
     if (typeof dispose === 'function') view.onClose(dispose);
   } catch (error) {
     if (!signal.aborted) fill(view.root, emptyLine(`This home could not be drawn: ${ipcErrorText(error)}`));

@@ -32,7 +32,6 @@ export function hasArrived(before: VaultReport | null, report: VaultReport): boo
   return before?.phase === 'ledger' || (report.filesDone ?? 0) - (before?.filesDone ?? 0) >= RELOAD_EVERY_FILES;
 }
 
-/** @public For the dashboard. */
 export function vaultStrip(mcId: number, onArrived: () => void): { el: HTMLElement; dispose: Dispose } {
   const strip = el('div', { class: 'tc-vault-strip', role: 'status', 'aria-live': 'polite', hidden: '' });
   let painted: VaultReport | null = null;

@@ -69,6 +69,8 @@ export function openVesselEditor({ mcId, label, current, onSaved }: EditorOption
   function save() {
     const typed: Partial<Record<FactKey, string>> = {};
     for (const { fact, value, input } of open) {
+      // A value that came from elsewhere may be longer or older than this sheet would take.
+      if (input.value === value) continue;
       const checked = check(fact, input.value);
       if ('error' in checked) return { error: checked.error, field: input };
       if (checked.value !== value) typed[fact.key] = checked.value;

@@ -1,5 +1,5 @@
 /** The yacht › Maintenance. */
-import { header, type Viewer, viewerOf } from '#pages/budget/report/frame';
+import { header, splitAct, type Viewer, viewerOf } from '#pages/budget/report/frame';
 import { readWords, ZONE } from '#pages/budget/report/words';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
@@ -30,12 +30,6 @@ interface Plan {
 
 function openProvisioning(mcId: number, params: RouteParams): void {
   navigate({ mcId, module: 'provisioning', params });
-}
-
-/** "order:qz:prov:…" is the act "order" with an id that has colons of its own. */
-function splitAct(act: string): [kind: string, id: string] {
-  const [kind = '', ...id] = act.split(':');
-  return [kind, id.join(':')];
 }
 
 /** A sheet that ends in one step at the service. A refusal stays in it, under what was typed. */

@@ -157,7 +157,7 @@ function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
     Unit: unitOf(job),
     Every: everyWords(job, true),
     'Next due': job.status === 'deferred' ? deferredWords(job) : due,
-    'Last done': joinPresent([lastDone(job), meter && `meter ${hoursWords(meter.last)} on ${wd(meter.read_on)}`]),
+    'Last done': joinPresent([lastDone(job), meter && `meter ${hoursWords(meter.last)} on ${dm(meter.read_on)}`]),
     Estimate: estimateSentence(job, answer.currency),
     'Budget line': lineUse(answer, job),
   };

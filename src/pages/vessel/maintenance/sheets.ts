@@ -45,7 +45,8 @@ function sheetFacts(job: MaintJob): ScreenBlock {
 export function doneInput(job: MaintJob, currency: string, typed: Typed) {
   const { on = '', hours = '', actual = '', notes = '' } = typed;
   const reading = /^\d+$/.test(hours.trim()) ? Number(hours) : null;
-  const needsHours = Boolean(job.every.hours && job.equipment);
+  // A reading that was typed is never dropped, even where the job needs none.
+  const needsHours = Boolean(job.every.hours && job.equipment) || hours.trim() !== '';
   const actual_minor = typedMinor(actual, currency, { allowZero: true, allowSign: true });
   if (needsHours && (reading === null || !hasDayShape(on))) return 'Enter the hours and the date first';
   if (!hasDayShape(on)) return 'Enter the date first';

@@ -1,5 +1,5 @@
 /** The service works out every due day and figure. These only put them into words. */
-import { dm, m2, wd } from '#pages/budget/report/words';
+import { dm, dmy, m2, wd } from '#pages/budget/report/words';
 import type { ChipDecl } from '#pages/kit/screens/blocks';
 import { HEADS } from '#shared/budget/heads';
 import { sumBy } from '#shared/collections';
@@ -40,7 +40,7 @@ export function lineWords({ head }: MaintJob): string {
 
 export function lastDone({ last_done }: MaintJob): string {
   const { on, hours } = last_done ?? {};
-  return joinPresent([on && wd(on, true), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
+  return joinPresent([on && dmy(on), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
 }
 
 /** "120 h left" and "~8 h a day", as far as they are known. */

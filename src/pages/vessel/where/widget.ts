@@ -55,7 +55,6 @@ function fillWidget(box: HTMLElement, mcId: number, size: string): void {
   void read();
 }
 
-/** @public For the dashboard. */
 export function whereWidget() {
   return {
     id: 'where',

@@ -69,10 +69,10 @@ export function hero(view: YachtView): HTMLElement {
   const { above, below } = heroLines(profile);
   const words = el(
     'div',
-    {},
-    el('div', { class: 'yp-kind' }, above),
-    el('h1', {}, view.name),
-    below && el('div', {}, below),
+    { class: 'yp-words' },
+    el('div', { class: 'yp-kind k-truncate', title: above }, above),
+    el('h1', { class: 'k-truncate', title: view.name }, view.name),
+    below && el('div', { class: 'k-truncate', title: below }, below),
   );
   return el(
     'header',

@@ -1,10 +1,17 @@
 /** A vessel's Company tab: the yacht page, or her maintenance. */
 import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { header } from '#pages/budget/report/frame';
+import { pricedInto } from '#pages/budget/report/priced-maintenance';
+import { today } from '#pages/budget/report/words';
 import { button } from '#pages/kit/button';
+import { el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
+import { coalesced } from '#pages/kit/lifetime';
+import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import type { Mount, MountContext } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
+import { dayParts } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { mountMaintenance } from '../maintenance';
 import { type CompanyCard, mountYacht } from './page';
@@ -26,10 +33,22 @@ function viewButton(label: string, mcId: number, view: (typeof VIEWS)[number]): 
   return button(label, { onClick: () => navigate({ mcId, module: 'company', params: { view } }) });
 }
 
+async function mountPriced(surface: Surface, mcId: number, signal: AbortSignal): Promise<void> {
+  const host = el('div', {}, loadingState('Pricing the maintenance…'));
+  const onYachtMaint = () => navigate({ mcId, module: 'company', params: { view: 'maintenance' } });
+  const load = coalesced(async () => {
+    const { year } = dayParts(today());
+    const drawn = await pricedInto(host, mcId, year, { signal, foot: true, onYachtMaint });
+    if (drawn) header(surface, drawn.screen, drawn.read, load);
+  });
+  fill(surface.root, host);
+  await load();
+}
+
 async function mountYachtMaint(surface: Surface, { mcId, params, signal }: MountContext): Promise<void> {
   surface.setTitle('Maintenance');
   if (params.view === 'priced') {
-    // TODO(budget): draw the priced maintenance of today's fiscal year in Europe/Monaco with its foot, its link to the view "maintenance", and its header with a refresh (pricedInto, header)
+    await mountPriced(surface, mcId, signal);
     return;
   }
   await mountMaintenance(surface, mcId, signal);

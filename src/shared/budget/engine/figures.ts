@@ -266,13 +266,13 @@ export type Runway = {
   will_not_last: boolean;
 };
 
-/** Whether what the lines have left covers what they still need. */
+/** Whether what the lines have left covers what they still need. On either basis what is owed has been taken. */
 export function runway(
-  lines: readonly { budget_minor: number; paid_minor: number; committed_minor: number; projected_minor: number }[],
+  lines: readonly { budget_minor: number; spent_minor: number; committed_minor: number; projected_minor: number }[],
 ): Runway {
   const budget = sumExact(lines.map((line) => line.budget_minor));
   const projected = sumExact(lines.map((line) => line.projected_minor));
-  const taken = sumBy(lines, (line) => line.paid_minor + line.committed_minor);
+  const taken = sumBy(lines, (line) => line.spent_minor + line.committed_minor);
   return {
     budget_minor: budget,
     left_minor: budget - taken,

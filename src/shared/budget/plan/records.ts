@@ -204,6 +204,8 @@ export type PeriodBody = PeriodSpan & {
   crew?: number | null;
   fee_minor?: number | null;
   currency?: string | null;
+  /** The company invoices the owner for this week. */
+  owner_charter?: boolean;
   charter?: {
     fee_minor?: number | null;
     currency?: string | null;

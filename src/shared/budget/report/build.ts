@@ -105,6 +105,8 @@ function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums
   const base = toDateOf(baseMonths, view);
   // A move fixes a driver line's months, but its cost still follows the use.
   const wasDriver = body.source === 'move' && body.method === 'monthly' && Boolean(body.driver?.components?.length);
+  // Once the year is over, neither its use nor its plan has anything still to come.
+  const isOver = monthIndex(plan, input.as_of) > 11;
   return projectionOf({
     line: wasDriver ? { ...body, method: 'driver' } : body,
     budget: sum(months),
@@ -117,8 +119,8 @@ function projectLine(view: View, { qzid, body }: LineRow, months: number[], sums
     figures: sums,
     useDone: view.useDone,
     plan,
-    useView: view.season === 'all',
-    inBudget,
+    useView: view.season === 'all' && !isOver,
+    inBudget: inBudget && !isOver,
   });
 }
 

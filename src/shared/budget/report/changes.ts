@@ -52,11 +52,13 @@ function difference(from: number, to: number) {
 }
 
 function changeRows(plan: PlanBody, lines: readonly Line[], base: ChangesBase, rosterYear: number | null): ChangeRow[] {
-  // Another year's lines have other ids, so years are compared head by head.
-  const keyOf = (id: string, head: string | null) => (base.kind === 'previous_year' && head ? head : id);
-  const keyOfRow = ({ qzid, body }: Line) => keyOf(qzid, body.head);
+  // Another year's lines have other ids, so years are compared by head, and the lines without one by name.
+  const keyOf = (id: string, head: string | null, name?: string) =>
+    base.kind === 'previous_year' ? head || name || id : id;
+  const keyOfRow = ({ qzid, body }: Line) => keyOf(qzid, body.head, body.name);
   const counted = lines.filter(({ body }) => inTotal(body));
-  const before = Map.groupBy(base.lines.filter(inTotal), ({ line, head }) => keyOf(line, head));
+  const namesBefore = new Map(base.bodies.map(({ qzid, body }) => [qzid, body.name]));
+  const before = Map.groupBy(base.lines.filter(inTotal), ({ line, head }) => keyOf(line, head, namesBefore.get(line)));
   const now = Map.groupBy(counted, keyOfRow);
   const bodiesBefore = indexBy(base.bodies.toReversed(), keyOfRow);
   const names = headNamesOf(lines);

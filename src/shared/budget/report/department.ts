@@ -13,7 +13,8 @@ export type DepartmentCard = {
   booked_minor: number;
 };
 
-type Summed = 'budget_minor' | 'paid_minor' | 'committed_minor' | 'plan_to_date_minor' | 'projected_minor';
+type Summed =
+  'budget_minor' | 'paid_minor' | 'spent_minor' | 'committed_minor' | 'plan_to_date_minor' | 'projected_minor';
 
 function isOwners({ bucket }: ReportLine): boolean {
   return bucket !== 'reserve' && bucket !== 'apa';
@@ -29,17 +30,17 @@ export function narrow(report: BudgetReport, test: (line: ReportLine) => boolean
   const total = (field: Summed) => sumBy(lines, (line) => line[field]);
   const inState = (state: ReportLine['state']) => lines.filter((line) => line.state === state).length;
   const [budget, projected] = [total('budget_minor'), total('projected_minor')];
-  const [paid, committed] = [total('paid_minor'), total('committed_minor')];
+  const [spent, committed] = [total('spent_minor'), total('committed_minor')];
   const totals = {
     ...report.totals,
     budget_minor: budget,
-    paid_minor: paid,
-    spent_minor: sumBy(lines, (line) => line.spent_minor),
+    paid_minor: total('paid_minor'),
+    spent_minor: spent,
     committed_minor: committed,
     plan_to_date_minor: total('plan_to_date_minor'),
     projected_minor: projected,
-    left_minor: budget - paid - committed,
-    needs_minor: projected - paid - committed,
+    left_minor: budget - spent - committed,
+    needs_minor: projected - spent - committed,
     delta_minor: projected - budget,
     lines_over: inState('over'),
     over_once_paid: inState('over_once_paid'),
@@ -59,6 +60,6 @@ export function departmentCard(
   const own = lines.filter(isOwners);
   const heads = own.map((line) => line.head ?? line.name);
   const budget = sumBy(own, (line) => line.budget_minor);
-  const used = sumBy(own, (line) => line.paid_minor + line.committed_minor);
+  const used = sumBy(own, (line) => line.spent_minor + line.committed_minor);
   return { dept, heads, budget_minor: budget, left_minor: budget - used, booked_minor: bookedFor(heads) };
 }

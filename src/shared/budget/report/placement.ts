@@ -13,9 +13,9 @@ import {
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
 import type { AllocBody, Funding, Keyed, LineBody, PeriodBody } from '../plan/records';
-import { isInYear } from '../plan/seasons';
+import { isInYear, monthIndex } from '../plan/seasons';
 import { type DefaultPlacement, defaultPlacer, fundingOf, type Movement } from '../rules/default-placement';
-import type { MoneyItem } from './records';
+import type { MoneyItem, ReportInput } from './records';
 
 export type PlacedPart = {
   line: string | null;
@@ -262,6 +262,11 @@ export function countsOf(item: Pick<MoneyItem, 'kind' | 'state'>, funding: Fundi
   if (isPayment(item)) return 'paid';
   if (item.kind === 'bill') return COUNTED_BILLS.has(item.state) ? 'incurred' : 'awaiting';
   return item.kind === 'order' && ORDERED_STATES.has(item.state) ? 'ordered' : 'incurred';
+}
+
+/** The whole year keeps all that belongs to it, also what was ordered before it began. A season goes by the item's day. */
+export function isInSeason({ plan, season }: ReportInput, mask: readonly boolean[], item: MoneyItem): boolean {
+  return (season ?? 'all') === 'all' || mask[monthIndex(plan.body, item.date)] === true;
 }
 
 /** A payment belongs to the year in which it was made, anything else to the year that it is for. */

@@ -112,6 +112,12 @@ describe('the report', () => {
     expect(buildReport(inputOf([], { season: 'season:polar' })).totals.budget_minor).toBe(2_400_000);
   });
 
+  test('as much is left whether what is owed counts as spent or as committed', () => {
+    const reports = (['paid', 'incurred'] as const).map((basis) => buildReport(inputOf(money, { basis })));
+    const [paid, incurred] = reports.map(({ totals, buckets }) => [totals, ...buckets].map((each) => each.left_minor));
+    expect(incurred).toEqual(paid);
+  });
+
   test('a company ashore has one bucket', () => {
     const report = buildReport(inputOf(money, { plan: planOf({ kind: 'shore' }), basis: 'incurred' }));
     expect(report.buckets).toMatchObject([{ bucket: 'single', spent_minor: 6900, committed_minor: 0 }]);
@@ -260,7 +266,17 @@ describe('projections', () => {
 
 test('what changed compares years by head, the largest change first', () => {
   const year = (head: string, annual_minor: number, qzid = head) => ({ ...lineRow(head, { annual_minor }), qzid });
-  const bodies = [year('O10', 10_000, 'a'), year('P01', 1000, 'b'), year('P02', 5000, 'c'), year('P03', 0, 'd')];
+  const water = (annual_minor: number, qzid: string) => ({
+    ...lineRow('O10', { annual_minor, head: null, name: 'Shore water' }),
+    qzid,
+  });
+  const bodies = [
+    year('O10', 10_000, 'a'),
+    year('P01', 1000, 'b'),
+    year('P02', 5000, 'c'),
+    year('P03', 0, 'd'),
+    water(70, 'e'),
+  ];
   const against = {
     kind: 'previous_year',
     fiscal_year: 2025,
@@ -268,11 +284,18 @@ test('what changed compares years by head, the largest change first', () => {
     lines: versionLines(bodies),
     bodies,
   } as const;
-  const lines = [year('O10', 6000), year('O10', 4000, 'more'), year('P01', 1100), year('P04', 0), year('P11', 9)];
+  const lines = [
+    year('O10', 6000),
+    year('O10', 4000, 'more'),
+    year('P01', 1100),
+    year('P04', 0),
+    year('P11', 9),
+    water(70, 'f'),
+  ];
   expect(buildReport(inputOf([], { lines, against })).changes).toMatchObject({
-    from_minor: 16_000,
-    to_minor: 11_100,
-    delta_bp: -3063,
+    from_minor: 16_070,
+    to_minor: 11_170,
+    delta_bp: -3049,
     lines: [
       { line: 'c', delta_bp: -10_000, reason: { from: 'removed' } },
       { line: 'P01', delta_bp: 1000, reason: { from: 'hand' } },

@@ -11,6 +11,7 @@ import {
   belongsToYear,
   countsOf,
   ITEMS_PER_STEP,
+  isInSeason,
   netParts,
   type PlacedPart,
   type Placement,
@@ -52,8 +53,7 @@ export function* gatherMoney(
   mask: readonly boolean[],
 ): Steps<YearMoney> {
   const plan = input.plan.body;
-  const wholeYear = (input.season ?? 'all') === 'all';
-  const inSeason = (item: MoneyItem) => wholeYear || mask[monthIndex(plan, item.date)] === true;
+  const inSeason = (item: MoneyItem) => isInSeason(input, mask, item);
   const settled = settledOf(input.money);
   const year: YearMoney = {
     byLine: new Map(),

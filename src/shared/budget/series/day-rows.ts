@@ -39,12 +39,12 @@ function refsOf(money: MoneyItem): string {
 function rowOf(entry: PlacedEntry, line: ReportLine, settlers: Settlers, plan: ReportPlan, days: Days): DayRow | null {
   const { money, part } = entry;
   const inWindow = (day: string) => day >= days.from && day <= days.to;
-  const own = moneyOfEntry(entry, settlers, plan.basis, plan.as_of);
+  const own = moneyOfEntry(entry, settlers, plan);
   const committed = own.committed && inWindow(own.committed.on) ? own.committed : null;
-  const paid = inWindow(money.date) ? own.paid : 0;
+  const paid = own.paid && inWindow(own.paid.on) ? own.paid.minor : 0;
   const awaiting = money.kind === 'bill' && WAITING_BILLS.has(money.state) && inWindow(money.date) ? part.amount : 0;
   const isPaidOnItsDay =
-    inWindow(money.date) && settlers.get(money.target)?.some((payment) => payment.money.date === money.date);
+    inWindow(money.date) && settlers.payments.get(money.target)?.some((payment) => payment.money.date === money.date);
   if (paid === 0 && !committed && awaiting === 0 && !isPaidOnItsDay) return null;
   return {
     on: committed?.on ?? money.date,

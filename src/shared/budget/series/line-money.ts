@@ -1,18 +1,19 @@
 /** A year's money as the charts take it: sorted onto the lines, and dated as paid or as committed. */
 import { getOrCreate } from '#shared/collections';
 import { eachInSteps, type Steps } from '#shared/steps';
-import { type Basis, figures, isPayment, signedAmount } from '../engine/figures';
-import { monthIndex } from '../plan/seasons';
+import { isoOf, yearBounds } from '../engine/calendar';
+import { COUNTED_BILLS, figures, isPayment, signedAmount } from '../engine/figures';
 import {
   belongsToYear,
   ITEMS_PER_STEP,
+  isInSeason,
   netParts,
   type PlacedPart,
   type Placement,
   settledOf,
   unionOf,
 } from '../report/placement';
-import type { MoneyItem, ReportInput } from '../report/records';
+import type { MoneyItem, ReportInput, ReportPlan } from '../report/records';
 import { committedOn, type DayAmount } from './plan-series';
 
 export type PlacedEntry = { money: MoneyItem; part: PlacedPart };
@@ -26,8 +27,11 @@ export type PlacedMoney = {
 
 export type LineDays = { paid: DayAmount[]; committed: DayAmount[] };
 
-/** A line's payments, by the `target` that they pay. */
-export type Settlers = ReadonlyMap<string | null | undefined, readonly PlacedEntry[]>;
+/** What takes the place of a line's commitments: payments, by the `target` that they pay, and the bills that count. */
+export type Settlers = {
+  payments: ReadonlyMap<string | null | undefined, readonly PlacedEntry[]>;
+  bills: ReadonlySet<string | null | undefined>;
+};
 
 export function* placedByLine(
   input: ReportInput,
@@ -39,7 +43,7 @@ export function* placedByLine(
   const placed: PlacedMoney = { byLine: new Map(), apart: [] };
   yield* eachInSteps(placements, ITEMS_PER_STEP, (placement) => {
     const { m: money, parts } = placement;
-    if (!mask[monthIndex(plan, money.date)] || !belongsToYear(plan, money)) return;
+    if (!belongsToYear(plan, money) || !isInSeason(input, mask, money)) return;
     for (const part of parts) {
       if (!part.line) continue;
       const entries = getOrCreate(placed.byLine, part.line, () => []);
@@ -57,32 +61,46 @@ function isApart({ line, funding }: PlacedPart): boolean {
 
 export function settlersAmong(entries: readonly PlacedEntry[]): Settlers {
   const settling = entries.filter(({ money }) => money.settles && isPayment(money));
-  return Map.groupBy(settling, ({ money }) => money.settles);
+  const bills = entries.filter(({ money }) => money.kind === 'bill' && COUNTED_BILLS.has(money.state));
+  return {
+    payments: Map.groupBy(settling, ({ money }) => money.settles),
+    bills: new Set(bills.map(({ money }) => money.target)),
+  };
 }
 
-/** On the basis "incurred", what is owed is charted as paid on its own day. */
+/** What the year owes is charted within it, even where the bill or the order has a day outside. */
+function withinYear(day: string, { fiscal_year, start_month }: ReportPlan): string {
+  const { start, end } = yearBounds(fiscal_year, start_month);
+  if (day < isoOf(start)) return isoOf(start);
+  return day > isoOf(end) ? isoOf(end) : day;
+}
+
+/** On the basis "incurred", what is owed by today is charted as paid on its own day. */
 export function moneyOfEntry(
-  entry: PlacedEntry,
+  { money, part }: PlacedEntry,
   settlers: Settlers,
-  basis: Basis,
-  asOf: string,
-): { paid: number; committed: DayAmount | null } {
-  const { money, part } = entry;
-  if (isPayment(money)) return { paid: signedAmount(money, part.amount), committed: null };
-  const objects = [entry, ...(settlers.get(money.target) ?? [])].map((each) => unionOf(each.money, each.part));
-  const { incurred, ordered } = figures(objects, 'paid', asOf);
-  const paid = basis === 'incurred' ? incurred : 0;
-  const minor = incurred + ordered - paid;
-  const on = committedOn(money, asOf);
-  return { paid, committed: minor !== 0 && on ? { on, minor } : null };
+  plan: ReportPlan,
+): Record<keyof LineDays, DayAmount | null> {
+  const amountOn = (on: string, minor: number) => (minor === 0 ? null : { on, minor });
+  if (isPayment(money)) return { paid: amountOn(money.date, signedAmount(money, part.amount)), committed: null };
+  if (money.kind === 'order' && money.bill && settlers.bills.has(money.bill)) return { paid: null, committed: null };
+
+  const payments = settlers.payments.get(money.target) ?? [];
+  const objects = [{ money, part }, ...payments].map((each) => unionOf(each.money, each.part));
+  const { incurred, ordered } = figures(objects, 'paid', plan.as_of);
+  const paid = plan.basis === 'incurred' && money.date <= plan.as_of ? incurred : 0;
+  return {
+    paid: amountOn(withinYear(money.date, plan), paid),
+    committed: amountOn(withinYear(committedOn(money, plan.as_of), plan), incurred + ordered - paid),
+  };
 }
 
-export function moneyOfLine(entries: readonly PlacedEntry[], basis: Basis, asOf: string): LineDays {
+export function moneyOfLine(entries: readonly PlacedEntry[], plan: ReportPlan): LineDays {
   const settlers = settlersAmong(entries);
   const days: LineDays = { paid: [], committed: [] };
   for (const entry of entries) {
-    const { paid, committed } = moneyOfEntry(entry, settlers, basis, asOf);
-    if (paid !== 0) days.paid.push({ on: entry.money.date, minor: paid });
+    const { paid, committed } = moneyOfEntry(entry, settlers, plan);
+    if (paid) days.paid.push(paid);
     if (committed) days.committed.push(committed);
   }
   return days;

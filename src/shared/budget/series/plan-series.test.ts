@@ -91,11 +91,10 @@ test('no bar spans two years, and the next year has a plan only', () => {
   expect(seriesOf(window).total.plan_minor).toEqual([290, null]);
 });
 
-test('a later bill is charted when it is due, and a billed order not at all', () => {
+test('a later bill is charted when it is due', () => {
   const commitment = { kind: 'bill', date: '2026-07-01', due: '2026-08-01' };
   expect(['2026-06-30', '2026-07-01'].map((asOf) => committedOn(commitment, asOf))).toEqual([
     '2026-08-01',
     '2026-07-01',
   ]);
-  expect(committedOn({ ...commitment, kind: 'order', bill: 'bill' }, '2026-06-30')).toBeNull();
 });

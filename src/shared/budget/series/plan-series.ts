@@ -1,7 +1,7 @@
 /** A plan over a window of days, for the charts: planned, paid, committed and forecast money in each bar. */
 import { getOrCreate, range } from '#shared/collections';
 import { atOnce, type Steps } from '#shared/steps';
-import { isOneOf, isPresent } from '#shared/values';
+import { clamp, isOneOf, isPresent } from '#shared/values';
 import { dateArg, type FiscalYear, isoDay, planBounds } from '../engine/calendar';
 import { listOf, no } from '../engine/checks';
 import { big, safe, sumBig, sumExact } from '../engine/exact';
@@ -185,8 +185,8 @@ function addLine(tallies: Tallies, line: SeriesLine, frame: Frame): void {
 
   // What is to come beyond the commitments follows the plan of the days that are left.
   const forecast = big(line.to_come_minor) - big(line.committed_future_minor);
-  const firstDay = Math.max(asOf + 1, year.start);
-  if (forecast <= 0n || firstDay > year.end) return;
+  if (forecast <= 0n || asOf > year.end) return;
+  const firstDay = clamp(asOf + 1, year.start, year.end);
   const daily = range(year.end - firstDay + 1).map(
     (offset) => planTo(firstDay + offset) - planTo(firstDay + offset - 1),
   );
@@ -277,13 +277,13 @@ function apartOf(apart: NonNullable<SeriesInput['apart']>, frame: Frame): PlanSe
   };
 }
 
-/** The day on which a commitment is charted; null for an order whose bill is charted instead. */
+/** The day on which a commitment is charted. */
 export function committedOn(
-  commitment: { kind: string; date: string; due?: string | null; for_date?: string | null; bill?: string | null },
+  commitment: { kind: string; date: string; due?: string | null; for_date?: string | null },
   asOf: string,
-): string | null {
+): string {
   const { kind, date } = commitment;
   if (kind === 'bill') return date > asOf && commitment.due ? commitment.due : date;
-  if (kind === 'order') return commitment.bill ? null : commitment.for_date || date;
+  if (kind === 'order') return commitment.for_date || date;
   return date;
 }

@@ -116,7 +116,7 @@ function seriesLineOf({ input, report: { plan }, placed }: ChartedYear, line: Re
   return {
     ...plannedLineOf(line.qzid, line),
     monthly_minor: line.monthly_minor,
-    ...moneyOfLine(placed.byLine.get(line.qzid) ?? [], plan.basis, plan.as_of),
+    ...moneyOfLine(placed.byLine.get(line.qzid) ?? [], plan),
     to_come_minor: line.to_come_minor,
     committed_future_minor: line.projection.committed_future_minor,
     ...(Array.isArray(items) && { dated: datedOf(items, line.monthly_minor, plan, mask) }),

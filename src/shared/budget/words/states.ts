@@ -22,15 +22,11 @@ export function usualWords(side: UsualSide | null | undefined, range: UsualRange
   return side && range ? say(`week.${side}`, range) : null;
 }
 
-/** @public For provisioning. */
 export function upToDate(asOfAt: string, timeZone?: TimeZone): string {
   return say('status.up_to_date', { as_of_at: asOfAt }, 'EUR', timeZone);
 }
 
-/**
- * "the captain", "the chef" or "a crew member".
- * @public For provisioning.
- */
+/** "the captain", "the chef" or "a crew member". */
 export function whoWords(role: string | null | undefined, dept?: string | null, lead?: boolean | null): string {
   const { lead: leads, ...roles } = WORDS.people;
   if (!role || role === 'crew') return lead && isKeyOf(dept, leads) ? leads[dept] : roles.crew;

@@ -87,6 +87,8 @@ test.each<[string, CardOp, CardOp, number, string[]]>([
   ['the same value', set('contact.phone', '2'), set('contact.phone', '2'), 0, []],
   ['another value', set('contact.phone', '2'), set('contact.phone', '3'), 0, ['Phone']],
   ['another field of the item', address('a2', { country: 'FR' }), address('a2', { address: 'X' }), 1, []],
+  ['another new item', address(null, { address: 'X' }), address(null, { address: 'X', location: 'Berth' }), 1, []],
+  ['the new item itself', address(null, { address: 'X' }), address(null, { address: 'X', is_default: true }), 0, []],
   [
     'an item removed here',
     address('a2', {}, { delete: true }),

@@ -9,14 +9,20 @@ import {
   baseKey,
   CARD_FIELDS,
   findItem,
+  ITEM_FIELD_WORDS,
   itemKey,
   itemWords,
   labelOf,
+  listOf,
   parseItemPath,
   sameValue,
   valueAt,
 } from './paths';
-import type { CardConflict, CardOp, CompanyCard, ItemOp } from './records';
+import type { CardConflict, CardItem, CardOp, CompanyCard, ItemOp } from './records';
+
+/** What the service fills in by itself, or changes together with another item. */
+const NOT_WRITTEN = ['country_id', 'is_default', 'is_primary', 'status'];
+const WRITTEN_FIELDS = Object.keys(ITEM_FIELD_WORDS).filter((field) => !NOT_WRITTEN.includes(field));
 
 interface Merge {
   base: JsonRecord;
@@ -39,9 +45,16 @@ function keepsRemoval({ base, current, conflict }: Merge, path: string, theirs: 
   return false;
 }
 
+/** The item of the card that a new one has become. */
+export function arrivedItem(card: CompanyCard, { list, fields }: ItemOp): CardItem | null {
+  const isIt = (item: JsonRecord) => WRITTEN_FIELDS.every((field) => sameValue(item[field], fields[field]));
+  return listOf(card, list).find(isIt) ?? null;
+}
+
 function mergeItem(merge: Merge, op: ItemOp): ItemOp[] {
   const { list, ref } = op;
-  if (!ref) return [op];
+  // It may have been taken and only the answer lost. Sent again, it would stand there twice.
+  if (!ref) return arrivedItem(merge.current, op) ? [] : [op];
   const path = itemKey(list, ref);
   const theirs = findItem(merge.current, list, ref);
   if (op.delete) return theirs && keepsRemoval(merge, path, theirs) ? [op] : [];

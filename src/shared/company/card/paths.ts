@@ -71,7 +71,7 @@ const PERSONAL_LABELS = {
   'tax.tax_country_id': 'Tax residence',
 };
 
-const ITEM_FIELD_WORDS = {
+export const ITEM_FIELD_WORDS = {
   address: 'address',
   location: 'place',
   country: 'country',

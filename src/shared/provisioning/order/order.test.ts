@@ -29,6 +29,9 @@ test('lines are renumbered and valued exactly', () => {
     ],
     est_minor: 1570,
   });
+  const scanned = orderedLine({ qty_milli: 3_760_093_540_123_000, price_minor: 9900 });
+  const order = orderBody([], priced({ lines: [scanned] }));
+  expect(() => validateOrder(order)).toThrow('Line 1: the quantity or the price is too large');
 });
 
 test.for<[Partial<OrderBody>, number, string]>([

@@ -77,7 +77,8 @@ export function needs(
 ): Routing {
   const submitter = submitterOf(data, body);
   const amount = amountToRoute(data, body);
-  const checked = given ?? check(data, { ...body, state: 'submitted' }, qzid);
+  // Whoever reads no budget goes by the check that the service stored with the order.
+  const checked = given ?? check(data, { ...body, state: 'submitted' }, qzid) ?? body.check ?? null;
   const routed = routeOrder({
     funding: body.funding,
     amount_minor: amount ?? body.est_minor,

@@ -25,10 +25,16 @@ export function currencyOf({ currency }: { currency?: string | null }): string {
   return currency?.toUpperCase() || 'EUR';
 }
 
+/** What cannot be real, such as a bar code scanned into a quantity, is worth just more than `validateOrder` lets through. */
+export function worthOf(milli: number, priceMinor: number): number {
+  const isReal = Math.abs((milli / 1000) * priceMinor) <= LARGEST;
+  return isReal ? valueMilli(milli, priceMinor) : LARGEST + 1;
+}
+
 /** A line without a price keeps its own estimate. */
 export function lineValue({ qty_milli, price_minor, est_minor }: Unpriced): number {
   const hasPrice = isPresent(price_minor) && Number.isSafeInteger(price_minor);
-  return hasPrice ? valueMilli(qty_milli, price_minor) : (est_minor ?? 0);
+  return hasPrice ? worthOf(qty_milli, price_minor) : (est_minor ?? 0);
 }
 
 /** Numbers the lines from 1 and values them. */

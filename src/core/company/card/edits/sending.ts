@@ -11,13 +11,14 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
 import { coalesce, opPaths, patchBody } from '#shared/company/card/changes';
-import { mergeOnConflict } from '#shared/company/card/merging';
+import { arrivedItem, mergeOnConflict } from '#shared/company/card/merging';
+import { itemKey } from '#shared/company/card/paths';
 import { normalizeCard } from '#shared/company/card/reading';
 import type { CardOp, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { record } from '#shared/values';
-import { CARD_CODES, classifyAnswer, refusalWords } from '../model/answers';
+import { CARD_CODES, classifyAnswer, refusalWords, refusedPaths } from '../model/answers';
 import { changeShownCard, takeCard } from '../store/mirror';
 import {
   countAttempt,
@@ -25,6 +26,7 @@ import {
   type EditRow,
   editOps,
   edits,
+  nameQueuedItem,
   queueEdit,
   refusals,
   uidsWithEdits,
@@ -85,27 +87,52 @@ function rebaseQueue(company: CardCompany, confirmed: CompanyCard): void {
   });
 }
 
+function nameNewItems(uid: string, sent: readonly CardOp[], card: CompanyCard): void {
+  for (const op of sent) {
+    if (op.kind !== 'item' || !op.tmp) continue;
+    const item = arrivedItem(card, op);
+    if (item) nameQueuedItem(uid, op.tmp, item.ref);
+  }
+}
+
 function accepted(company: CardCompany, rows: EditRow[], { data, etag }: FullAnswer): void {
   const card = normalizeCard(data);
   sends().nextTryAt.delete(company.uid);
   changeShownCard(company.primary, () => {
     dropEdits(rows);
-    if (card) storeCard(company, card, { etag, full: true });
+    if (!card) return;
+    storeCard(company, card, { etag, full: true });
+    nameNewItems(company.uid, editOps(rows).ops, card);
   });
 }
 
-function refused({ primary, uid }: CardCompany, rows: EditRow[], answer: FullAnswer): void {
+/** A refusal names a new item in the service's own way, so the list has to do. */
+function pathOf(op: CardOp): string {
+  if (op.kind === 'set') return op.path;
+  return op.ref ? itemKey(op.list, op.ref) : op.list;
+}
+
+/** Takes back the changes that the refusal names, or else all. Answers whether others, which waited with them, remain. */
+function refused(company: CardCompany, rows: EditRow[], answer: FullAnswer, confirmed: CompanyCard): boolean {
+  const { primary, uid } = company;
   const { ops } = editOps(rows);
-  const card = normalizeCard(record(answer.body).card) ?? confirmedCard(uid);
-  keepRefusal(uid, refusalWords(answer, card), answer.code, ops);
-  log.warn(`[company-card] ${shortUid(uid)}: refused (${statusWords(answer)}) — ${opPaths(ops).join(', ')}`);
-  changeShownCard(primary, () => dropEdits(rows));
+  const named = refusedPaths(answer.body);
+  const unfit = ops.filter((op) => named.some((path) => path.startsWith(pathOf(op))));
+  const takenBack = unfit.length > 0 ? unfit : ops;
+  const others = ops.filter((op) => !takenBack.includes(op));
+  keepRefusal(uid, refusalWords(answer, normalizeCard(record(answer.body).card) ?? confirmed), answer.code, takenBack);
+  log.warn(`[company-card] ${shortUid(uid)}: refused (${statusWords(answer)}) — ${opPaths(takenBack).join(', ')}`);
+  changeShownCard(primary, () => {
+    dropEdits(rows);
+    if (others.length > 0) queueEdit(company, others, confirmed);
+  });
   if (answer.status === 409 && answer.code === CARD_CODES.locked) {
     background('[company-card] reading the new locks', () => refreshCard(primary, { force: true }));
   }
+  return others.length > 0;
 }
 
-/** Answers whether the service gave a newer card, on which the queue can be tried again. */
+/** Answers whether the rest of the queue can be tried again at once, as on a newer card that the service gave. */
 async function sendRound(company: CardCompany, confirmed: CompanyCard): Promise<boolean> {
   const { primary, uid } = company;
   rebaseQueue(company, confirmed);
@@ -136,8 +163,7 @@ async function sendRound(company: CardCompany, confirmed: CompanyCard): Promise<
       if (answer.status === 428) await refreshCard(primary, { force: true });
       return false;
     case 'refused':
-      refused(company, rows, answer);
-      return false;
+      return refused(company, rows, answer, confirmed);
   }
 }
 

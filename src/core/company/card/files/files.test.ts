@@ -52,6 +52,7 @@ test('a paper that could not be sent stays here and follows later', async () => 
     view: { card: { documents: [{ local: true }] } },
   });
   expect([await syncCardDocuments(id), await syncCardDocuments(id), served.lists.documents.length]).toEqual([1, 0, 1]);
+  expect(served.lists.documents[0]?.filename).toMatch(/^Certificate/);
 });
 
 test('a file is opened as what its bytes are, whatever it is called', async () => {

@@ -9,6 +9,7 @@ import { CARD_DOC_TYPES, DOC_MAX_BYTES } from '#shared/company/card/records';
 import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { clippedOrNull, oneOf } from '#shared/values';
 import { type CompanyDocument, listCompanyDocuments } from '../../papers/documents';
+import { givenName } from '../../papers/files';
 import { classifyAnswer } from '../model/answers';
 import { storeAnsweredCard } from '../store/mirror';
 import { broadcast, cardCompany, cardMode, cardUrl, confirmedCard } from '../store/rows';
@@ -29,7 +30,7 @@ type DocumentFacts = Pick<CompanyDocument, 'docType' | 'name' | 'documentNumber'
 const restsUntil = perRun(() => new Map<string, number>());
 
 export function sentFile(path: string, bytes: Buffer): { content_base64: string; name: string } {
-  return { content_base64: bytes.toString('base64'), name: parse(path).base.slice(0, LONGEST_FILE_NAME) };
+  return { content_base64: bytes.toString('base64'), name: givenName(path).slice(0, LONGEST_FILE_NAME) };
 }
 
 export function postDocument(uid: string, path: string, bytes: Buffer, facts: DocumentFacts): Promise<FullAnswer> {

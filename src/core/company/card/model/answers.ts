@@ -86,6 +86,14 @@ function fileWords(status: number, maxBytes: unknown): string {
   return status === 415 ? WRONG_FILE_KIND : 'The file could not be read — choose it again.';
 }
 
+/** The fields and items to which the service objects, as far as it names them. */
+export function refusedPaths(answered: unknown): string[] {
+  const body = record(answered);
+  const details = record(record(body.error).details);
+  const { locked = details.locked, errors = details.errors, unknown, read_only } = body;
+  return [...texts(locked), ...Object.keys(record(errors)), ...texts(unknown), ...texts(read_only)];
+}
+
 function wordsOfStatus(status: number): string {
   if (status === 0) return `No connection — saved on this Mac; it goes to ${SERVICE_NAME} when you’re back online.`;
   if (status >= 500) return `${SERVICE_NAME} did not answer properly — saved on this Mac and sent again shortly.`;

@@ -43,6 +43,8 @@ export function foldTaxNumber(value: unknown): string {
   return upper(value).replace(/[^A-Z0-9]/g, '');
 }
 
+const NEVER_CHECKED = { viesValid: null, viesCheckedAt: null, viesConsultation: null };
+
 /** The stored VAT profile with the card's VAT number as its one primary registration; null when nothing changes. */
 export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard): JsonRecord | null {
   if (!body || body.rulesOnly) return null;
@@ -58,12 +60,11 @@ export function vatProfileMirror(body: JsonRecord | null, card: CompanyCard): Js
       validFrom: null,
       validTo: null,
       filing: null,
-      viesValid: null,
-      viesCheckedAt: null,
-      viesConsultation: null,
     };
+  // What VIES said of one number is no proof of another.
+  const vies = foldTaxNumber(target.vatNumber) === vatNumber ? {} : NEVER_CHECKED;
   const registrations = (held.includes(target) ? held : [...held, target]).map((each) =>
-    each === target ? { ...each, vatNumber, country, primary: true } : { ...each, primary: false },
+    each === target ? { ...each, ...vies, vatNumber, country, primary: true } : { ...each, primary: false },
   );
   return stableStringify(registrations) === stableStringify(held) ? null : { ...body, registrations };
 }

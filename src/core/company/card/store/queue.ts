@@ -5,7 +5,7 @@ import { sql } from '#core/store/db';
 import { applyOps, baseOf, coalesce, readOp } from '#shared/company/card/changes';
 import type { CardEdit, CardOp, CardRefusal, CompanyCard } from '#shared/company/card/records';
 import { list, parseJson, record } from '#shared/values';
-import { type CardCompany, confirmedCard } from './rows';
+import type { CardCompany } from './rows';
 
 const LONGEST_ERROR = 200;
 
@@ -48,10 +48,19 @@ export function withQueuedOps(uid: string, card: CompanyCard): CompanyCard {
 
 /** `against` is the card on which the ops were made. */
 export function queueEdit({ primary, uid }: CardCompany, ops: readonly CardOp[], against: CompanyCard): void {
-  const [base, baseRev] = [baseOf(against, ops), confirmedCard(uid)?.rev ?? null];
+  // A card that was built here has no revision.
+  const [base, baseRev] = [baseOf(against, ops), against.rev || null];
   sql(`
     INSERT INTO company_card_edits (company_uid, managed_client_id, ops, base, base_rev, offline) VALUES (?, ?, ?, ?, ?, ?)
   `).run(uid, primary, JSON.stringify(ops), JSON.stringify(base), baseRev, Number(!isOnline()));
+}
+
+/** A change made while its item was still being sent names that by its temporary ref. */
+export function nameQueuedItem(uid: string, tmpRef: string, ref: string): void {
+  const [inOps, inBase] = [JSON.stringify(ref), JSON.stringify(`[${ref}]`).slice(1, -1)];
+  sql(`
+    UPDATE company_card_edits SET ops = replace(ops, ?, ?), base = replace(base, ?, ?) WHERE company_uid = ?
+  `).run(JSON.stringify(tmpRef), inOps, `[${tmpRef}]`, inBase, uid);
 }
 
 export function dropEdits(rows: readonly EditRow[]): void {

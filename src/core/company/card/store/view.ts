@@ -1,5 +1,4 @@
 /** The card as people see it: the confirmed one, or one made of local facts, with the queued changes on top. */
-import { basename } from 'node:path';
 import { denyReason } from '#core/identity/access';
 import { companyBanks, companyNameOf, primaryOf } from '#core/store/companies';
 import { opPaths } from '#shared/company/card/changes';
@@ -8,6 +7,7 @@ import { cardOf, readDocument } from '#shared/company/card/reading';
 import { type CardDocument, type CardView, type CompanyCard, LOCAL_REF } from '#shared/company/card/records';
 import { accountProfile } from '../../account-profile';
 import { listCompanyDocuments } from '../../papers/documents';
+import { givenName } from '../../papers/files';
 import { getCompanyProfile } from '../../profile/facts';
 import { kybOf } from '../../verifications/checks';
 import { logoData } from './logo';
@@ -69,7 +69,7 @@ function localDocuments(primary: number): CardDocument[] {
       document_number: document.documentNumber,
       issue_date: document.issueDate,
       expiry_date: document.expiryDate,
-      filename: document.filePath && basename(document.filePath),
+      filename: document.filePath && givenName(document.filePath),
       sha256: document.fileHash,
       has_file: Boolean(document.filePath),
       external_url: document.hostedUrl,

@@ -17,6 +17,8 @@ export interface Failure {
   error: string;
   /** The feature is off for the company. */
   off?: true;
+  /** No answer came. */
+  offline?: true;
   /** The bill that the refusal names: for a duplicate file, the one that holds it. */
   bill?: string;
   details?: JsonRecord;
@@ -61,6 +63,6 @@ export async function callService(mcId: number, tag: string, call: ServiceCall):
     return { ok: true, status, code, message, json: body, data };
   } catch (error) {
     log.info(`${tag} mc=${mcId} ${method} ${path.split('?')[0]}: ${errorText(error, 120)}`);
-    return failed(billCodeSentence(null, 0));
+    return { ...failed(billCodeSentence(null, 0)), offline: true };
   }
 }

@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
+import { signals } from '#core/base/signals';
 import { assertCan } from '#core/identity/access';
 import { currentPersonUid } from '#core/identity/session-store';
 import { deviceLabel, isOnline } from '#core/network/installation';
@@ -204,6 +205,7 @@ export function markRecordSent(object: string, rev: number): void {
      WHERE record_id IN (@id, upper(@id)) AND synced_rev < min(rev, @rev) RETURNING managed_client_id, kind`,
   ).all({ id: object.slice(RECORD_OBJECT.length), rev, at: nowIso() });
   for (const { managed_client_id, kind } of sent) {
+    signals().recordApplied(managed_client_id, kind);
     if (isOneOf(kind, SHOWN_AS_WAITING)) emit('recordsChanged', managed_client_id, kind);
   }
 }

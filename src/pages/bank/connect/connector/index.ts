@@ -21,7 +21,7 @@ import { stripBankSuffix } from '#shared/company-groups';
 import { mailtoLink } from '#shared/mailto';
 import { openBankMismatchSheet } from '../mismatch';
 import { connectCard } from '../parts';
-import { mountRevolutGuide } from '../revolut-guide';
+import { type MountedGuide, mountRevolutGuide } from '../revolut-guide';
 import { betaNote, profilesBox, relayBox, statusLine } from './boxes';
 import {
   type ConnectorBank,
@@ -59,7 +59,7 @@ class ConnectorSheet {
   #profiles: BankProfile[] = [];
   #relayAddress: string | null = null;
   #busyLabel: string | null = null;
-  #guide: { destroy(): void } | null = null;
+  #guide: MountedGuide | null = null;
   #guideConnected = false;
 
   readonly ask = coalesced(async () => {
@@ -104,8 +104,9 @@ class ConnectorSheet {
   }
 
   #take(status: ShownStatus | null): void {
-    // The guide's last page stays until the person has read it.
-    if (this.#sheet.signal.aborted || this.#guideConnected) return;
+    // The guide ends on a page of its own, which stays until the person has read it. A status that is read meanwhile may
+    // know of the connection before the guide does.
+    if (this.#sheet.signal.aborted || this.#guideConnected || this.#guide?.isAuthorising()) return;
     if (status && connectSheetShows(this.#bank.isRevolut, status, this.#guide !== null) === 'guide') {
       this.#showGuide(status);
     } else {

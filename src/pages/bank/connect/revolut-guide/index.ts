@@ -27,10 +27,17 @@ interface GuideOptions {
   onConnected(): void;
 }
 
-export function mountRevolutGuide(options: GuideOptions): { destroy(): void } {
+export interface MountedGuide {
+  /** The person is approving the connection, or its answer is on the way. */
+  isAuthorising(): boolean;
+  destroy(): void;
+}
+
+export function mountRevolutGuide(options: GuideOptions): MountedGuide {
   const life = new AbortController();
-  void new RevolutGuide(options, life.signal).load();
-  return { destroy: () => life.abort() };
+  const guide = new RevolutGuide(options, life.signal);
+  void guide.load();
+  return { isAuthorising: () => guide.isBusy, destroy: () => life.abort() };
 }
 
 class RevolutGuide {
@@ -46,6 +53,10 @@ class RevolutGuide {
     this.#saveSoon = debounced(signal, SAVE_AFTER_MS, (clientId) => void this.#save(clientId));
     window.addEventListener('focus', () => this.#fillFromClipboard(), { signal });
     fill(options.host, loadingState());
+  }
+
+  get isBusy(): boolean {
+    return this.#state.busy;
   }
 
   async load(): Promise<void> {

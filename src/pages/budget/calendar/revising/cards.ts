@@ -24,7 +24,17 @@ import { personName } from '../../words/people';
 import { seasonList } from '../../words/seasons';
 import { bandOf, kindInSentence, periodsOf } from '../periods';
 import { mayEdit } from '../rights';
-import { type Change, feeWords, isWeek, movedRows, movesTable, namedSpan, placeWords, sourceWords } from './model';
+import {
+  type Change,
+  feeWords,
+  isWeek,
+  movedRows,
+  movesTable,
+  namedSpan,
+  placeWords,
+  type RevisionView,
+  sourceWords,
+} from './model';
 import type { Scene } from './scene';
 
 export function calendarCard(scene: Scene): HTMLElement | null {
@@ -62,16 +72,19 @@ export function monthsCard(scene: Scene): HTMLElement {
   return card({ title: 'What moves · the months', class: 'b2-moved' }, movedMonths(scene));
 }
 
-function movedMonths({ ctx, months: { answer: view, error }, cause, version, was }: Scene): Content {
+function stillWords({ isServed }: RevisionView, hasChanged: boolean): string {
+  if (isServed) {
+    return 'No month has moved yet: the months follow the calendar once the captain shapes the revision. Every line keeps its year.';
+  }
+  // Such as a charter of this month: only later months take it.
+  if (hasChanged) return 'What changed moves no month that is still to come: every line keeps its months.';
+  return 'Nothing in the calendar changed since the last shaping: every line keeps its months.';
+}
+
+function movedMonths({ ctx, months: { answer: view, error }, changes, cause, version, was }: Scene): Content {
   if (!view) return note(error ? toned('bad', error) : 'Working out the months…');
   const rows = movedRows(view);
-  if (rows.length === 0) {
-    return note(
-      view.isServed
-        ? 'No month has moved yet: the months follow the calendar once the captain shapes the revision. Every line keeps its year.'
-        : 'Nothing in the calendar changed since the last shaping: every line keeps its months.',
-    );
-  }
+  if (rows.length === 0) return note(stillWords(view, changes.length > 0));
   const ccy = ctx.ccy();
   const table = movesTable(rows, ctx.report.plan.start_month, ccy);
   const years = rows.map(({ head, name, after_minor }) => `${head ?? name} ${mx(sum(after_minor), ccy)}`);

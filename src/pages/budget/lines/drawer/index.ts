@@ -11,6 +11,7 @@ import { bodyOf } from '../../approval/set-total';
 import { captainStep } from '../../frame/captain-step';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { openAside } from '../../frame/side-panel';
+import { lwLineMoney } from '../../owner/overview-notes';
 import { stateChip } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
@@ -56,11 +57,11 @@ export function lineDrawer(ctx: YearContext, line: ReportLine): HTMLElement {
 
 function heading(ctx: YearContext, line: ReportLine): HTMLElement {
   const money = (minor: number) => money0(minor, ctx.ccy());
-  // TODO(budget): in the view-only edition, the line's money last (lwLineMoney)
   return stack(
     { gap: 1 },
     row({ wrap: true }, el('h3', {}, headAndName(line, ' · ')), stateChip(line)),
     note(`${money(line.spent_minor)} paid of ${money(line.budget_minor)} · projected ${money(line.projected_minor)}`),
+    isViewOnly(ctx) && lwLineMoney(line, ctx.ccy()),
   );
 }
 

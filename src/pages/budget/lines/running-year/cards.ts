@@ -9,8 +9,9 @@ import { dayIn } from '#shared/budget/words/formats';
 import { formatCount } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
-import type { YearContext } from '../../frame/context';
+import { isViewOnly, type YearContext } from '../../frame/context';
 import { keptRead, whenRead } from '../../frame/kept-reads';
+import { lwCurve, lwReserveWords } from '../../owner/overview-notes';
 import { note } from '../../parts/text';
 import { monthWord, monWord } from '../../words/days';
 import { money0, money2 } from '../../words/money';
@@ -77,9 +78,9 @@ export function monthsTable(ctx: YearContext, lines: readonly ReportLine[]): HTM
     ),
     moneyColumn('Year', lines, (line) => line.budget_minor, money),
   ];
-  // TODO(budget): in the view-only edition, the sentence of the year's curve after these (lwCurve)
   const curve = curveWords(plan, ctx.detail?.plan.body);
-  const footer = note(`Euros by month, ${curve}. ${monthWord(plan.as_of)} is the month in progress.`);
+  const words = `Euros by month, ${curve}. ${monthWord(plan.as_of)} is the month in progress.`;
+  const footer = note(joinPresent([words, isViewOnly(ctx) && lwCurve(ctx)], ' '));
   return card(
     { title: `Months · how each line is phased · ${plan.currency}`, footer, flush: true, class: 'b2-tight' },
     sideways(table({ label: 'Months', columns, rows: lines, dense: true })),
@@ -108,10 +109,10 @@ export function reserveCard(ctx: YearContext): HTMLElement | null {
       note: `${call.what} · ${monWord(call.from)}–${monWord(call.to)} ${call.to.slice(0, 4)}`,
     },
   ];
-  // TODO(budget): in the view-only edition, the owner's words of the reserve last (lwReserveWords)
   return card(
     { title: `Set aside · ${name}` },
     el('div', { class: 'b2-plain-figures' }, figures.filter(isPresent).map(figure)),
     note(`${name} is a transfer, not spend: it is never in Planned, Operational or the donut.`),
+    isViewOnly(ctx) && lwReserveWords(ctx),
   );
 }

@@ -12,6 +12,7 @@ import type { LineState } from '#shared/budget/engine/figures';
 import type { ReportBucket, ReportLine } from '#shared/budget/report/records';
 import { captainStep } from '../../frame/captain-step';
 import { isViewOnly, type YearContext } from '../../frame/context';
+import { lwBucketTiles, lwNeedsNote } from '../../owner/overview-notes';
 import { badWhen } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { lineHow } from '../../words/how';
@@ -33,11 +34,11 @@ const STATE_TONE: Partial<Record<LineState, Tone>> = {
   watch: 'warn',
 };
 
-// TODO(budget): in the view-only edition, the bucket's tiles after the as-of line of both pages (lwBucketTiles)
 export function plannedView(ctx: YearContext): Child[] {
   const lines = linesOfBucket(ctx.report, 'planned');
   return [
     note(asOf(ctx)),
+    isViewOnly(ctx) && lwBucketTiles(ctx, 'planned'),
     needsNoteCards(ctx, lines),
     linesTable(ctx, 'planned', lines),
     openDrawer(ctx, lines),
@@ -50,6 +51,7 @@ export function operationalView(ctx: YearContext): Child[] {
   const lines = linesOfBucket(ctx.report, 'operational');
   return [
     note(asOf(ctx)),
+    isViewOnly(ctx) && lwBucketTiles(ctx, 'operational'),
     wontLast(ctx),
     useCard(ctx),
     linesTable(ctx, 'operational', lines),
@@ -70,11 +72,11 @@ function openDrawer(ctx: YearContext, lines: readonly ReportLine[]): HTMLElement
 function needsNoteCard(ctx: YearContext, line: ReportLine): HTMLElement {
   const ccy = ctx.ccy();
   const add = button('Add a note…', { onClick: () => openNoteSheet(ctx, line) });
-  // TODO(budget): in the view-only edition, the line's money after the text (lwNeedsNote)
+  const words = `Projected ${mx(line.projected_minor, ccy)} against ${mx(line.budget_minor, ccy)}. A line ${line.delta_minor > 0 ? 'over' : 'under'} by more than 10% needs a note from the captain or the manager.`;
   return banner({
     tone: 'warn',
     title: `${headAndName(line)} needs a note · ${lineStateWord(line)} · ${signed0(line.delta_minor, ccy)}`,
-    text: `Projected ${mx(line.projected_minor, ccy)} against ${mx(line.budget_minor, ccy)}. A line ${line.delta_minor > 0 ? 'over' : 'under'} by more than 10% needs a note from the captain or the manager.`,
+    text: isViewOnly(ctx) ? [words, ...lwNeedsNote(ctx, line)] : words,
     actions: !ctx.readOnly && captainStep(ctx, add),
   });
 }

@@ -13,22 +13,16 @@ import { isPartOn } from '#pages/navigation/tab-switches';
 import { timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
-import type { BudgetContext, DayRow, YearContext } from '../../frame/context';
+import { type BudgetContext, type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { keptRead, seriesOf, whenRead } from '../../frame/kept-reads';
+import { lwBillFacts } from '../../owner/bill-facts';
+import { pagedList } from '../../parts/show-more';
 import { dayLongWord } from '../../words/days';
 import { money2 } from '../../words/money';
+import { channelWord } from '../../words/sentences';
+import { YEAR_BY_MONTH } from './year-series';
 
 const USUAL_ZONE = 'Europe/Monaco';
-
-/** The ways of arriving whose code does not read well after "arrived by". */
-const CHANNELS: Partial<Record<string, string>> = {
-  drop: 'file drop',
-  share: 'sharing',
-  mossbinder: 'Mossbinder',
-  qr: 'QR request',
-  mirror: 'Tolvik',
-  api: 'Tolvik',
-};
 
 function billIdOf({ target }: DayRow): string {
   return target.replace(/^qz:bill:/, '');
@@ -57,8 +51,8 @@ export function awaitingCard(ctx: YearContext): HTMLElement | null {
       toPayLink(ctx, day, 'Review it in To Pay'),
     );
   const body = el('div');
-  whenRead(ctx, body, seriesOf(ctx, { by: 'total', unit: 'month', days: true }), ({ days }) =>
-    fill(body, days?.filter((day) => day.awaiting_minor > 0).map(row)),
+  whenRead(ctx, body, seriesOf(ctx, YEAR_BY_MONTH), ({ days }) =>
+    fill(body, pagedList(days?.filter((day) => day.awaiting_minor > 0) ?? [], row)),
   );
   return card({ title: 'Awaiting approval · apart' }, body);
 }
@@ -96,7 +90,7 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
     if (!answer.ok) return;
     const { money, channel, createdAt: at } = answer.bill;
     if (money.invoiceNumber && !day.what.includes(money.invoiceNumber)) name.append(` · ${money.invoiceNumber}`);
-    if (at) known.arrival = `arrived by ${CHANNELS[channel] ?? channel} ${dayLongWord(at, zone)} ${timeIn(at, zone)}`;
+    if (at) known.arrival = `arrived by ${channelWord(channel)} ${dayLongWord(at, zone)} ${timeIn(at, zone)}`;
     write();
   };
   const learnCheck = async () => {
@@ -104,9 +98,12 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
     write();
   };
   write();
-  // TODO(budget): in the view-only edition the owner's facts of the bill are the words, once known and for good (lwBillFacts)
-  // The row says enough without either answer.
-  void Promise.allSettled([isUuid(billIdOf(day)) && learnBill(), line && learnCheck()]);
+  if (isViewOnly(ctx)) {
+    void lwBillFacts(ctx, day, line ?? null).then((facts) => facts && words.replaceChildren(facts));
+  } else {
+    // The row says enough without either answer.
+    void Promise.allSettled([isUuid(billIdOf(day)) && learnBill(), line && learnCheck()]);
+  }
 
   return twoSides(
     [

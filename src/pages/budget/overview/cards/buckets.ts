@@ -37,7 +37,7 @@ function bucketCard(ctx: YearContext, figures: ReportBucket): HTMLElement {
     bucketBar(ctx, figures, `${BUCKET_WORDS[bucket]}: open these lines`),
     keyValues(
       [
-        ['Paid', mx(figures.paid_minor, ccy)],
+        [ctx.report.plan.basis === 'paid' ? 'Paid' : 'Spent', mx(figures.spent_minor, ccy)],
         ['Committed', mx(figures.committed_minor, ccy)],
         ['Left', mx(left_minor, ccy)],
         ['The projection needs', mx(needs_minor, ccy)],

@@ -9,8 +9,9 @@ import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
 import { donut, groupBars } from '../../charts/donut';
 import { donutCentre, donutRows, donutSummary, type GroupRow } from '../../charts/words';
-import type { Measure, SeriesQuery, YearContext } from '../../frame/context';
+import { hasBegun, isViewOnly, type Measure, type SeriesQuery, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { lwDonutWords } from '../../owner/zoom';
 import { money0 } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
 import { YEAR_BY_MONTH } from './year-series';
@@ -29,6 +30,9 @@ export function donutCard(ctx: YearContext, options: { title?: string; q?: Serie
   });
   if (!options.q && !isFiltered(ctx)) chart.setNote(`Kept apart, never in the donut: ${keptApart(ctx.report)}.`);
 
+  const words = el('div');
+  chart.card.append(words);
+
   whenRead(ctx, chart.body, seriesOf(ctx, options.q ?? YEAR_BY_MONTH), ({ view }) => {
     const rows = donutRows(view, measure).filter((row) => row.minor !== 0 || row.budget !== 0);
     const groups = { rows, ccy, onPick: (group: string) => ctx.goTo('group', { group }) };
@@ -41,7 +45,8 @@ export function donutCard(ctx: YearContext, options: { title?: string; q?: Serie
     };
     chart.setSummary(donutSummary(rows, measure, ccy, title));
     chart.twin(drawChart, (host) => drawTable(host, rows, measure, ccy));
-    // TODO(budget): in the view-only edition, unfiltered and once the year has begun, the owner's words of each part (lwDonutWords)
+    if (isViewOnly(ctx) && !isFiltered(ctx) && hasBegun(ctx))
+      words.replaceChildren(lwDonutWords(view, ccy, Boolean(options.q)));
   });
   return chart.card;
 }

@@ -7,6 +7,7 @@ import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { joinWords } from '#shared/text';
 import type { YearContext } from '../../frame/context';
+import { ownersLineRow } from '../../owner/overview-notes';
 import { barLegend } from '../../parts/figures';
 import { lineRow } from '../../parts/line-row';
 import { labelled, note } from '../../parts/text';
@@ -27,8 +28,7 @@ export function linesToWatch<Line extends Pick<ReportLine, 'bucket' | 'state' | 
 }
 
 export function watchCard(ctx: YearContext): HTMLElement {
-  // TODO(budget): in the view-only edition, each row followed by the line's money (lwLineMoney)
-  const rows = linesToWatch(ctx.report.lines).map((line) => lineRow(ctx, line, ctx.ccy()));
+  const rows = linesToWatch(ctx.report.lines).flatMap((line) => ownersLineRow(ctx, line));
   const heading = {
     title: 'Lines to watch · by projected difference',
     actions: linkButton('Grid', () => ctx.go('grid')),

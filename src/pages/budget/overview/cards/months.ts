@@ -8,9 +8,10 @@ import { unique } from '#shared/collections';
 import { capitalize, joinWords } from '#shared/text';
 import { stack } from '../../charts/stacked-bars';
 import { colorOf, stackLegend, stackSummary, windowTotals } from '../../charts/words';
-import type { SeriesAnswer, SeriesView, YearContext } from '../../frame/context';
+import { isViewOnly, type SeriesAnswer, type SeriesView, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { zoomTo } from '../../frame/windows';
+import { lwMonthNow } from '../../owner/zoom-words';
 import { plainTable } from '../../parts/text';
 import { dayLongWord, monthWord } from '../../words/days';
 import { money0, money2, mx } from '../../words/money';
@@ -50,8 +51,8 @@ export function monthsCard(ctx: YearContext): HTMLElement {
     const columns = HEADINGS.map((label, column) => ({ label, num: column > 0 }));
     const rows = months.map((month) => cellsOf(month, ccy, money2, money2));
     chart.setSummary(stackSummary(view, ccy, title));
-    // TODO(budget): in the view-only edition, unfiltered, the owner's words of the month (lwMonthNow)
-    chart.setNote(isWhole ? nowWords(months[now], days, ccy) : untouchedWords(months, ccy));
+    const ownersWords = isWhole && isViewOnly(ctx) ? lwMonthNow({ view, days: days ?? null, ccy }) : null;
+    chart.setNote(ownersWords ?? (isWhole ? nowWords(months[now], days, ccy) : untouchedWords(months, ccy)));
     chart.twin(
       (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, selected: now, onPick }),
       (host) => table(host, columns, rows),

@@ -14,6 +14,7 @@ import { joinPresent } from '#shared/text';
 import { pickable } from '../../charts/heat';
 import type { YearContext } from '../../frame/context';
 import { perView, seriesOf, whenRead } from '../../frame/kept-reads';
+import { yearWindow } from '../../frame/windows';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
 import { asOfTime, dayLongWord, monthWord, placeOf } from '../../words/days';
@@ -28,9 +29,12 @@ const daySelection = perView((): { day: string | null } => ({ day: null }));
 
 export function dayGrid(ctx: YearContext): Child[] {
   const { as_of: today, as_of_at, time_zone } = ctx.report.plan;
-  const [from, to] = [startOfMonth(today), endOfMonth(today)];
+  const { to: lastDay } = yearWindow(ctx.report.plan);
+  const isOver = today > lastDay;
+  const shown = isOver ? lastDay : today;
+  const [from, to] = [startOfMonth(shown), endOfMonth(shown)];
   const weeks = weeksOf(from, to);
-  const [name, year] = [monthWord(today), today.slice(0, 4)];
+  const [name, year] = [monthWord(from), from.slice(0, 4)];
   const [sub, table, selection] = [el('span'), el('div', { class: 'k-stack' }), el('div', { class: 'b2-later' })];
 
   whenRead(ctx, table, seriesOf(ctx, byDays(ctx, from, weeks.at(-1)?.last ?? to)), ({ view, days = null }) => {
@@ -40,7 +44,7 @@ export function dayGrid(ctx: YearContext): Child[] {
       state.day = day;
       fill(selection, dayCard(ctx, month, day));
     };
-    const chosen = state.day && holds(month, state.day) ? state.day : today;
+    const chosen = state.day && holds(month, state.day) ? state.day : shown;
     const dayCount = view.buckets.filter((bucket) => holds(month, bucket.from)).length;
     fill(sub, `${dayCount} days · ${money2(figuresOver(view, from, to).committed, month.ccy)} committed`);
     fill(table, weeksTable(month, chosen, select), note(monthNotes(month)));
@@ -48,7 +52,7 @@ export function dayGrid(ctx: YearContext): Child[] {
   });
 
   const time = as_of_at ? `, ${timeIn(as_of_at, time_zone)}` : '';
-  const asOf = joinPresent([`as of ${dayLongWord(today)} ${year}${time}`, placeOf(time_zone)], ' ');
+  const asOf = joinPresent([`as of ${dayLongWord(today)} ${today.slice(0, 4)}${time}`, placeOf(time_zone)], ' ');
   const swatch = (mark: string) => el('i', { class: 'b2-heat-cell b2-day', [`data-${mark}`]: '' });
   const legend = gridLegend([
     [swatch('committed'), 'Committed on that day'],

@@ -13,6 +13,8 @@ import { compareText, joinPresent, plural } from '#shared/text';
 import { type HeatCell, heat } from '../../charts/heat';
 import { isViewOnly, type SeriesView, type YearContext } from '../../frame/context';
 import { keptRead, perView, seriesOf, whenRead } from '../../frame/kept-reads';
+import { yearWindow } from '../../frame/windows';
+import { lwDayWeek } from '../../owner/zoom';
 import { openLine } from '../../parts/line-row';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
@@ -46,9 +48,11 @@ export function monthGrid(ctx: YearContext): Child[] {
   whenRead(ctx, table, seriesOf(ctx, { unit: 'month', by: 'line' }), ({ view }) =>
     drawMonths(ctx, view, title, table, selection),
   );
+  const isOver = plan.as_of > yearWindow(plan).to;
   const explanation = [
-    `Each cell is what was paid that month against the month’s plan. ${monthWord(plan.as_of)} is the month we are in (— so far);`,
-    laterMonths(plan.start_month, dayParts(plan.as_of).month),
+    'Each cell is what was paid that month against the month’s plan.',
+    !isOver && `${monthWord(plan.as_of)} is the month we are in (— so far);`,
+    !isOver && laterMonths(plan.start_month, dayParts(plan.as_of).month),
     'A cell opens its line: Operational lines open Operational, Planned lines open Planned.',
   ];
   return [
@@ -64,7 +68,7 @@ export function monthGrid(ctx: YearContext): Child[] {
       note(joinPresent(explanation, ' ')),
     ),
     selection,
-    // TODO(budget): in the view-only edition, the owner's day × week card, laid out with weeksOf
+    isViewOnly(ctx) && !isOver ? lwDayWeek(ctx) : null,
   ];
 }
 

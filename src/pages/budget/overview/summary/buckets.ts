@@ -44,7 +44,8 @@ function progressRow(title: string, figures: Content, ...rest: Content[]): HTMLE
 function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): HTMLElement {
   const { bucket, delta_minor, will_not_last } = figures;
   const ccy = ctx.ccy();
-  const [paid, budget] = [money0(figures.paid_minor, ccy), money0(figures.budget_minor, ccy)];
+  const [spent, budget] = [money0(figures.spent_minor, ccy), money0(figures.budget_minor, ccy)];
+  const how = ctx.report.plan.basis === 'paid' ? 'paid' : 'spent';
   const pusher = delta_minor > 0 && pusherNames(linesOfBucket(ctx.report, bucket), 1);
   const outlook = joinPresent([
     `projected ${money0(figures.projected_minor, ccy)}`,
@@ -53,8 +54,8 @@ function bucketRow(ctx: YearContext, figures: ReportBucket, isYacht: boolean): H
   ]);
   return progressRow(
     joinPresent([BUCKET_WORDS[bucket], isYacht && BUCKET_SUB[bucket]]),
-    [strong(paid), ` paid · ${money0(figures.committed_minor, ccy)} committed · of ${budget}`],
-    bucketBar(ctx, figures, `${BUCKET_WORDS[bucket]}: paid ${paid} of ${budget}. Open these lines.`),
+    [strong(spent), ` ${how} · ${money0(figures.committed_minor, ccy)} committed · of ${budget}`],
+    bucketBar(ctx, figures, `${BUCKET_WORDS[bucket]}: ${how} ${spent} of ${budget}. Open these lines.`),
     note(`${runwayWords(figures, ccy)} · `, delta_minor > 0 ? toned(will_not_last ? 'bad' : 'warn', outlook) : outlook),
     isYacht && isKeyOf(bucket, DESCRIPTIONS) && el('p', { class: 'k-figure-note' }, DESCRIPTIONS[bucket]),
   );

@@ -7,6 +7,7 @@ import { makeDay, shortDayText } from '#shared/days';
 import { MINUS } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { awaitsMyApproval, changesBox } from '../../approval/owner-card';
+import { wholeYear } from '../../approval/set-total';
 import type { YearContext } from '../../frame/context';
 import { figureRow, figureTile } from '../../parts/figures';
 import { labelled } from '../../parts/text';
@@ -28,7 +29,7 @@ export function changeOn(before: number, now: number): string {
 }
 
 export function planOverview(ctx: YearContext): Child[] {
-  const { report } = ctx;
+  const report = wholeYear(ctx);
   const { plan, totals, reserve, changes } = report;
   const money = (minor: number) => money0(minor, plan.currency);
   const budget = totals.budget_minor;

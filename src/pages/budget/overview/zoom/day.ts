@@ -12,6 +12,7 @@ import { joinPresent } from '#shared/text';
 import { holdsDay } from '../../calendar/season-list';
 import { type DayRow, isViewOnly, type SeriesAnswer, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
+import { lwZoomAsOf } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
@@ -47,7 +48,8 @@ export function dayView(ctx: YearContext, { from: day }: TimeWindow): Child[] {
       weekCard(ctx, day, week, answer),
     );
   });
-  return [note(dayLine(ctx, day)), body];
+  const asOf = isViewOnly(ctx) && note(lwZoomAsOf(ctx, windowAround(ctx, 'day', day), 'day'));
+  return [note(dayLine(ctx, day)), asOf, body];
 }
 
 function inSeasonWords(ctx: YearContext, day: string): string {
@@ -58,7 +60,6 @@ function inSeasonWords(ctx: YearContext, day: string): string {
 function dayLine(ctx: YearContext, day: string): string {
   const { time_zone, vat_basis, basis } = ctx.report.plan;
   const dated = `${dayLongWord(day)} ${day.slice(0, 4)}`;
-  // TODO(budget): in the view-only edition, follow this line with the day's as-of line (lwZoomAsOf)
   if (isViewOnly(ctx)) return `‹ ${dayLongWord(addDays(day, -1))} · ${dated} · ${dayLongWord(addDays(day, 1))} ›`;
   return joinPresent([
     dated,
@@ -129,6 +130,9 @@ function weekCard(ctx: YearContext, day: string, week: TimeWindow, { view }: Ser
   const ccy = ctx.ccy();
   const { past, rest } = splitWords({ view, ccy }, week, day);
   const toSunday = (from: string) => `${weekdayAndDate(from)} – ${dayLongWord(week.to)}`;
+  const after = figuresOver(view, addDays(day, 1), week.to);
+  const isGone = week.to < ctx.st.today;
+  const restWords = isGone ? `plan ${money2(after.plan, ccy)} · paid ${money2(after.paid, ccy)}` : rest;
   return card(
     { title: 'The day in its week' },
     keyValues(
@@ -138,7 +142,7 @@ function weekCard(ctx: YearContext, day: string, week: TimeWindow, { view }: Ser
           `${money2(figuresOver(view, week.from, week.to).plan, ccy)} plan`,
         ],
         [`${dayLongWord(day)} · the part gone by`, past],
-        rest ? [`${toSunday(addDays(day, 1))} · still to come`, rest] : null,
+        rest ? [`${toSunday(addDays(day, 1))} · ${isGone ? 'the days after it' : 'still to come'}`, restWords] : null,
       ],
       { spread: true },
     ),

@@ -1,6 +1,6 @@
 /** The overview of a window smaller than the year: a half, a quarter, a month, a week or a period. */
 import './zoom.css';
-import { chartCard, type LegendItem } from '#pages/charts/card';
+import { type ChartCard, chartCard, type LegendItem } from '#pages/charts/card';
 import { table } from '#pages/charts/kinds/table';
 import { stopSizing } from '#pages/charts/sizing';
 import { COLORS, slotColor } from '#pages/charts/slots';
@@ -12,9 +12,11 @@ import { capitalize } from '#shared/text';
 import { ribbon } from '../../charts/ribbon';
 import { stack } from '../../charts/stacked-bars';
 import { bandColor, bucketHead, stackLegend, stackSummary, windowTotals } from '../../charts/words';
-import type { DayRow, YearContext } from '../../frame/context';
+import { type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, windowNow, zoomTo } from '../../frame/windows';
+import { lwZoomMore } from '../../owner/zoom';
+import { lwTileWords, lwZoomAsOf, type TileWords } from '../../owner/zoom-words';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { note } from '../../parts/text';
 import { asOfTime, monWord } from '../../words/days';
@@ -34,24 +36,26 @@ export function zoomView(ctx: YearContext): Child[] {
   const unit = ctx.unit ?? window.unit;
   const span = { from: inYear(ctx, window.from), to: window.to, unit };
   const isPeriod = window.kind === 'period';
+  const isOwners = isViewOnly(ctx) && !isPeriod;
   const body = el('div', { class: 'b2-zoom' }, isPeriod && periodCards(ctx, window));
   const donutTitle = `Where ${windowName(window)}’s money goes`;
 
   whenRead(ctx, body, seriesOf(ctx, { ...span, by: ctx.by, days: true }), ({ view, days = null }) => {
     const zoom: Zoom = { window, unit, view, days, today: ctx.st.today, asOfTime: asOfTime(ctx), ccy: ctx.ccy() };
-    // TODO(budget): in the view-only edition, but for a period: the tiles' words, the note and the cards after the table (lwTileWords, lwZoomMore)
+    const bars = barsCard(ctx, zoom);
     fill(
       body,
-      tiles(zoom),
+      tiles(zoom, isOwners ? lwTileWords(zoom) : {}),
       isPeriod && periodCards(ctx, window),
-      barsCard(ctx, zoom),
+      bars.card,
       nowCard(ctx, zoom),
       window.kind === 'quarter' && donutCard(ctx, { title: donutTitle, q: { ...span, by: 'group' } }),
       tableCards(ctx, zoom),
+      isOwners && lwZoomMore(ctx, zoom, bars.setNote),
     );
   });
-  // TODO(budget): in the view-only edition, but for a period: the window's as-of line first (lwZoomAsOf)
   return [
+    isOwners && note(lwZoomAsOf(ctx, window, unit)),
     isPeriod && note(say0250('heading.window_from_band', { name: window.name || 'period', days: window.days })),
     window.kind === 'half' && otherHalf(ctx, window),
     body,
@@ -75,7 +79,7 @@ function awaitingRows({ window, days }: Zoom): DayRow[] {
   return (window.kind === 'month' && days?.filter(isAwaiting)) || [];
 }
 
-function tiles(zoom: Zoom): HTMLElement {
+function tiles(zoom: Zoom, words: TileWords): HTMLElement {
   const { window, view, ccy } = zoom;
   const { kind } = window;
   const { plan, paid, committed, forecast, projected } = windowTotals(view);
@@ -84,14 +88,27 @@ function tiles(zoom: Zoom): HTMLElement {
   const committedCents = committed % 100 !== 0 || committed === 0 || kind === 'half';
   return figureRow([
     figureTile(`${seriesWord('plan')} · ${name}`, bigMoney(plan, ccy, planCents), planSub(zoom)),
-    figureTile(seriesWord('paid'), paid === null ? seriesWord('not_known') : bigMoney(paid, ccy, true), paidSub(zoom), {
-      ghost: paid === null,
-    }),
-    figureTile(seriesWord('committed'), bigMoney(committed, ccy, committedCents), committedSub(zoom)),
+    figureTile(
+      seriesWord('paid'),
+      paid === null ? seriesWord('not_known') : bigMoney(paid, ccy, true),
+      words.paid ?? paidSub(zoom),
+      {
+        ghost: paid === null,
+      },
+    ),
+    figureTile(
+      seriesWord('committed'),
+      bigMoney(committed, ccy, committedCents),
+      words.committed ?? committedSub(zoom),
+    ),
     kind !== 'period' &&
       kind !== 'month' &&
       figureTile(seriesWord('still_to_come'), bigMoney(forecast, ccy, true), forecastSub(zoom)),
-    figureTile(`${seriesWord('projected')} · ${name}`, bigMoney(projected, ccy, true), projectedSub(zoom)),
+    figureTile(
+      `${seriesWord('projected')} · ${name}`,
+      bigMoney(projected, ccy, true),
+      words.projected ?? projectedSub(zoom),
+    ),
     awaitingTile(awaitingRows(zoom), ccy),
   ]);
 }
@@ -112,7 +129,7 @@ function legendOf(zoom: Zoom): LegendItem[] {
   return legend;
 }
 
-function barsCard(ctx: YearContext, zoom: Zoom): HTMLElement {
+function barsCard(ctx: YearContext, zoom: Zoom): ChartCard {
   const { window, unit, view, ccy } = zoom;
   const name = windowName(window);
   const titled = window.kind === 'period' ? `${name} · ${span0250(window.from, window.to)}` : name;
@@ -127,7 +144,7 @@ function barsCard(ctx: YearContext, zoom: Zoom): HTMLElement {
     (host) => drawBars(ctx, zoom, host),
     (host) => table(host, columns, rows, title),
   );
-  return chart.card;
+  return chart;
 }
 
 function drawBars(ctx: YearContext, zoom: Zoom, host: HTMLElement): void {

@@ -12,6 +12,7 @@ import { until } from '#pages/kit/lifetime';
 import { type MenuEntry, moreButton } from '#pages/kit/menu';
 import { skeletonRows } from '#pages/kit/progress';
 import { isModalOpen } from '#pages/kit/sheets';
+import { afterSheets } from '#pages/kit/sheets/after';
 import { emptyState, loadInto } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { segmented, tabs } from '#pages/kit/tabs';
@@ -21,9 +22,11 @@ import type { StoredTransaction } from '#shared/bank-records';
 import type { RecordKind } from '#shared/document-kinds';
 import { formatCount } from '#shared/money';
 import { docCounts, docNeed, groupRecords, type NeedRule, recordNeed } from '../needs';
-import { afterSheets, openInvoiceParseFlow } from '../parse-and-link';
+import { openInvoiceParseFlow } from '../parse-and-link';
 import { openCandidatesPicker } from '../review/picker';
+import { importButton } from './import-button';
 import {
+  dextImportWords,
   emptyWords,
   filtered,
   KIND_LABELS,
@@ -50,6 +53,8 @@ interface Library extends LibraryOptions {
   mcId: number;
   need: NeedRule;
   documents: ListedBrief[];
+  /** How far the files of a Dext export have come. */
+  importLine: HTMLElement;
   /** False while `documents` are only the newest of a long list, from which nothing may be counted or concluded. */
   isWhole: boolean;
   reload: () => Promise<void>;
@@ -96,6 +101,7 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
     mcId,
     need: records ? recordNeed : docNeed,
     documents: [],
+    importLine: muted(),
     isWhole: false,
     reload,
   };
@@ -104,7 +110,17 @@ export function renderInvoiceLibrary(surface: Surface, mcId: number, options: Li
   fill(surface.actions, surface.kind === 'sheet' && countLine, headActions(library));
   surface.setHeader?.({ chips: [countLine] });
   until(surface.signal, bridge.onImportDone(reload));
+  followDextImport(library);
   if (!isViewOnlyEdition()) wireDocumentDrop(body, mcId, reload);
+}
+
+function followDextImport({ surface, mcId, importLine }: Library): void {
+  async function paint(): Promise<void> {
+    const status = await bridge.dextImportStatus(mcId).catch(() => null);
+    fill(importLine, status && dextImportWords(status));
+  }
+  void paint();
+  until(surface.signal, bridge.onDextImportProgress(paint));
 }
 
 /** A library in a sheet gives way to the sheets that follow; one in the window is read again when they have closed. */
@@ -112,8 +128,15 @@ async function openOver(library: Library, open: (transactions: StoredTransaction
   const { surface, reload } = library;
   if (surface.kind === 'sheet') surface.close();
   await open(await library.transactions());
-  if (isModalOpen()) afterSheets(surface, reload);
+  if (isModalOpen()) afterSheets(surface.signal, reload);
   else await reload();
+}
+
+/** A library in a sheet closes for the one that follows, and is opened anew after it. */
+function makeWay({ surface, mcId, transactions, reload }: Library): () => unknown {
+  if (surface.kind === 'window') return reload;
+  surface.close();
+  return async () => openInvoiceLibrary(mcId, await transactions());
 }
 
 /** One that was deleted meanwhile opens nothing, and leaves the list when that is read again. */
@@ -133,7 +156,7 @@ function headActions(library: Library): Content {
       attributes: { id: 'inv-reconcile' },
       onClick: () => matchToPayments(mcId, reload),
     }),
-    // TODO(import): the button "Import…" (id inv-import), which opens the import window for the company (importOpenWindow)
+    importButton({ mcId, records: library.records === true, reload, makeWay: () => makeWay(library) }),
     button('Add documents', {
       kind: 'primary',
       icon: Plus,
@@ -185,7 +208,7 @@ function libraryPage(library: Library, rowsBefore: number): HTMLElement {
 
 /** The filter and the list under it, for all documents or for one kind. */
 function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null, rowsBefore: number): Content {
-  const { need, documents, records, isWhole } = library;
+  const { need, documents, importLine, records, isWhole } = library;
   const viewOnly = isViewOnlyEdition();
   const counts = docCounts(pool, need);
   const listHost = el('div');
@@ -217,9 +240,8 @@ function poolView(library: Library, pool: ListedBrief[], kind: RecordKind | null
     { label: 'Show', value: first, onChange: choose },
   );
   show(first, rowsBefore);
-  // TODO(import): in the toolbar, the line "{downloaded} of {total} from Dext here · {failed} could not be fetched", read again on onDextImportProgress (dextImportStatus)
   return [
-    toolbar(filters, spacer(), !viewOnly && muted('Drop files anywhere on this page to add them.')),
+    toolbar(filters, importLine, spacer(), !viewOnly && muted('Drop files anywhere on this page to add them.')),
     card({ flush: true }, listHost),
   ];
 }

@@ -1,5 +1,6 @@
 /** Which documents the library lists, and the words of its rows and its runs. */
 
+import type { DextImportStatus } from '#core/import/downloads';
 import type { StrictResult } from '#core/reconcile/strict';
 import { docSourceLabel } from '#pages/kit/format';
 import type { Tone } from '#pages/kit/tone';
@@ -28,6 +29,11 @@ const SOURCE_WORDS: Record<string, string> = {
   pay: 'With a payment',
   payment: 'With a payment',
   dext_csv: 'Imported',
+  hubdoc_csv: 'Imported',
+  autoentry_csv: 'Imported',
+  xero_csv: 'Imported',
+  quickbooks_csv: 'Imported',
+  csv: 'Imported',
   bank_attachment: 'From the bank',
   tolvik_pair: SERVICE_NAME,
   network: SERVICE_NAME,
@@ -49,6 +55,12 @@ export function kindToShow(groups: Record<RecordKind, readonly unknown[]>, chose
 export function filtered<Doc extends DocumentFacts>(pool: Doc[], filter: LibraryFilter, need: NeedRule): Doc[] {
   if (filter === 'all') return pool;
   return pool.filter((doc) => (filter === 'needs' ? need(doc) : doc.linkedTransferId));
+}
+
+/** Null once every file of the Dext export is here, or was given up. */
+export function dextImportWords({ running, total, downloaded, failed }: DextImportStatus): string | null {
+  if (total === 0 || (!running && downloaded + failed >= total)) return null;
+  return joinPresent([`${downloaded} of ${total} from Dext here`, failed > 0 && `${failed} could not be fetched`]);
 }
 
 interface EmptyList {
@@ -79,10 +91,17 @@ export interface RowWords {
   source?: string;
 }
 
+function isFromBank({ source }: DocumentFacts): boolean {
+  return source === 'bank_attachment';
+}
+
 function rowChip(doc: DocumentFacts, need: DocumentNeed | null, kind?: RecordKind): RowWords['chip'] {
   if (need) return { text: need.chip, tone: 'warn' };
   if (doc.documentType === 'proforma') return { text: 'Pro-forma', tone: 'neutral' };
-  if (kind === 'bank') return { text: doc.linkedTransferId ? 'On its payment' : 'Bank document', tone: 'neutral' };
+  if (kind === 'bank') {
+    const unlinked = isFromBank(doc) ? 'Bank document' : 'Statement';
+    return { text: doc.linkedTransferId ? 'On its payment' : unlinked, tone: 'neutral' };
+  }
   return { text: 'Matched', tone: 'ok' };
 }
 
@@ -105,7 +124,8 @@ export function recordRowWords(doc: DocumentFacts): RowWords {
   const kind = recordKindOf(doc);
   const need = recordNeed(doc, kind);
   const direction = moneyDirectionOf(doc);
-  const reason = rowReason(doc, need, kind === 'bank' ? 'kept by the bank with its payment' : MATCHED_REASON);
+  const keptWhere = isFromBank(doc) ? 'kept by the bank with its payment' : 'kept for the records';
+  const reason = rowReason(doc, need, kind === 'bank' ? keptWhere : MATCHED_REASON);
   return {
     line: joinPresent([docRef(doc, kind), direction && DIRECTION_WORDS[direction], reason]),
     chip: rowChip(doc, need, kind),

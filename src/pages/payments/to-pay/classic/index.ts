@@ -1,5 +1,5 @@
 /** The classic To Pay screen: a board of bills or of incoming requests, and one of them open beside it. */
-import './classic.css';
+import '../to-pay.css';
 import { Plus, QrCode } from 'lucide';
 import { orNull } from '#pages/account/answers';
 import { bridge } from '#pages/kit/bridge';
@@ -37,8 +37,9 @@ async function readOffers(mcId: number): Promise<Offers> {
 }
 
 function headButtons(screen: Screen): Content {
-  const { qrOn, canRequest } = screen;
+  const { qrOn, canRequest, back } = screen;
   return [
+    back && button('‹ To Pay', { onClick: back }),
     qrOn &&
       button('Request payment', {
         icon: QrCode,

@@ -16,6 +16,8 @@ export interface ToPayOptions {
   /** The bill to open first. */
   bill: string | null;
   mode?: Mode;
+  /** To the screen that this one was opened from. */
+  back?: () => void;
   openRecords(): void;
 }
 

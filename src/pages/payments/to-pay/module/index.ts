@@ -1,24 +1,49 @@
 /** The two modules of a company that has To Pay. */
+import { orNull } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
 import type { Surface } from '#pages/kit/surfaces';
 import type { MountContext } from '#pages/navigation/modules';
-import { navigate } from '#pages/navigation/routes';
+import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { guard } from '#pages/navigation/surfaces';
 import { renderDocumentsPanel } from '#pages/shell/workspace/documents';
 import { oneOf } from '#shared/values';
 import { renderToPay } from '../classic';
+import type { Mode } from '../classic/screen';
 
 const RECORDS_TABS = ['library', 'reconcile'] as const;
 
-export function mountToPay(surface: Surface, { mcId, label, entityType, params, signal }: MountContext): Promise<void> {
-  // TODO(budget): with the switch budget_v2, hand over to the newer screen with params.act and a way to this one, which then shows "‹ To Pay" (toPayView)
-  return renderToPay(surface, {
-    mcId,
-    label,
-    signal,
-    personal: entityType === 'personal',
-    bill: params.bill ?? null,
-    openRecords: () => navigate({ mcId, module: 'records' }, 'event'),
-  });
+/** Where the person has the budget, its screen takes the place of the classic one, and each leads to the other. */
+export async function mountToPay(surface: Surface, context: MountContext): Promise<void> {
+  const { mcId, label, entityType, params, signal } = context;
+  const switches = await orNull(bridge.featureFlags());
+  if (signal.aborted) return;
+  const hasBudget = switches?.budget_v2 === true;
+  const openRecords = () => navigate({ mcId, module: 'records' }, 'event');
+  const open = (module: string, to: RouteParams) => navigate({ mcId, module, params: to });
+  let shown = new AbortController();
+
+  /** What the screen that was there had started ends with it. */
+  function nextSignal(): AbortSignal {
+    shown.abort();
+    shown = new AbortController();
+    return AbortSignal.any([signal, shown.signal]);
+  }
+
+  function classic(bill: string | null, mode: Mode, back?: () => void): Promise<void> {
+    const personal = entityType === 'personal';
+    return renderToPay(surface, { mcId, label, signal: nextSignal(), personal, bill, mode, back, openRecords });
+  }
+
+  async function decisions(bill: string | null, act: string | null): Promise<void> {
+    const own = nextSignal();
+    const { renderToPayDecisions } = await import('../decisions/screen');
+    if (own.aborted) return;
+    const toClassic = (mode: Mode) => void classic(null, mode, () => void decisions(null, null));
+    await renderToPayDecisions(surface, { mcId, signal: own, bill, act, openRecords, open, classic: toClassic });
+  }
+
+  const bill = params.bill ?? null;
+  await (hasBudget ? decisions(bill, params.act ?? null) : classic(bill, 'bills'));
 }
 
 export async function mountRecords(surface: Surface, { mcId, label, params, signal }: MountContext): Promise<void> {

@@ -1,0 +1,102 @@
+import { expect } from '@playwright/test';
+import type { OrderListRow } from '#core/provisioning/orders/lists';
+import { test } from '#testing/window';
+import type { AppWindow } from '#testing/window/app';
+import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
+
+async function openOrder(app: AppWindow, mcId: number, isWanted: (order: OrderListRow) => boolean): Promise<string> {
+  const found = (await app.bridge.provOrders(mcId)).find(isWanted);
+  if (!found) throw new Error('The demo has no such order.');
+  await openProvisioning(app, { params: { order: found.order } });
+  return found.order;
+}
+
+test('a captain lightens an order over plan and approves it with money from another line', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { page } = app;
+  await openOrder(app, mcId, (order) => order.for?.label === 'The owner’s cellar');
+  await expect(page.getByText(/^Over plan · Takes Bar, wine & spirits to \d+%/)).toBeVisible();
+  await page.getByLabel('Quantity of Champagne, rosé').fill('0');
+  await expect(page.getByText('1 line changed · new total €3,720.00 · checked again as you approve')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Send back…' }).click();
+  const sheet = page.getByRole('dialog', { name: /^Send AUR.INT.\d+ back to Sofia Marin\?$/ });
+  await expect(sheet.getByText('Write a note first: say what to change')).toBeVisible();
+  await expect(sheet.getByRole('button', { name: 'Send back' })).toBeDisabled();
+  await sheet.getByRole('button', { name: 'Cancel' }).click();
+
+  await page.getByRole('radio', { name: /^Approve over plan, with a reason/ }).check();
+  await page.getByRole('button', { name: 'Approve over plan' }).click();
+  await expect(page.getByLabel('Reason for approving over plan')).toBeFocused();
+  await page.getByRole('radio', { name: /^Move from another line/ }).check();
+  await expect(
+    page.getByText(/^€[\d,]+ left there · over €[\d,]+, so the manager confirms · .* is told$/),
+  ).toBeVisible();
+  await page.getByRole('button', { name: 'Approve with the move' }).click();
+  await expect(page.getByText(/^AUR.INT.\d+ approved · the move waits for the manager$/).first()).toBeVisible();
+  await expect(page.getByText('Lines · 2')).toBeVisible();
+  await expect(page.getByText(/^Approved by you with the move over plan/)).toBeVisible();
+});
+
+test('sharing an order marks it as sent, once, and only when something was shared', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'captain' });
+  const { page } = app;
+  const id = await openOrder(app, mcId, (order) => order.state === 'approved' && order.approved_move);
+  const state = async () => (await app.bridge.provOrder(mcId, id))?.answer.order.state;
+  const refuseCopying = (refused: boolean) =>
+    page.evaluate((isRefused) => {
+      const writeText = () => (isRefused ? Promise.reject(new Error('The clipboard is busy.')) : Promise.resolve());
+      Object.defineProperty(navigator, 'clipboard', { configurable: true, value: { writeText } });
+    }, refused);
+
+  await page.getByRole('button', { name: 'Share…' }).click();
+  const sheet = page.getByRole('dialog', { name: 'Share with the supplier' });
+  const copy = sheet.getByRole('button', { name: 'Copy the WhatsApp text' });
+  await refuseCopying(true);
+  await copy.click();
+  await expect(page.getByText('The clipboard is busy.').first()).toBeVisible();
+  expect(await state()).toBe('approved');
+
+  await refuseCopying(false);
+  await copy.click();
+  await expect(page.getByText('The WhatsApp text is copied — paste it to the supplier').first()).toBeVisible();
+  await expect.poll(state).toBe('sent');
+  await expect(sheet.getByRole('button', { name: 'Mark as sent…' })).toBeHidden();
+  await sheet.getByRole('button', { name: 'Download the PDF' }).click();
+  await expect(page.getByText('The PDF is open').first()).toBeVisible();
+  await sheet.getByRole('button', { name: 'Close' }).click();
+  await provisioningDrawn(app);
+
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'The supplier replied: edit the order…' }).click();
+  const reply = page.getByRole('dialog', { name: /^The supplier’s reply/ });
+  await reply.getByLabel('Price of Bed linen, king').fill('34O');
+  await expect(reply.getByText('The price of Bed linen, king cannot be read')).toBeVisible();
+  await reply.getByLabel('Price of Bed linen, king').fill('380');
+  await expect(reply.getByText('€6,248.00 → €6,808.00 · more than 5% above: it needs approving again')).toBeVisible();
+  await reply.getByRole('button', { name: 'Record the reply' }).click();
+  await expect(page.getByText('Needs approving again').first()).toBeVisible();
+  await expect(page.getByText('The supplier replied: €6,248.00 → €6,808.00')).toBeVisible();
+});
+
+test('the lower of two quotes is chosen, and the order goes on to its approval', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'engineer' });
+  const { page } = app;
+  await openOrder(app, mcId, ({ state }) => state === 'quoting');
+  await expect(page.getByText('Asked of 3 suppliers · 2 received')).toBeVisible();
+  await page.getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Ask more suppliers…' }).click();
+  const asking = page.getByRole('dialog', { name: 'Ask for quotes' });
+  await expect(asking.getByText('Choose at least one supplier')).toBeVisible();
+  await asking.getByRole('checkbox', { name: /^Corredo di Bordo/ }).check();
+  await asking.getByRole('button', { name: 'Ask for quotes' }).click();
+  await expect(page.getByText('1 supplier asked · 1 e-mail sent').first()).toBeVisible();
+  await expect(page.getByText('Asked of 4 suppliers · 2 received')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Choose this quote' }).first().click();
+  const sheet = page.getByRole('dialog', { name: 'Choose Noordzee Diesel Parts B.V.’s quote?' });
+  await sheet.getByRole('button', { name: 'Choose this quote' }).click();
+  await expect(page.getByText('Noordzee Diesel Parts B.V.’s quote is chosen · submitted').first()).toBeVisible();
+  await expect(page.getByText('Waiting for Callum Reid')).toBeVisible();
+  await expect(page.getByText('€6,720.00').first()).toBeVisible();
+});

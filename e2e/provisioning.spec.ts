@@ -1,0 +1,132 @@
+import { expect } from '@playwright/test';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { openTab } from '#testing/window/demo';
+import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
+
+const MARKET = 'Marché du Vieux Port SARL';
+
+test('the home shows the day on board, and leads on', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'provisioning' });
+  const { page } = app;
+  await provisioningDrawn(app);
+  for (const tile of ['Deliveries today', 'Orders to approve', 'Critical spares below minimum', 'Stores below par']) {
+    await expect(page.getByText(tile)).toBeVisible();
+  }
+  await expect(page.getByRole('img', { name: /^APA left €[\d,]+ of €17,400$/ })).toBeVisible();
+  await expect(page.getByRole('img', { name: /^Galley: €[\d,]+ paid, .* left of / })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'New order' })).toBeHidden();
+
+  await page.getByRole('button', { name: /^Orders to approve/ }).click();
+  await expect(page.getByRole('button', { name: 'To approve 2' })).toHaveAttribute('aria-pressed', 'true');
+  await expect(page.getByRole('table').locator('tbody tr')).toHaveCount(2);
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await page.getByRole('row', { name: /Caves de la Garoupe/ }).press('Enter');
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^AUR-INT-/);
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Orders');
+
+  await openProvisioning(app, { company: 'boreas' });
+  await expect(page.getByText('First day · Provisioning')).toBeVisible();
+  await openTab(app, { company: 'holding' });
+  await expect(page.locator('.tcn-tab').getByText('Provisioning')).toBeHidden();
+});
+
+test('the chef builds an order, saves it, changes it and submits it', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'chef', tab: 'provisioning', params: { view: 'orders' } });
+  const { page } = app;
+  await provisioningDrawn(app);
+  await page.getByRole('button', { name: 'New order' }).click();
+  const save = page.getByRole('button', { name: 'Save draft' });
+  await expect(save).toBeDisabled();
+  await expect(page.getByText('Choose a supplier first')).toBeVisible();
+
+  await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
+  await page.getByLabel('Delivery day').fill('14/11/2027');
+  await page.getByRole('searchbox', { name: /^Search the catalogue/ }).fill('basil');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Quantity of Basil').fill('3');
+  await page.getByLabel('Price of Basil').fill('1,99');
+  await expect(page.getByRole('row', { name: /Basil/ })).toContainText('€5.97');
+  await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
+  await page.getByRole('radio', { name: 'Free text' }).click();
+  await page.getByLabel('What to order').fill('Edible flowers');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('1 line has its price to confirm; it counts at €0.00')).toBeVisible();
+  await page.getByRole('radio', { name: 'Suggestions' }).click();
+  const suggest = page.getByRole('button', { name: 'Add the suggestions' });
+  await suggest.click();
+  await expect(page.getByText('Lines · 5')).toBeVisible();
+  await suggest.click();
+  await expect(page.getByText('Lines · 5')).toBeVisible();
+  await page.getByRole('button', { name: 'Remove Lemons, Menton' }).click();
+  await expect(page.getByText('Lines · 4')).toBeVisible();
+  await save.click();
+
+  await expect(page.getByText('Draft saved').first()).toBeVisible();
+  await page.getByRole('button', { name: 'Edit…' }).click();
+  await expect(page.getByLabel('Price of Basil')).toHaveValue('1.99');
+  await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
+  await page.getByRole('button', { name: 'Remove Edible flowers' }).click();
+  await page.getByRole('button', { name: 'Submit', exact: true }).click();
+  await expect(page.getByText('Submitted').first()).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^AUR-GAL-/);
+
+  const mine = (await app.bridge.provOrders(mcId, { dept: 'galley' })).filter(({ lines }) => lines === 3);
+  expect(mine.filter(({ deliver }) => deliver?.from?.startsWith('2027-11-14'))).toHaveLength(1);
+});
+
+test('a delivery is received in two parts, with a photo', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'chef', tab: 'provisioning', params: { view: 'orders' } });
+  const { page } = app;
+  await page.getByRole('button', { name: 'Receive…' }).click();
+  const receive = page.locator('#tc-actions').getByRole('button', { name: 'Receive…' });
+  await receive.click();
+  const sheet = page.getByRole('dialog', { name: /^Receiving · AUR-GAL-/ });
+  await expect(sheet.getByText('4 lines · all as ordered')).toBeVisible();
+  await sheet.getByLabel('Received into').selectOption('Dry store');
+  const photo = { name: 'note.jpg', mimeType: 'image/jpeg', buffer: Buffer.from([0xff, 0xd8, 0xff, 0xd9]) };
+  await sheet.locator('input[type="file"]').setInputFiles(photo);
+  await expect(sheet.getByRole('button', { name: '1 photo attached' })).toBeVisible();
+
+  await sheet.getByLabel('Received of Cream, 35%').fill('3');
+  await sheet.getByLabel('What happened to Avocados').selectOption('To follow');
+  await expect(sheet.getByText('2 lines differ')).toBeVisible();
+  await expect(sheet.getByText('A credit of €5.40 is asked of the supplier')).toBeVisible();
+  // Enter finishes at once, with what was typed last.
+  await sheet.getByLabel('Received of Cream, 35%').fill('2');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('Received · a credit of €10.80 is asked for on the bill').first()).toBeVisible();
+
+  await receive.click();
+  await expect(sheet.getByText('1 line · all as ordered')).toBeVisible();
+  await expect(sheet.getByLabel('Received of Avocados')).toHaveValue('12');
+  const held = app.sandbox.hold(/\/receive$/);
+  await sheet.getByRole('button', { name: 'Finish receiving' }).click();
+  await held.arrived;
+  // Leaving does not take the delivery back.
+  await sheet.getByRole('button', { name: 'Cancel' }).click();
+  await expect(sheet).toBeHidden();
+  held.release();
+  await expect(page.getByText('Received as ordered').first()).toBeVisible();
+  await expect(receive).toBeHidden();
+});
+
+test('without a connection an order is written here, and counted as waiting', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'chef', tab: 'provisioning' });
+  const { page } = app;
+  await provisioningDrawn(app);
+  await app.page.context().setOffline(true);
+  app.setUnplugged(true);
+  await expect(page.getByText('Offline.')).toBeVisible();
+  await page.getByRole('button', { name: 'New order' }).click();
+  await page.getByLabel('Supplier', { exact: true }).selectOption(MARKET);
+  await page.getByRole('radio', { name: 'Free text' }).click();
+  await page.getByLabel('What to order').fill('Ice');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Save draft' }).click();
+  await expect(page.getByText('1 change not yet synced is included')).toBeVisible();
+  app.setUnplugged(false);
+  await app.page.context().setOffline(false);
+  await expect(page.getByText('Offline.')).toBeHidden();
+});

@@ -1,0 +1,135 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { test } from '#testing/window';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { press } from '#testing/window/controls';
+import { companyId, openTab } from '#testing/window/demo';
+import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
+
+const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
+const card = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
+
+test('the owner approves from their home, and the operator sends it from theirs', async ({ openDemo }) => {
+  const { app: desk } = await openDemo({ as: 'operator', company: null });
+  await expect(card(desk.page, 'To pay')).not.toContainText('Bluewater');
+
+  const { app: owner } = await openDemo({ as: 'owner', company: null });
+  const { page } = owner;
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(/^Good \w+, Helena$/);
+  const asked = card(page, 'Bluewater Crew Services Ltd');
+  await expect(asked).toContainText('€12,400.00');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  // A question needs words, and Escape only takes its box away.
+  await button(asked, 'Ask a question').click();
+  await button(asked, 'Ask').click();
+  await expect(asked.getByLabel('Your question for the operator')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(asked.getByLabel('Your question for the operator')).toBeHidden();
+
+  await button(asked, 'Approve').click();
+  await expect(toast(page, 'Approved — the operator can send it')).toBeVisible();
+  await expect(asked).toBeHidden();
+  await owner.bridge.syncLogNow(null);
+
+  await desk.bridge.syncLogNow(null);
+  await openTab(desk, { company: null });
+  const toPay = card(desk.page, 'To pay');
+  await expect(toPay).toContainText('Helena approved it');
+  const actions = await toPay.locator('.rh-btn').allTextContents();
+  expect(actions).toEqual(
+    actions.toSorted(
+      (one, other) => ['Pay', 'Send', 'Ask the owner'].indexOf(one) - ['Pay', 'Send', 'Ask the owner'].indexOf(other),
+    ),
+  );
+  await button(toPay, 'Send — Bluewater Crew Services Ltd').click();
+  await expect(paymentSheet(desk.page).getByLabel('Amount', { exact: true })).toBeDisabled();
+  await press(desk.page, 'Sign & pay');
+  await confirmAmount(desk.page, '12400');
+  await enterBankCode(desk.page);
+  await expect(paymentSheet(desk.page).getByText('Sent to the bank')).toBeVisible();
+  await press(desk.page, 'Done');
+  await expect(toPay).not.toContainText('Bluewater');
+});
+
+test('the operator’s list of companies outlasts a restart, which the next visit counts from', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'operator', company: null });
+  const section = (page: Page) => card(page, 'Where the fleet is');
+  await expect(section(app.page).getByRole('article')).toHaveCount(3);
+  await section(app.page).getByRole('radio', { name: 'List' }).click();
+  await expect(section(app.page).getByRole('article')).toHaveCount(0);
+
+  await app.restart();
+  await openTab(app, { company: null });
+  await expect(section(app.page).getByRole('radio', { name: 'List' })).toBeChecked();
+  await expect(app.page.getByRole('navigation', { name: 'Since you last looked' })).toBeVisible();
+  await app.page.getByRole('button', { name: 'Every company at a glance →' }).click();
+  await app.page.getByRole('button', { name: '‹ Back to your home' }).click();
+  await expect(section(app.page)).toBeVisible();
+  await button(section(app.page), 'Open Boreas Marine Ltd').press('Enter');
+  await expect(app.page.locator('#tc-panel')).toContainText('Boreas Marine Ltd');
+});
+
+test('the manager reminds, assigns and sums up, and the company’s people read it', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'manager', company: null });
+  const { page } = app;
+  const needs = card(page, 'Needs someone today');
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await button(needs, 'Nudge Helena').click();
+  await expect(toast(page, 'Helena will see it in Aurelia Yachting Ltd')).toBeVisible();
+
+  await button(needs, 'Assign').click();
+  await page.keyboard.press('Escape');
+  await expect(button(needs, 'Assign')).toBeFocused();
+  await button(needs, 'Assign').click();
+  await needs.getByLabel('Who takes it?').fill('Tomasz');
+  await page.keyboard.press('Enter');
+  await expect(toast(page, 'Tomasz has it — the note is on Aurelia Yachting Ltd')).toBeVisible();
+
+  await button(page, 'Send the team a summary').click();
+  await button(page.getByRole('dialog'), 'Send').click();
+  await expect(toast(page, /^Summary sent to \d companies$/)).toBeVisible();
+  await app.bridge.syncLogNow(null);
+
+  const { app: captain } = await openDemo({ as: 'captain', company: null });
+  const notes = await captain.bridge.notesList(await companyId(captain, 'aurelia'), 'company');
+  expect(notes.map(({ body }) => body).reverse()).toEqual([
+    expect.stringMatching(/^For Helena Voss: €12,400 waits for the owner/),
+    expect.stringMatching(/^For Tomasz: Ship Radio Licence ends in/),
+    expect.stringMatching(/^Aurelia Yachting Ltd · .*\n• /),
+  ]);
+});
+
+test('the accountant asks the operators, downloads what is complete and answers in place', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'accountant', company: null });
+  const { page } = app;
+  const row = page.getByRole('row', { name: /Aurelia Yachting Ltd/ });
+  expect(await seriousAxeFindings(page)).toEqual([]);
+  await button(page, 'Ask the operators').click();
+  await expect(row).toContainText('asked today');
+
+  // Right after the end of a quarter no company may be complete.
+  const complete = await button(page, 'Download').count();
+  const download = button(page, `Download the ${complete} complete`);
+  if (complete === 0) {
+    await expect(download).toBeDisabled();
+  } else {
+    await download.click();
+    await expect(toast(page, /bundles? prepared — the last folder is open$/)).toBeVisible();
+    await expect.poll(() => app.desktop.opened().at(-1)).toMatch(/accountant/);
+  }
+
+  const question = card(page, 'A question');
+  await question.getByLabel('Answer in place').fill('Thank you, that is enough for the month.');
+  await page.keyboard.press('Enter');
+  await expect(question).toContainText('Thank you, that is enough for the month.');
+  await expect(question.getByPlaceholder('Add to your question…')).toBeVisible();
+});
+
+test('a new company’s home shows what is left to set up, and leads there', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'operator', company: null, empty: true });
+  const setup = card(app.page, 'Getting set up');
+  await expect(setup.getByRole('img', { name: /setup steps done$/ })).toBeVisible();
+  await button(setup, 'Add documents').click();
+  await expect(app.page.getByRole('heading', { level: 1 })).toHaveText('Records');
+});

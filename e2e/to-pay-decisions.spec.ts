@@ -1,0 +1,152 @@
+import { expect, type Locator, type Page } from '@playwright/test';
+import { lockRows } from '#sandbox/network/budget/locks';
+import { dayParts, localDay } from '#shared/days';
+import { inKeychain, setUpPaymentKey } from '#testing/addon';
+import { AURELIA } from '#testing/sync-log';
+import { test } from '#testing/window';
+import type { AppWindow } from '#testing/window/app';
+import { seriousAxeFindings } from '#testing/window/axe';
+import { listRow, press } from '#testing/window/controls';
+import { openTab } from '#testing/window/demo';
+import { confirmAmount, enterBankCode } from '#testing/window/payments';
+import { billAside, openBill } from '#testing/window/to-pay';
+
+function sheet(page: Page): Locator {
+  return page.getByRole('dialog');
+}
+
+/** What is committed on a line. On the days of a charter, its guests' money carries it. */
+async function committedOn({ bridge }: AppWindow, mcId: number, name: string): Promise<number> {
+  const report = await bridge.budget2Report(mcId, dayParts(localDay()).year, { basis: 'paid' });
+  const line = report?.lines.find((each) => each.name === name);
+  return line ? line.committed_minor + line.apa_minor : 0;
+}
+
+test('the owner approves a bill, and the operator’s computer pays it once', async ({ openDemo }) => {
+  const { app: operator, mcId } = await openDemo({ as: 'operator', tab: 'topay' });
+  const { app: owner } = await openDemo({ as: 'owner', tab: 'topay' });
+  await setUpPaymentKey(owner);
+  const line = 'Deck stores, tenders & toys';
+  const before = await committedOn(operator, mcId, line);
+
+  const decided = await openBill(owner.page, 'KM-5144');
+  await press(decided, 'Approve');
+  inKeychain(owner, ({ refusals }) => refusals.push('canceled'));
+  await press(sheet(owner.page), 'Approve with Touch ID');
+  await expect(sheet(owner.page).getByRole('button', { name: 'Approve with Touch ID' })).toBeEnabled();
+  await expect(owner.page.locator('.toast')).toHaveCount(0);
+  await press(sheet(owner.page), 'Approve with Touch ID');
+  await expect(sheet(owner.page)).toHaveCount(0);
+  await expect(owner.page.getByText(/^You approved KM-5144 of €1,298.00 .* with Touch ID at /)).toBeVisible();
+  await expect(owner.page.getByText(/^It stays in To Pay until .+ pays it\.$/)).toBeVisible();
+  await press(owner.page, 'OK');
+
+  const { page } = operator;
+  await expect(listRow(page, 'KM-5144')).toContainText('approved by Helena Voss', { timeout: 60_000 });
+  await expect.poll(() => committedOn(operator, mcId, line), { timeout: 60_000 }).toBe(before + 129_800);
+  const aside = await openBill(page, 'KM-5144');
+  await press(aside, 'Pay €1,298.00…');
+  await press(sheet(page), 'Pay €1,298.00 with Touch ID');
+  await expect(page.getByLabel('Amount', { exact: true })).toBeDisabled();
+  await press(page, 'Cancel');
+  await press(aside, 'Open the payment');
+  await press(page, 'Sign & pay');
+  await confirmAmount(page, '1298.00');
+  await enterBankCode(page);
+  await press(page, 'Done');
+  expect(operator.sandbox.requests('POST /v2/transfer/outgoing')).toHaveLength(1);
+  await expect(page.getByRole('region', { name: /^Paid this month/ })).toContainText('KM-5144');
+  await expect(aside.getByRole('button')).toHaveCount(0);
+});
+
+test('what cannot be paid or decided says why, and a question waits beside the bill', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'topay' });
+  const { page, sandbox } = app;
+  const aside = await openBill(page, 'CFD-118');
+  await press(aside, 'Pay €640.00…');
+  await press(sheet(page), 'Pay €640.00 with Touch ID');
+  await expect(aside).toContainText('Payable from');
+  await press(sheet(page), 'Cancel');
+  await expect(aside.getByRole('button', { name: 'Pay €640.00…' })).toBeDisabled();
+  expect(await seriousAxeFindings(page)).toEqual([]);
+
+  await openBill(page, 'KM-5144');
+  await press(aside, 'Ask…');
+  await expect(sheet(page)).toContainText('Write your question first');
+  await sheet(page).getByLabel('Your question').fill('Which tender is it for?');
+  await press(sheet(page), 'Send');
+  await expect(listRow(page, 'KM-5144')).toContainText('Needs info');
+  await expect(aside).toContainText('Needs info: Which tender is it for?');
+
+  await openBill(page, 'BP-2340');
+  await press(aside, 'Reject…');
+  await sheet(page).getByLabel('Why it is rejected').fill('   ');
+  await expect(sheet(page).getByRole('button', { name: 'Reject', exact: true })).toBeDisabled();
+  await sheet(page).getByLabel('Why it is rejected').fill('Not their IBAN');
+  await press(sheet(page), 'Reject');
+  await expect(listRow(page, 'BP-2340')).toHaveCount(0);
+
+  lockRows(sandbox.network, AURELIA).push({ through: localDay(), by: '', by_name: '', at: '', note: null });
+  await openTab(app, { tab: 'topay', params: { bill: 'none' } });
+  await openBill(page, 'F-0811');
+  await expect(aside.getByRole('button', { name: 'Approve' })).toBeDisabled();
+  await expect(aside.getByRole('button', { name: 'Reject…' })).toBeDisabled();
+  await expect(aside.getByText(/^This period is locked/).first()).toBeVisible();
+
+  // The kept board can be read without a connection, and decides nothing.
+  app.setUnplugged(true);
+  await app.restart();
+  await openTab(app, { tab: 'topay' });
+  await expect(app.page.getByText(/^Offline · as of/).first()).toBeVisible();
+  await press(await openBill(app.page, 'MVP-6620'), 'Ask…');
+  await sheet(app.page).getByLabel('Your question').fill('Which charter?');
+  await press(sheet(app.page), 'Send');
+  await expect(app.page.locator('.toast')).toContainText('the question goes when you are online');
+});
+
+test('a person says which order a bill is from, and every page agrees', async ({ openDemo }) => {
+  const { page } = (await openDemo({ tab: 'topay' })).app;
+  const aside = await openBill(page, 'KM-5138');
+  await expect(aside).toContainText('A person confirms; Tolvik never links it alone.');
+  await press(aside, 'Confirm the link');
+  await expect(aside).toContainText('Exact link');
+  const [number = ''] = (await aside.textContent())?.match(/AUR.DEC.\d+/) ?? [];
+  await press(aside, `The bills of ${number}`);
+  await expect(page.getByText(`The bills of ${number} · 1`)).toBeVisible();
+  await press(page, '‹ To Pay');
+  await press(page, 'Every link state');
+  const row = page.getByRole('row', { name: /KM.5138/ });
+  await expect(row).toContainText('Exact');
+
+  await press(page, '‹ To Pay');
+  await openBill(page, 'Azure Coast');
+  await expect(aside).toContainText('Refund now');
+  await press(aside, 'Approve');
+  await press(sheet(page), 'Approve with Touch ID');
+  await press(aside, 'Pay €2,059.20…');
+  await expect(sheet(page)).toContainText('APA');
+});
+
+test('a supplier sees what its clients owe, and no tabs', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'supplier', company: 'supplier', tab: 'topay' });
+  const { page } = app;
+  await expect(page.getByRole('region', { name: /^Incoming/ })).toContainText('MVP-6691');
+  await expect(page.getByRole('tab')).toHaveCount(0);
+  await press(billAside(page), 'Open the invoice');
+  await expect(page.getByRole('tab', { name: /^Incoming/ })).toBeVisible();
+  await press(page, '‹ To Pay');
+  await expect(page.getByText('Nothing to pay')).toBeVisible();
+});
+
+test('another order is chosen for a bill, or none', async ({ openDemo }) => {
+  const { page } = (await openDemo({ tab: 'topay' })).app;
+  const aside = await openBill(page, 'KM-5138');
+  await press(aside, 'Another order…');
+  await expect(sheet(page).getByRole('radio', { checked: true })).toHaveCount(1);
+  await expect(sheet(page)).toContainText('Kalkara Marine Supplies Ltd’s orders');
+  await sheet(page).getByText('No order', { exact: true }).click();
+  await press(sheet(page), 'Link');
+  await expect(sheet(page)).toHaveCount(0);
+  await expect(aside).toContainText('It matches no order');
+  await expect(aside.getByRole('button', { name: 'Confirm the link' })).toHaveCount(0);
+});

@@ -1,0 +1,26 @@
+/** What the bill of an order does to the budget line that the order is on. */
+import { budgetCheck } from '#shared/budget/rules/approvals';
+import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import { text } from '#shared/values';
+import type { Bill, BudgetFacts } from '../bills/bills';
+import { Books, type Office } from '../provisioning/books';
+
+/** The order's own money is on the line already, so only what the bill asks above it is added. */
+export function budgetCheckOf(office: Office, { companyUid, body }: Bill): BudgetFacts | null {
+  const { budget, money } = body;
+  if (!budget?.order || !office.pilot.isOn(companyUid)) return null;
+  const books = new Books(office, companyUid);
+  const order = books.find('prov.order', text(budget.order))?.body;
+  if (!order) return null;
+  if (order.funding === 'apa') return { funding: 'apa' };
+  const lines = office.budget.reportOf(companyUid, books.year())?.lines ?? [];
+  const itemHead = (item: string) => books.find('prov.item', item)?.body.budget_head ?? null;
+  const placed = orderLine(orderPlacement(order, planLookups(lines, itemHead)));
+  const line = lines.find(({ qzid }) => qzid === placed);
+  if (!line || money.currency !== order.currency) return null;
+  const adds_minor = Math.max(0, Number(money.amount) - (budget.landed ? 0 : order.est_minor));
+  const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });
+  const isOver = level === 'over' || level === 'unbudgeted';
+  const covered = adds_minor === 0 && isOver ? 'covered' : level;
+  return { line: line.qzid, level: covered, pct_after, over_by_minor, adds_minor, funding: 'owner' };
+}

@@ -1,0 +1,212 @@
+/** The core, not the page, refuses what a role may not do, and withholds what it may not see. */
+import { expect, test } from 'vitest';
+import { contextOf } from '#core/ask/records';
+import { runTool } from '#core/ask/tools';
+import { saveWalletAccounts } from '#core/ledger/wallets';
+import { recordIntent } from '#core/payments/intents';
+import { saveContract } from '#core/payroll/contracts';
+import { computeRun } from '#core/payroll/runs';
+import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { db } from '#core/store/db';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { invoicePdf } from '#sandbox/model/samples';
+import { errorText } from '#shared/errors';
+import { record, text } from '#shared/values';
+import { addPayment } from '#testing/fixtures/documents';
+import { FUEL_PAYMENT } from '#testing/fixtures/payments';
+import { MATE } from '#testing/fixtures/payroll';
+import { insertRow } from '#testing/fixtures/store';
+import { walletAccount } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
+
+const SEATS = ['owner', 'manager', 'operator', 'captain', 'accountant', 'chef', 'deckhand'] as const;
+type Seat = (typeof SEATS)[number];
+
+const { uid: COMPANY } = DEMO_COMPANIES.aurelia;
+const { uid: ENGINEER } = DEMO_PEOPLE.engineer;
+const ASKED = JSON.stringify({ by_person_uid: DEMO_PEOPLE.supplier.uid, at: '2026-06-14T10:00:00Z' });
+
+/** What the company's data holds, and how it reads in major units or in cents. */
+const BALANCE = { amount: 76_543.21, pattern: /76543\.?21/ };
+const SPENT = { amount: 4321.09, pattern: /4321\.?09/ };
+const VAT = { amount: 345.67, pattern: /345\.?67/ };
+const PAY = { amount: 4567.89, pattern: /4567\.?89/ };
+
+/** The person in that seat, on a Mac that holds the company's whole data because colleagues work on it too. */
+async function startSeat(as: Seat) {
+  const core = await startSignedIn({ as, companies: ['aurelia'] });
+  const { bridge, clock, mcId, sandbox } = core;
+  sandbox.network.budgetPilot.turnOn(COMPANY);
+  const pdf = await invoicePdf({ number: 'KM-1', total: 100 });
+  const { id: bill } = sandbox.network.bills.receive(COMPANY, 'KM-1.pdf', pdf, { channel: 'upload' });
+  const { id: client } = sandbox.network.invoicing.addClient(COMPANY, 'Azure Coast Charters');
+  await clock.run(bridge.companiesRefresh());
+
+  saveWalletAccounts(mcId, [walletAccount({ amount: BALANCE.amount })]);
+  addPayment(mcId, 't-1', SPENT.amount);
+  const line = { recovery: 'return', recoveryCountry: 'MT', net: 1, selfAssessed: 0, recoverable: VAT.amount };
+  insertRow('vat_determinations', {
+    managed_client_id: mcId,
+    status: 'input',
+    inputs_hash: '',
+    engine_version: '',
+    law_version: '',
+    body: JSON.stringify({ direction: 'purchase', currency: 'EUR', date: '2026-02-10', totals: {}, lines: [line] }),
+  });
+  const { employeeId } = saveContract(mcId, { ...MATE, monthlyAmount: PAY.amount });
+  const { id: run, payslips } = computeRun(mcId, '2026-06');
+  const payment = recordIntent(mcId, FUEL_PAYMENT, 'sent');
+  const asked = recordIntent(mcId, FUEL_PAYMENT, 'asked', ASKED);
+  const askedRecord = text(paymentRecordIdOf({ id: asked.id, managed_client_id: mcId, idempotency_key: 'asked' }));
+  const ids = { id: mcId, bill, client, run, payslip: payslips[0]?.id ?? 0, payment: payment.id, askedRecord };
+  const { uid: colleague } = sandbox.network.directory.membership(DEMO_PEOPLE.crew, DEMO_COMPANIES.aurelia);
+  return { bridge, clock, crewKey: `emp:${employeeId}`, colleague, ...ids };
+}
+
+type SeatWorld = Awaited<ReturnType<typeof startSeat>>;
+type Rule = { seats: readonly Seat[]; calls: Record<string, (world: SeatWorld) => Promise<unknown>> };
+
+const ASHORE = ['owner', 'manager', 'operator', 'accountant'] as const;
+
+/** Who may do what. A call that is let through may still fail for want of a bank. */
+const ACTS: readonly Rule[] = [
+  {
+    seats: ['manager', 'operator'],
+    calls: {
+      paymentExecute: ({ bridge, id }) => bridge.paymentExecute(id, FUEL_PAYMENT),
+      billPay: ({ bridge, id, bill }) => bridge.billPay(id, bill),
+      toPayPay: ({ bridge, id, bill }) => bridge.toPayPay(id, bill, { fromAccount: FUEL_PAYMENT.fromAccount }),
+      bankAddConnection: ({ bridge, id }) => bridge.bankAddConnection(id, 'wise'),
+      cashcallSend: ({ bridge, id }) => bridge.cashcallSend(id, 'queued:1', null),
+      cashcallCancel: ({ bridge, id }) => bridge.cashcallCancel(id, 'queued:1', 'Not needed'),
+      payrollContractSave: ({ bridge, id }) => bridge.payrollContractSave(id, MATE),
+      payrollItemRemove: ({ bridge, id }) => bridge.payrollItemRemove(id, 1),
+      payrollRunCompute: ({ bridge, id }) => bridge.payrollRunCompute(id, '2026-06'),
+      payrollRunApprove: ({ bridge, id, run }) => bridge.payrollRunApprove(id, run),
+      payrollPayslipIssue: ({ bridge, id }) => bridge.payrollPayslipIssue(id, 0),
+      payrollSettlementIssue: ({ bridge, id }) => bridge.payrollSettlementIssue(id, 0),
+    },
+  },
+  {
+    seats: ['manager', 'operator', 'captain'],
+    calls: {
+      cashBoxCreate: ({ bridge, id }) =>
+        bridge.cashBoxCreate(id, { name: 'Galley', currency: 'EUR', keeper: DEMO_PEOPLE.captain.uid }),
+    },
+  },
+  {
+    seats: ['manager', 'operator', 'accountant'],
+    calls: {
+      invCreate: ({ bridge, id, client }) =>
+        bridge.invCreate(id, 'new:1', { currency: 'EUR', client: { id: client }, source: { type: 'manual' } }),
+      invSend: ({ bridge, id }) => bridge.invSend(id, 1),
+    },
+  },
+  {
+    seats: ['manager', 'operator', 'captain', 'accountant'],
+    calls: {
+      paymentAskOwner: ({ bridge, id }) => bridge.paymentAskOwner(id, FUEL_PAYMENT),
+      paymentCancel: ({ bridge, id, payment }) => bridge.paymentCancel(id, payment),
+      paymentRecordApproval: ({ bridge, payment }) => bridge.paymentRecordApproval(payment, ''),
+      payreqCreate: ({ bridge, id }) => bridge.payreqCreate(id, { amount: '100', currency: 'EUR' }),
+    },
+  },
+  {
+    seats: ['owner', 'manager'],
+    calls: {
+      approvalDecide: ({ bridge, id, askedRecord }) => bridge.approvalDecide(id, askedRecord, 'approved'),
+      toPayDecide: ({ bridge, id, bill }) => bridge.toPayDecide(id, bill, 'approve', null, null, null),
+      billAct: ({ bridge, id, bill }) => bridge.billAct(id, bill, 'decide', { decision: 'approve' }),
+      invPayment: ({ bridge, id }) => bridge.invPayment(id, 1, { amount_minor: 1 }),
+      payreqSetLimit: ({ bridge, id }) => bridge.payreqSetLimit(id, '100', 'EUR'),
+      inviteOfPeople: ({ bridge }) => bridge.peopleCall('invite', COMPANY, { email: 'nina@example.com', role: 'crew' }),
+      updateOfPeople: ({ bridge, colleague }) => bridge.peopleCall('update', colleague, { role: 'captain' }),
+      endOfPeople: ({ bridge, colleague }) => bridge.peopleCall('end', colleague),
+      department: ({ bridge, id }) => bridge.department(id, ENGINEER, 'deck', false),
+      accountProfileSet: ({ bridge, id }) => bridge.accountProfileSet(id, { entityType: 'vessel' }),
+      cashRules: ({ bridge, id }) => bridge.cashRules(id, { floor_minor: 100 }),
+      reserve: ({ bridge, id }) => bridge.reserve(id, { target_annual_minor: 100 }),
+    },
+  },
+  { seats: ['owner'], calls: { budget2Approve: ({ bridge, id }) => bridge.budget2Approve(id, 2026, 1, '') } },
+  {
+    seats: ASHORE,
+    calls: {
+      payrollPayslipOpen: ({ bridge, id, payslip }) => bridge.payrollPayslipOpen(id, payslip),
+      payrollPayslipPayDraft: ({ bridge, id, payslip }) => bridge.payrollPayslipPayDraft(id, payslip),
+      payrollSettlementOpen: ({ bridge, id }) => bridge.payrollSettlementOpen(id, 0),
+      payrollSettlementPayDraft: ({ bridge, id }) => bridge.payrollSettlementPayDraft(id, 0),
+    },
+  },
+];
+
+/** How the core, or the service that it asks, says that the person may not. The crew are told of no bill at all. */
+const REFUSAL =
+  /[Yy]our role|ask a manager|does not approve|person who manages people|Owners and Managers|yacht’s manager|Only the keeper|A manager or an owner|No such bill/;
+
+async function isRefused({ clock }: SeatWorld, answering: Promise<unknown>): Promise<boolean> {
+  const words = await clock.run(answering.then((answer) => text(record(answer).error), errorText));
+  return REFUSAL.test(words);
+}
+
+test.for(SEATS)('the core lets the %s do what the role may, and nothing else', async (seat) => {
+  const world = await startSeat(seat);
+  const wrong: string[] = [];
+  for (const { seats, calls } of ACTS) {
+    for (const [name, call] of Object.entries(calls)) {
+      if ((await isRefused(world, call(world))) === seats.includes(seat)) wrong.push(name);
+    }
+  }
+  expect(wrong).toEqual([]);
+});
+
+const DASHBOARDS: Rule['calls'] = {
+  dashboardSummary: ({ bridge, id }) => bridge.dashboardSummary(id),
+  ownerHome: ({ bridge }) =>
+    bridge.roleHomeFacts('owner', { mcIds: [], ranges: [{ from: '2026-06-01', to: '2026-06-30' }] }),
+};
+const OVERVIEWS: Rule['calls'] = {
+  ...DASHBOARDS,
+  fleetHome: ({ bridge }) => bridge.roleHomeFacts('fleet'),
+  todayHome: ({ bridge }) => bridge.roleHomeFacts('today'),
+  overviewSummary: ({ bridge }) => bridge.overviewSummary(),
+};
+const ALL_BUT_CREW = [...ASHORE, 'captain'] as const;
+
+/** Who is shown which figure. */
+const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
+  { what: 'the balance', pattern: BALANCE.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
+  { what: 'the spending', pattern: SPENT.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
+  { what: 'the VAT', pattern: VAT.pattern, seats: ALL_BUT_CREW, calls: DASHBOARDS },
+  {
+    what: 'the pay',
+    pattern: PAY.pattern,
+    seats: ASHORE,
+    calls: {
+      dashboardSummary: ({ bridge, id }) => bridge.dashboardSummary(id),
+      payrollContractsList: ({ bridge, id }) => bridge.payrollContractsList(id),
+      payrollRunsList: ({ bridge, id }) => bridge.payrollRunsList(id),
+      crewProfile: ({ bridge, id, crewKey }) => bridge.crewProfile(id, crewKey),
+      askPayroll: async ({ id }) => runTool(await contextOf(id), 'payroll_summary', {}),
+    },
+  },
+];
+
+test.for(SEATS)('the core shows the %s the money and the pay that the role may see, and no other', async (seat) => {
+  const world = await startSeat(seat);
+  const wrong: string[] = [];
+  for (const { what, pattern, seats, calls } of FIGURES) {
+    for (const [name, call] of Object.entries(calls)) {
+      const shown = JSON.stringify(await world.clock.run(call(world)));
+      if (pattern.test(shown) !== seats.includes(seat)) wrong.push(`${what} in ${name}`);
+    }
+  }
+  expect(wrong).toEqual([]);
+});
+
+test('the read-only copy that a manager keeps of a company still shows its money, but no pay', async () => {
+  const { bridge, clock, id } = await startSeat('manager');
+  db().exec("UPDATE account_access SET state = 'frozen'");
+  const shown = JSON.stringify(await clock.run(bridge.dashboardSummary(id)));
+  expect([BALANCE, SPENT, VAT, PAY].map(({ pattern }) => pattern.test(shown))).toEqual([true, true, true, false]);
+});

@@ -1,0 +1,32 @@
+/** The day through which a company's books are locked, as the network service holds it. */
+import { type KnownLock, type LockView, lockView } from '#shared/budget/service-reports/period-lock';
+import { nowIso } from '#shared/clock';
+import { dayParts } from '#shared/days';
+import { clippedOrNull, integerOrNull } from '#shared/values';
+import { asMember, type Phase3Write, read, writeAnew } from './transport';
+
+const MAX_NOTE = 191;
+const NOT_KNOWN: KnownLock = { lock: null, at: null };
+
+/** As it was last read, while offline. Without a year, that of today. It never fails: an unknown lock is null. */
+export async function lockKnown(mcId: number, fiscalYear?: unknown): Promise<KnownLock> {
+  const asked = integerOrNull(fiscalYear) ?? 0;
+  const year = asked >= 2000 && asked <= 2100 ? asked : dayParts(nowIso()).year;
+  const answer = await asMember(mcId, (uid) => read(uid, `budget/${year}`));
+  if (!answer.ok) return NOT_KNOWN;
+  const { data, at, offline } = answer;
+  return { lock: lockView(data.lock), at, ...(offline && { offline }) };
+}
+
+/** Null unlocks. */
+export async function lock(
+  uid: string,
+  through: string | null,
+  note: unknown,
+): Promise<Phase3Write<{ lock: LockView | null; previous: LockView | null }>> {
+  const why = clippedOrNull(note, MAX_NOTE);
+  const answer = await writeAnew(uid, 'budget/periods/lock', { through, ...(why && { note: why }) });
+  if (!answer.ok) return answer;
+  const { data } = answer;
+  return { ok: true, data: { ...data, lock: lockView(data.lock), previous: lockView(data.previous) } };
+}

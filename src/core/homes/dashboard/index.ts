@@ -1,0 +1,171 @@
+/**
+ * All that the dashboard of one company draws, read afresh in one answer. A piece that cannot be read is null, but for
+ * the company's kind, name, particulars and assets: without those there is no dashboard.
+ */
+import { promptly, type Steps } from '#core/base/steps';
+import { accountProfile, withChangeRights } from '#core/company/account-profile';
+import { type OverviewExtras, overviewExtras } from '#core/company/overview/extras';
+import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import { quarterOf } from '#core/company/overview/needs';
+import { overviewRow } from '#core/company/overview/summary';
+import { endingPapers } from '#core/company/papers/ending';
+import { storedProfile } from '#core/company/profile/facts';
+import { companyComplianceSummary } from '#core/documents/compliance/reports';
+import { mayRead, mayStillRead } from '#core/identity/access';
+import { listRecords } from '#core/sharing/records/local';
+import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
+import { fromSnapshot, sql } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import { particulars } from '#core/vessel/particulars';
+import { nowIso } from '#shared/clock';
+import { addDays, localDay, startOfMonth } from '#shared/days';
+import { companyUidOf } from '#shared/managed-client';
+import { bankAtOf } from '../reads/companies';
+import { budgetWidget } from './budget';
+import type { DashboardSummary, RegisteredFacts } from './records';
+import { structureOf, undocumentedOf } from './structure';
+import { worstSyncStatus } from './sync';
+
+const EXPIRING_DAYS = 180;
+const MAX_EXPIRING = 8;
+
+const NO_EXTRAS: OverviewExtras = {
+  needs: null,
+  flow: null,
+  spend: null,
+  coming: [],
+  balance: null,
+  vat: null,
+  today: null,
+  documentsTotal: 0,
+  banks: [],
+  charts: null,
+};
+
+function registeredFacts(mcId: number): RegisteredFacts {
+  const client = get(mcId);
+  const profile = guarded('the company’s profile', () => storedProfile(mcId));
+  const tolvikUid = companyUidOf(client);
+  if (!profile) {
+    return {
+      legalName: client?.legal_name || null,
+      registrationNumber: client?.registration_number || null,
+      vatNumber: client?.vat_number || null,
+      country: client?.vat_country || null,
+      address: null,
+      incorporationDate: null,
+      tolvikUid,
+      sources: {},
+    };
+  }
+  const sources = Object.entries(profile.sources).map(([column, origin]) => [column, origin.source] as const);
+  return {
+    legalName: profile.legalName,
+    registrationNumber: profile.registrationNumber,
+    vatNumber: profile.vatNumber,
+    country: profile.taxCountry || client?.vat_country || null,
+    address: profile.registeredAddress,
+    incorporationDate: profile.incorporationDate,
+    tolvikUid,
+    sources: Object.fromEntries(sources.filter(([, source]) => source)),
+  };
+}
+
+function lastPayroll(mcId: number): DashboardSummary['payroll'] {
+  return (
+    sql<NonNullable<DashboardSummary['payroll']>>(`
+      SELECT run.period, run.status, count(slip.id) AS payslips, max(slip.currency) AS currency,
+        coalesce(sum(slip.employer_cost_cents), 0) AS employerCostCents
+      FROM payroll_runs AS run LEFT JOIN payroll_payslips AS slip ON slip.run_id = run.id
+      WHERE run.managed_client_id = ? GROUP BY run.id ORDER BY run.period DESC, run.id DESC LIMIT 1
+    `).get(mcId) ?? null
+  );
+}
+
+/** A file that was stored twice is one invoice. */
+function invoicesWithoutVatId(mcId: number, from: string): number {
+  const scope = scopeSql(mcId);
+  const query = `
+    SELECT count(DISTINCT coalesce(nullif(file_hash, ''), id)) FROM parsed_invoices
+    WHERE ${scope.sql} AND issue_date >= ? AND source IS NOT 'network_invoice' AND trim(coalesce(supplier_vat_id, '')) = ''`;
+  return (
+    sql<number>(query)
+      .pluck()
+      .get(...scope.args, from) ?? 0
+  );
+}
+
+function taxGapsOf(mcId: number, today: string): DashboardSummary['taxGaps'] {
+  const { label, from } = quarterOf(today);
+  return {
+    period: label,
+    from,
+    undocumented: undocumentedOf(companyComplianceSummary(mcId, { from })),
+    invoicesWithoutVatId: invoicesWithoutVatId(mcId, from),
+    homeCountry: get(mcId)?.vat_country || null,
+  };
+}
+
+type Figures = OverviewExtras & Pick<DashboardSummary, 'cash' | 'month' | 'documentation' | 'taxGaps'>;
+
+/** Each piece in a step of its own, since each reads much. */
+function* figuresOf(mcId: number, today: string): Steps<Figures> {
+  const from = startOfMonth(today);
+  yield;
+  const extras = yield* guardedSteps('the extras', () => overviewExtras(mcId));
+  yield;
+  const row = yield* guardedSteps('the overview', () => overviewRow(mcId, from));
+  yield;
+  const documented = guarded('the documentation', () => companyComplianceSummary(mcId));
+  const undocumented = documented ? undocumentedOf(documented) : row?.undocumented;
+  yield;
+  const taxGaps = guarded('the tax gaps', () => taxGapsOf(mcId, today));
+  yield;
+  return {
+    ...(extras ?? NO_EXTRAS),
+    cash: row && {
+      byCurrency: row.balances,
+      accounts: row.accountCount,
+      cards: row.cardCount,
+      asOf: bankAtOf(scopeIds(mcId)),
+    },
+    month: row && { from, inByCurrency: row.inByCcy, outByCurrency: row.outByCcy },
+    documentation: undocumented === undefined ? null : { undocumented, total: documented?.total ?? 0 },
+    taxGaps,
+  };
+}
+
+/** The pieces of which the person's role sees nothing, as if they could not be read. */
+function withheld(mcId: number): Partial<DashboardSummary> {
+  const money = { charts: null, balance: null };
+  const moves = { month: null, flow: null, spend: null, vat: null, needs: null };
+  return {
+    ...(!mayStillRead(mcId, 'bank.read') && { ...money, cash: null }),
+    ...(!mayStillRead(mcId, 'txn.read') && { ...money, ...moves }),
+    ...(!mayStillRead(mcId, 'budget.read') && { budget: null }),
+    ...(!mayRead(mcId, 'payroll.read') && { payroll: null }),
+  };
+}
+
+export async function dashboardSummary(anyMcId: number): Promise<DashboardSummary> {
+  const mcId = primaryOf(anyMcId);
+  const today = localDay();
+  const papers = { to: addDays(today, EXPIRING_DAYS), atMost: MAX_EXPIRING };
+  const budget = await budgetWidget(mcId);
+  return {
+    ...(await promptly(fromSnapshot(figuresOf(mcId, today)))),
+    budget,
+    sync: await worstSyncStatus(mcId),
+    ...(await structureOf(mcId)),
+    managedClientId: mcId,
+    label: companyNameOf(mcId),
+    profile: withChangeRights(accountProfile(mcId)),
+    generatedAt: nowIso(),
+    payroll: guarded('the last payroll', () => lastPayroll(mcId)),
+    expiring: guarded('the papers that end', () => endingPapers([mcId], papers)) ?? [],
+    company: registeredFacts(mcId),
+    vessel: particulars(mcId),
+    assets: listRecords(mcId, 'asset').map(({ recordId, body }) => ({ ...body, recordId })),
+    ...withheld(mcId),
+  };
+}

@@ -1,0 +1,69 @@
+/** A company's balance over twelve weeks, and what went in and out over two. */
+import type { Steps } from '#core/base/steps';
+import { guardedSteps } from '#core/company/overview/guarded';
+import type { Balances } from '#shared/balances';
+import { type Values, walkBack } from '#shared/chart-series/cash';
+import { getOrCreate, range } from '#shared/collections';
+import { addDays, dayRange } from '#shared/days';
+import { round2 } from '#shared/money';
+import {
+  daysBounds,
+  eachMove,
+  historyStart,
+  type MoveRow,
+  ownTransfersOf,
+  staysInCompany,
+  WITHIN_DAYS,
+} from '../reads/transactions';
+import type { HomeCash, HomeCompany, HomeSeries } from '../records';
+
+const SERIES_DAYS = 84;
+const FLOW_DAYS = 14;
+const PAID_DAYS = 7;
+
+export interface RecentMoney {
+  series: HomeSeries;
+  /** Of the last seven days. */
+  paid: Balances;
+  paidCount: number;
+}
+
+export function addAmount(totals: Balances, currency: string, amount: number): void {
+  totals[currency] = round2((totals[currency] ?? 0) + amount);
+}
+
+/** Moves within the company change the balances, but neither came in nor went out. */
+export function* recentMoneyOf(company: HomeCompany, cash: HomeCash | null, today: string): Steps<RecentMoney> {
+  const days = dayRange(addDays(today, 1 - SERIES_DAYS), today);
+  const flowDays = days.slice(-FLOW_DAYS);
+  const [firstPaidDay = today] = days.slice(-PAID_DAYS);
+  const [firstDay = today, firstFlowDay = today] = [days[0], flowDays[0]];
+  const historyFrom = historyStart(company.ids);
+  const ownTransfers = yield* ownTransfersOf(company, { from: firstFlowDay, to: today });
+  const nets = new Map<string, Map<string, number>>();
+  const flows = new Map<string, HomeSeries['flow'][string]>();
+  const paid: Balances = {};
+  let paidCount = 0;
+
+  const count = (move: MoveRow) => {
+    const { currency, direction, amount } = move;
+    const day = move.date.slice(0, 10);
+    const net = getOrCreate(nets, currency, () => new Map<string, number>());
+    net.set(day, (net.get(day) ?? 0) + (direction === 'in' ? amount : -amount));
+    if (day < firstFlowDay || staysInCompany(move, ownTransfers)) return;
+    const flow = getOrCreate(flows, currency, () => ({ in: range(FLOW_DAYS).fill(0), out: range(FLOW_DAYS).fill(0) }));
+    const place = flowDays.indexOf(day);
+    flow[direction][place] = round2((flow[direction][place] ?? 0) + amount);
+    if (direction === 'in' || day < firstPaidDay) return;
+    addAmount(paid, currency, amount);
+    paidCount += 1;
+  };
+  const window = daysBounds({ from: firstDay, to: today });
+  yield* guardedSteps('the latest transactions', () => eachMove(company.ids, WITHIN_DAYS, window, count));
+
+  const balance: Record<string, Values> = {};
+  for (const [currency, held] of Object.entries(cash?.byCurrency ?? {})) {
+    balance[currency] = walkBack(days, held, nets.get(currency) ?? new Map(), historyFrom);
+  }
+  return { series: { days, balance, flowDays, flow: Object.fromEntries(flows), historyFrom }, paid, paidCount };
+}

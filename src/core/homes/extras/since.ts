@@ -1,0 +1,61 @@
+/** What arrived since the person last looked. */
+import { PackedList } from '#core/base/packed-list';
+import { eachInSteps, type Steps } from '#core/base/steps';
+import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import { countRows } from '#core/company/overview/needs';
+import { storedDecisions } from '#core/payments/approval/decisions';
+import type { PaymentRow } from '#core/payments/records';
+import { databaseTime, placeholders, sql } from '#core/store/db';
+import { parseStamp } from '#shared/stamps';
+import { eachMove, type MoveRow, ownTransfersOf, ROWS_PER_STEP, staysInCompany } from '../reads/transactions';
+import type { HomeCompany, SinceSummary } from '../records';
+import { addAmount } from './series';
+
+/** When each decision on the company's payments was made. Questions and answers decide nothing. */
+export function decisionTimes(ids: readonly number[]): number[] {
+  const query = `SELECT * FROM outgoing_payments WHERE managed_client_id IN (${placeholders(ids)}) AND approval_json <> ''`;
+  const decided = guarded('the decisions', () => sql<PaymentRow>(query).all(...ids)) ?? [];
+  return decided
+    .flatMap(storedDecisions)
+    .filter(({ decision }) => decision === 'approved' || decision === 'declined')
+    .map(({ at }) => parseStamp(at));
+}
+
+/** The time at which a document was read. Its index repeats these words. */
+export const READ_AT = 'coalesce(vision_parsed_at, parsed_at)';
+
+/** Zero when the rows cannot be read. The table and the condition come from our own code. */
+export function countOf(mcId: number, table: string, condition?: string, ...values: string[]): number {
+  return guarded(`the rows of ${table}`, () => countRows(mcId, table, condition, ...values)) ?? 0;
+}
+
+export function* sinceOf(company: HomeCompany, time: number): Steps<SinceSummary> {
+  const { mcId, ids } = company;
+  const after = databaseTime(time);
+  const moves = new PackedList<MoveRow>();
+  let [from, to] = ['', ''];
+  const take = (move: MoveRow) => {
+    moves.push(move);
+    if (move.date && (!from || move.date < from)) from = move.date;
+    if (move.date > to) to = move.date;
+  };
+  yield* guardedSteps('the new transactions', () => eachMove(ids, 'first_seen_at > ?', [after], take));
+  const ownTransfers = from ? yield* ownTransfersOf(company, { from, to }) : new Set<string>();
+
+  const summary: SinceSummary = {
+    since: new Date(time).toISOString(),
+    in: {},
+    out: {},
+    inCount: 0,
+    outCount: 0,
+    docsRead: countOf(mcId, 'parsed_invoices', `datetime(${READ_AT}) > ?`, after),
+    receipts: countOf(mcId, 'external_receipts', 'datetime(created_at) > ?', after),
+    decisions: decisionTimes(ids).filter((at) => at > time).length,
+  };
+  yield* eachInSteps(moves, ROWS_PER_STEP, (move) => {
+    if (staysInCompany(move, ownTransfers)) return;
+    addAmount(summary[move.direction], move.currency, move.amount);
+    summary[move.direction === 'in' ? 'inCount' : 'outCount'] += 1;
+  });
+  return summary;
+}

@@ -1,0 +1,169 @@
+/** The accountant's home: how far a month is from being closed, and what was asked about it. */
+import { promptly, type Steps } from '#core/base/steps';
+import { guarded } from '#core/company/overview/guarded';
+import { quarterOf } from '#core/company/overview/needs';
+import type { TransactionRow } from '#core/ledger/transactions';
+import type { NoteRow } from '#core/reconcile/notes';
+import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import { sumBy } from '#shared/collections';
+import { COMPANY_THREAD } from '#shared/company/thread';
+import { addDays, addMonths, dayParts, endOfMonth, localDay, MONTH_NAMES, startOfMonth } from '#shared/days';
+import { maxIso, parseStamp } from '#shared/stamps';
+import { bankAtOf, homeCompanies } from '../reads/companies';
+import { vatOf } from '../reads/vat';
+import type {
+  CloseCompanyFacts,
+  CloseHomeFacts,
+  CloseMonth,
+  DaySpan,
+  HomeCompany,
+  HomeOptions,
+  NoteThread,
+} from '../records';
+
+const MAX_THREADS = 3;
+
+/** A thread whose transaction has not been looked up yet. */
+interface Conversation {
+  company: HomeCompany;
+  /** The oldest first. */
+  notes: [NoteRow, ...NoteRow[]];
+  last: NoteRow;
+}
+
+function previousMonth(time: number): CloseMonth {
+  const from = addMonths(startOfMonth(localDay(time)), -1);
+  return { from, to: endOfMonth(from), name: MONTH_NAMES[dayParts(from).month - 1] ?? '' };
+}
+
+/** Midnight on this Mac's clock, as the database writes it. */
+function startOf(day: string): string {
+  return databaseTime(new Date(`${day}T00:00`).getTime());
+}
+
+function documentsOf(ids: readonly number[], { from, to }: DaySpan): CloseCompanyFacts['documents'] {
+  const query = `
+    SELECT compliance_status = 'complete' AS done, wallet_kind IS 'card' AS card, count(*) AS count FROM bank_transactions
+    WHERE managed_client_id IN (${placeholders(ids)}) AND date >= ? AND date < ?
+      AND compliance_status IN ('complete', 'partial', 'missing', 'unverified')
+    GROUP BY done, card`;
+  const groups = guarded('the documents of the month', () =>
+    sql<{ done: number; card: number; count: number }>(query).all(...ids, from, addDays(to, 1)),
+  );
+  const countWhere = (isCounted: (group: { done: number; card: number }) => boolean) =>
+    sumBy((groups ?? []).filter(isCounted), ({ count }) => count);
+  const missing = countWhere(({ done }) => !done);
+  const done = countWhere((group) => Boolean(group.done));
+  return { done, total: done + missing, missing, cards: countWhere((group) => !group.done && Boolean(group.card)) };
+}
+
+function lastTxnOf(ids: readonly number[], until: string): string | null {
+  const latest = `SELECT date FROM bank_transactions WHERE managed_client_id = ? AND date < ? ORDER BY date DESC LIMIT 1`;
+  const dates = guarded('the last transaction', () =>
+    ids.flatMap((id) => sql<string>(latest).pluck().get(id, addDays(until, 1)) ?? []),
+  );
+  return dates?.sort().at(-1) ?? null;
+}
+
+function conversationsOf(company: HomeCompany, { from, to }: DaySpan): Conversation[] {
+  const query = `
+    SELECT note.* FROM transaction_notes AS note
+    LEFT JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
+    WHERE note.managed_client_id IN (${placeholders(company.ids)}) AND note.deleted_at IS NULL AND note.transfer_id <> ?
+      AND ((txn.date >= ? AND txn.date < ?) OR datetime(note.client_created_at) >= ?)
+    ORDER BY note.client_created_at, note.rowid`;
+  const notes = guarded('the notes', () =>
+    sql<NoteRow>(query).all(...company.ids, COMPANY_THREAD, from, addDays(to, 1), startOf(from)),
+  );
+  const threads = Map.groupBy(notes ?? [], (note) => `${note.managed_client_id} ${note.transfer_id}`);
+  return [...threads.values()].flatMap(([first, ...rest]) =>
+    first ? [{ company, notes: [first, ...rest], last: rest.at(-1) ?? first }] : [],
+  );
+}
+
+/** When the company's people were last asked about the month, which they are once it is over. */
+function askedAtOf(mcId: number, { to }: DaySpan): string | null {
+  const query = `
+    SELECT client_created_at FROM transaction_notes
+    WHERE managed_client_id = ? AND transfer_id = ? AND own = 1 AND deleted_at IS NULL AND datetime(client_created_at) >= ?
+    ORDER BY client_created_at DESC LIMIT 1`;
+  const asked = guarded('the questions to the company', () =>
+    sql<string>(query)
+      .pluck()
+      .get(mcId, COMPANY_THREAD, startOf(addDays(to, 1))),
+  );
+  return maxIso(asked);
+}
+
+type ThreadTxn = Pick<TransactionRow, 'date' | 'amount' | 'currency' | 'direction'> & { partner: string | null };
+
+function threadOf({ company, notes }: Conversation): NoteThread {
+  const [{ managed_client_id: mcId, transfer_id: transferId }] = notes;
+  const query = `
+    SELECT date, amount, currency, direction, iif(json_valid(data), data ->> 'partnerName', NULL) AS partner
+    FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?`;
+  const txn = guarded('the transaction of a thread', () => sql<ThreadTxn>(query).get(mcId, transferId));
+  return {
+    mcId,
+    companyMcId: company.mcId,
+    company: company.label,
+    transferId,
+    txn: {
+      date: txn?.date ?? null,
+      amount: Math.abs(txn?.amount ?? 0),
+      currency: txn?.currency || 'EUR',
+      direction: txn?.direction ?? 'out',
+      partner: txn?.partner ?? null,
+    },
+    notes: notes.map(({ own, author_label, body, client_created_at: at }) => ({
+      own: own === 1,
+      author: author_label ?? '',
+      body,
+      at: maxIso(at) ?? at,
+    })),
+  };
+}
+
+function* companyFacts(
+  company: HomeCompany,
+  month: DaySpan,
+  conversations: readonly Conversation[],
+): Steps<CloseCompanyFacts> {
+  const { mcId, label, ids } = company;
+  const quarter = quarterOf(month.to);
+  return {
+    mcId,
+    label,
+    bankAt: bankAtOf(ids),
+    lastTxn: lastTxnOf(ids, month.to),
+    documents: documentsOf(ids, month),
+    vat: yield* vatOf(company, quarter, { glance: quarter.to === month.to }),
+    openQuestions: conversations.filter(({ last }) => last.own === 1).length,
+    askedAt: askedAtOf(mcId, month),
+    bankKind: get(mcId)?.bank_kind ?? null,
+  };
+}
+
+export function closeFacts({ mcIds, month: asked }: HomeOptions, time: number): Promise<CloseHomeFacts> {
+  const month = asked ?? previousMonth(time);
+  return promptly(
+    fromSnapshot(
+      (function* () {
+        const companies: CloseCompanyFacts[] = [];
+        const all: Conversation[] = [];
+        for (const company of homeCompanies(mcIds)) {
+          const conversations = conversationsOf(company, month);
+          all.push(...conversations);
+          companies.push(yield* companyFacts(company, month, conversations));
+          yield;
+        }
+        const newestFirst = all.sort(
+          (a, b) => (parseStamp(b.last.client_created_at) || 0) - (parseStamp(a.last.client_created_at) || 0),
+        );
+        const threads = newestFirst.slice(0, MAX_THREADS).map(threadOf);
+        return { generatedAt: new Date(time).toISOString(), month, companies, threads };
+      })(),
+    ),
+  );
+}

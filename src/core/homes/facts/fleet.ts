@@ -1,0 +1,144 @@
+/** The manager's home: how each company of the fleet stands, and what it needs. */
+import { bankLeaseState } from '#core/bank/lease/state';
+import { eachInSteps, promptly, type Steps } from '#core/base/steps';
+import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import { lastQuarter } from '#core/company/overview/needs';
+import { mayRead } from '#core/identity/access';
+import type { TransactionRow } from '#core/ledger/transactions';
+import { stateOf, storedDecisions } from '#core/payments/approval/decisions';
+import type { PaymentRow } from '#core/payments/records';
+import { fromSnapshot, sql } from '#core/store/db';
+import { maxIso } from '#shared/stamps';
+import { parseJson, record, textOrNull } from '#shared/values';
+import { homeExtraOf } from '../extras';
+import { addAmount } from '../extras/series';
+import { budgetLinesOf } from '../reads/budget';
+import { bankAtOf, cashOf, homeCompanies } from '../reads/companies';
+import { renewalsOf } from '../reads/papers';
+import { type Payee, payeeHistories } from '../reads/payees';
+import { askedOfOwner } from '../reads/payments';
+import { payrollOf } from '../reads/payroll';
+import { ROWS_PER_STEP } from '../reads/transactions';
+import { vatOf } from '../reads/vat';
+import type {
+  BudgetLineUse,
+  FleetCompanyFacts,
+  FleetHomeFacts,
+  HomeCompany,
+  HomeOptions,
+  WaitingForOwner,
+} from '../records';
+
+const RENEWAL_DAYS = 30;
+
+type UndocumentedRow = Pick<TransactionRow, 'date' | 'amount' | 'currency' | 'wallet_kind'>;
+
+/** A question does not decide, nor does an approval of what the payment was before it changed. */
+function isUndecided(payment: PaymentRow): boolean {
+  const state = guarded('the decision', () => stateOf(payment, storedDecisions(payment)));
+  return state !== 'approved' && state !== 'declined';
+}
+
+function holderOf(ids: readonly number[]): string | null {
+  for (const id of ids) {
+    const holder = guarded('the bank’s lease', () => bankLeaseState(id).heldBy?.userLabel);
+    if (holder) return holder;
+  }
+  return null;
+}
+
+function* undocumentedOf(ids: readonly number[]): Steps<FleetCompanyFacts['undocumented']> {
+  const found: FleetCompanyFacts['undocumented'] = { count: 0, byCurrency: {}, cards: 0, oldest: null };
+  const count = ({ date, amount, currency, wallet_kind }: UndocumentedRow) => {
+    found.count += 1;
+    addAmount(found.byCurrency, currency || 'EUR', Math.abs(amount ?? 0));
+    if (wallet_kind === 'card') found.cards += 1;
+    if (date && (!found.oldest || date < found.oldest)) found.oldest = date;
+  };
+  for (const id of ids.filter((bank) => mayRead(bank, 'txn.read'))) {
+    const rows = sql<UndocumentedRow>(`
+      SELECT date, amount, currency, wallet_kind FROM bank_transactions
+      WHERE managed_client_id = ? AND compliance_status IN ('missing', 'partial', 'unverified')
+    `);
+    yield* eachInSteps(rows.iterate(id), ROWS_PER_STEP, count);
+  }
+  return found;
+}
+
+function waitingPayment(payment: PaymentRow, ibanSeen: number): WaitingForOwner {
+  const request = record(parseJson(payment.approval_request_json));
+  return {
+    amount: payment.amount,
+    currency: payment.currency,
+    beneficiaryName: payment.beneficiary_name,
+    reference: payment.reference,
+    askedAt: maxIso(textOrNull(request.at)) ?? maxIso(payment.created_at),
+    askNote: textOrNull(request.note),
+    firstToPayee: Boolean(payment.beneficiary_iban?.trim()) && ibanSeen === 0,
+  };
+}
+
+/** By the company's primary managed client. */
+function* waitingByCompany(companies: readonly HomeCompany[]): Steps<Map<number, WaitingForOwner[]>> {
+  const waiting = companies.flatMap(({ mcId, ids }) =>
+    askedOfOwner(ids)
+      .filter(isUndecided)
+      .map((payment) => {
+        const payee: Payee = { paymentId: payment.id, ids, iban: payment.beneficiary_iban, name: null };
+        return { mcId, payment, payee };
+      }),
+  );
+  const histories = yield* payeeHistories(waiting.map(({ payee }) => payee));
+  const byCompany = Map.groupBy(waiting, ({ mcId }) => mcId);
+  return new Map(
+    [...byCompany].map(([mcId, payments]) => [
+      mcId,
+      payments.map(({ payment, payee }) => waitingPayment(payment, histories.get(payee)?.ibanSeen ?? 0)),
+    ]),
+  );
+}
+
+function* companyFacts(
+  company: HomeCompany,
+  given: Pick<FleetCompanyFacts, 'budgets' | 'waitingOwner'>,
+  time: number,
+  since: number | null,
+): Steps<FleetCompanyFacts> {
+  const { mcId, label, uid, ids } = company;
+  const cash = cashOf(ids);
+  const undocumented = yield* guardedSteps('the payments without documents', () => undocumentedOf(ids));
+  const extra = yield* guardedSteps('the extras', () => homeExtraOf(company, cash, time, since));
+  return {
+    mcId,
+    label,
+    companyUid: uid,
+    cash,
+    bankAt: bankAtOf(ids),
+    bankHolder: holderOf(ids),
+    ...given,
+    undocumented: undocumented ?? { count: 0, byCurrency: {}, cards: 0, oldest: null },
+    renewals: renewalsOf(ids, time, RENEWAL_DAYS),
+    payroll: payrollOf(ids, time),
+    vat: yield* vatOf(company, lastQuarter(time)),
+    ...(extra && { extra }),
+  };
+}
+
+export async function fleetFacts({ mcIds, since }: HomeOptions, time: number): Promise<FleetHomeFacts> {
+  const covered = homeCompanies(mcIds);
+  const budgets = new Map<number, BudgetLineUse[]>();
+  for (const { mcId } of covered) budgets.set(mcId, await budgetLinesOf(mcId, time));
+  return promptly(
+    fromSnapshot(
+      (function* () {
+        const waiting = yield* waitingByCompany(covered);
+        const companies: FleetCompanyFacts[] = [];
+        for (const company of covered) {
+          const given = { budgets: budgets.get(company.mcId) ?? [], waitingOwner: waiting.get(company.mcId) ?? [] };
+          companies.push(yield* companyFacts(company, given, time, since ? Date.parse(since) : null));
+        }
+        return { generatedAt: new Date(time).toISOString(), companies };
+      })(),
+    ),
+  );
+}

@@ -1,0 +1,124 @@
+/** The operator's home: what there is to do today. */
+import { promptly, type Steps } from '#core/base/steps';
+import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import { lastQuarter } from '#core/company/overview/needs';
+import { receiptNumber } from '#core/reconcile/receipt-match/payload';
+import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
+import { addDays, localDay } from '#shared/days';
+import { maxIso } from '#shared/stamps';
+import { parseJson, record, trimmedOrNull } from '#shared/values';
+import { homeExtraOf } from '../extras';
+import { bankAtOf, cashOf, homeCompanies } from '../reads/companies';
+import { openInvoices } from '../reads/invoices';
+import { renewalsOf } from '../reads/papers';
+import { firstTimesOf } from '../reads/payees';
+import { payrollOf } from '../reads/payroll';
+import { vatOf } from '../reads/vat';
+import type {
+  CrewReceipt,
+  HomeCompany,
+  HomeOptions,
+  InvoiceToPay,
+  TodayCompanyFacts,
+  TodayHomeFacts,
+} from '../records';
+
+const DUE_DAYS = 45;
+const MAX_INVOICES = 8;
+const RECEIPT_DAYS = 7;
+const MAX_RECEIPTS = 12;
+const RENEWAL_DAYS = 60;
+
+interface ReceiptRow {
+  payload: string | null;
+  matchStatus: string | null;
+  createdAt: string;
+  /** These are the document's, and null when it is gone. */
+  documentId: number | null;
+  vendor: string | null;
+  total: number | null;
+  currency: string | null;
+  issueDate: string | null;
+}
+
+function* toPayOf(ids: readonly number[], today: string): Steps<InvoiceToPay[]> {
+  const window = { from: addDays(today, -DUE_DAYS), to: addDays(today, DUE_DAYS), atMost: MAX_INVOICES };
+  const open = openInvoices(ids, window);
+  const news = yield* firstTimesOf(
+    ids,
+    open.map(({ vendor_name, total }) => ({ supplier: vendor_name, amount: total })),
+  );
+  return open.map((invoice, index) => ({
+    invoiceId: invoice.id,
+    supplier: invoice.vendor_name,
+    number: invoice.invoice_number,
+    dueDate: invoice.due_date,
+    readAt: maxIso(invoice.vision_parsed_at || invoice.parsed_at),
+    amount: invoice.total,
+    currency: invoice.currency,
+    firstTime: news[index] ?? null,
+  }));
+}
+
+function receiptOf(row: ReceiptRow): CrewReceipt {
+  const sent = record(parseJson(row.payload));
+  return {
+    invoiceId: row.documentId,
+    merchant: row.vendor || trimmedOrNull(sent.supplier_name),
+    total: row.total ?? receiptNumber(sent.total),
+    currency: row.currency || trimmedOrNull(sent.currency)?.toUpperCase() || null,
+    date: row.issueDate,
+    matched: row.matchStatus === 'linked',
+    receivedAt: maxIso(row.createdAt),
+  };
+}
+
+/** What the crew sent in the last week, the newest first. */
+function crewReceipts(ids: readonly number[], today: string): CrewReceipt[] {
+  const weekAgo = new Date(`${addDays(today, -RECEIPT_DAYS)}T00:00`).getTime();
+  const query = `
+    SELECT receipt.payload, receipt.match_status AS matchStatus, receipt.created_at AS createdAt, document.id AS documentId,
+      document.vendor_name AS vendor, document.total, document.currency, document.issue_date AS issueDate
+    FROM external_receipts AS receipt LEFT JOIN parsed_invoices AS document ON document.id = receipt.invoice_id
+    WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status = 'imported'
+      AND datetime(receipt.created_at) >= ?
+    ORDER BY datetime(receipt.created_at) DESC, receipt.id DESC LIMIT ?`;
+  const rows = guarded('the crew’s receipts', () =>
+    sql<ReceiptRow>(query).all(...ids, databaseTime(weekAgo), MAX_RECEIPTS),
+  );
+  return (rows ?? []).map(receiptOf);
+}
+
+function* companyFacts(company: HomeCompany, time: number, since: number | null): Steps<TodayCompanyFacts> {
+  const { mcId, label, ids } = company;
+  const today = localDay(time);
+  const cash = cashOf(ids);
+  const extra = yield* guardedSteps('the extras', () => homeExtraOf(company, cash, time, since));
+  return {
+    mcId,
+    label,
+    toPay: yield* toPayOf(ids, today),
+    crew: crewReceipts(ids, today),
+    payroll: payrollOf(ids, time),
+    renewals: renewalsOf(ids, time, RENEWAL_DAYS),
+    vat: yield* vatOf(company, lastQuarter(time)),
+    cash,
+    bankAt: bankAtOf(ids),
+    ...(extra && { extra }),
+    banks: ids.length,
+  };
+}
+
+export function todayFacts({ mcIds, since }: HomeOptions, time: number): Promise<TodayHomeFacts> {
+  return promptly(
+    fromSnapshot(
+      (function* () {
+        const companies: TodayCompanyFacts[] = [];
+        for (const company of homeCompanies(mcIds)) {
+          companies.push(yield* companyFacts(company, time, since ? Date.parse(since) : null));
+        }
+        return { generatedAt: new Date(time).toISOString(), companies };
+      })(),
+    ),
+  );
+}

@@ -1,0 +1,321 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ensureDir } from '#core/base/files';
+import { savePlan } from '#core/budget/by-category/plans';
+import { upsertPlan } from '#core/budget/store/tables';
+import { upsertTransactions } from '#core/ledger/transactions';
+import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { saveRecord } from '#core/sharing/records/local';
+import { db, sql } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { newPlanBody } from '#shared/budget/plan/bodies';
+import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addDocument } from '#testing/fixtures/documents';
+import { insertRow } from '#testing/fixtures/store';
+import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
+
+let core: OfflineCore;
+let mcId: number;
+
+beforeEach(async () => {
+  core = await startOfflineCore({ now: new Date(2026, 5, 15, 12).toISOString() });
+  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  saveWalletAccounts(mcId, [walletAccount()]);
+});
+
+function pay(fields: Record<string, string | number | null> = {}): number {
+  return insertRow('outgoing_payments', {
+    managed_client_id: mcId,
+    amount: 100,
+    currency: 'EUR',
+    status: 'executed',
+    beneficiary_name: 'Riviera Bunkers',
+    beneficiary_iban: 'DE89370400440532013000',
+    ...fields,
+  });
+}
+
+function askOwner(decision?: string, fields: Record<string, string | number | null> = {}): number {
+  const decisions = decision ? [{ decision, at: '2026-06-14T10:00:00Z', fingerprint: 'of another amount' }] : [];
+  return pay({
+    status: 'awaiting_owner',
+    approval_request_json: JSON.stringify({ at: '2026-06-13T08:00:00Z', note: 'For the refit' }),
+    approval_json: JSON.stringify(decisions),
+    ...fields,
+  });
+}
+
+test('an unknown home is refused, and junk among the ids is passed over', async () => {
+  const other = addBank({ label: 'Bluewater Ltd' });
+  await expect(core.bridge.roleHomeFacts('captain' as never)).rejects.toThrow('Unknown home');
+  const { companies } = await core.bridge.roleHomeFacts('today', { mcIds: [String(other), 'x'] as never });
+  expect(companies.map(({ label }) => label)).toEqual(['Bluewater Ltd']);
+});
+
+test('a company’s banks are one company, found by any of them', async () => {
+  const second = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  addBank({ label: 'another' });
+  saveWalletAccounts(second, [walletAccount({ amount: 10.1 }), walletAccount({ id: 2, currency: 'USD', amount: 5 })]);
+  saveWalletCards(second, [walletCard({ balance: 0.2 }), walletCard({ id: 72, balance: null })]);
+  const { companies } = await core.bridge.roleHomeFacts('today', { mcIds: [second] });
+  expect(companies).toMatchObject([
+    { mcId, label: 'Sea Holly Ltd', banks: 2, cash: { byCurrency: { EUR: 25_010.3, USD: 5 } } },
+  ]);
+  const all = await core.bridge.roleHomeFacts('owner');
+  expect(all.companies.map(({ label, cash }) => [label, cash === null])).toEqual([
+    ['another', true],
+    ['Sea Holly Ltd', false],
+  ]);
+});
+
+test('the owner’s transactions come once for overlapping ranges, with the company’s own moves marked', async () => {
+  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  upsertTransactions(mcId, [
+    bankTransaction({ id: 'fuel', date: '2026-06-12', partnerName: 'Riviera Bunkers', walletKind: 'card' }),
+    bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' }),
+    bankTransaction({ id: 'old', date: '2026-05-01' }),
+  ]);
+  upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000, date: '2026-06-11' })]);
+  const ranges = [
+    { from: '2026-06-11', to: '2026-06-12' },
+    { from: '2026-06-10', to: '2026-06-11' },
+    { from: 'yesterday', to: '2026-06-11' },
+  ];
+  const { companies } = await core.bridge.roleHomeFacts('owner', { ranges });
+  expect(companies[0]?.txns).toEqual([
+    { d: '2026-06-10', a: 5000, c: 'EUR', dir: 'out', cat: null, p: 'Sea Holly Ltd', own: true },
+    { d: '2026-06-11', a: 5000, c: 'EUR', dir: 'in', cat: null, p: null, own: true },
+    { d: '2026-06-12', a: 100, c: 'EUR', dir: 'out', cat: null, p: 'Riviera Bunkers', card: true },
+  ]);
+  expect(companies[0]?.ledgerFrom).toBe('2026-05-01');
+  expect(companies[0]?.extra).toMatchObject({
+    week: { paidCount: 1, paid: { EUR: 100 } },
+    series: { historyFrom: '2026-05-01', flow: { EUR: { in: Array(14).fill(0) } } },
+  });
+  const balance = companies[0]?.extra?.series.balance.EUR ?? [];
+  expect([balance.length, balance.findIndex((value) => value !== null), balance.at(-1), balance.at(-6)]).toEqual([
+    84, 38, 25_000, 20_100,
+  ]);
+});
+
+test('the owner is told what the payment is for and whether the payee is known', async () => {
+  const line = { description: 'Marine diesel', total: 200, category: 'Fuel & bunkering' };
+  const source = addDocument(mcId, { invoice_number: 'F-7', parsed_json: JSON.stringify({ lineItems: [line] }) });
+  const other = addBank({ label: 'Bluewater Ltd' });
+  pay({ managed_client_id: other, beneficiary_iban: 'de89 3704 0044 0532 0130 00' });
+  askOwner(undefined, { source_invoice_id: source, idempotency_key: 'fuel' });
+  askOwner(undefined, { beneficiary_iban: null, beneficiary_name: 'berth ltd', idempotency_key: 'berth' });
+  upsertTransactions(mcId, [bankTransaction({ id: 'berth', partnerName: 'Berth Ltd' })]);
+  sql(`UPDATE bank_transactions SET category = 'Port & marina'`).run();
+  const lines = ['Fuel & bunkering', 'Port & marina'].map((category) => ({ category, annualCents: 40_000 }));
+  savePlan(mcId, { fiscalYear: 2026, currency: 'EUR', lines });
+
+  const { decide } = await core.bridge.roleHomeFacts('owner');
+  expect(Object.values(decide)).toEqual([
+    {
+      invoiceNumber: 'F-7',
+      invoiceChecked: false,
+      budget: { category: 'Fuel & bunkering', used: 0 },
+      iban: 'DE89370400440532013000',
+      ibanSeen: 1,
+    },
+    {
+      invoiceNumber: null,
+      invoiceChecked: false,
+      budget: { category: 'Port & marina', used: 0.25 },
+      iban: null,
+      ibanSeen: 0,
+    },
+  ]);
+});
+
+test('the fleet shows a payment until the owner has decided on it as it stands', async () => {
+  askOwner();
+  askOwner('approved', { beneficiary_name: 'Changed since' });
+  askOwner('question', { beneficiary_name: 'Asked about' });
+  askOwner('declined', { beneficiary_name: 'Declined', approval_json: '[{"decision":"declined"}]' });
+  const { companies } = await core.bridge.roleHomeFacts('fleet');
+  const waiting = companies[0]?.waitingOwner ?? [];
+  expect(waiting.map(({ beneficiaryName }) => beneficiaryName)).toEqual([
+    'Riviera Bunkers',
+    'Changed since',
+    'Asked about',
+  ]);
+  expect(waiting[0]).toMatchObject({
+    askedAt: '2026-06-13T08:00:00.000Z',
+    askNote: 'For the refit',
+    firstToPayee: true,
+  });
+});
+
+test('payroll moves on to the next month once everyone is paid', async () => {
+  const payrollNow = async () => (await core.bridge.roleHomeFacts('fleet')).companies[0]?.payroll;
+  expect(await payrollNow()).toBeNull();
+  for (const pay_day of [25, 28, null]) {
+    insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana', pay_day });
+  }
+  insertRow('payroll_contracts', {
+    managed_client_id: mcId,
+    employee_name: 'Left',
+    end_date: '2026-06-14',
+    pay_day: 1,
+  });
+  const run_id = insertRow('payroll_runs', { managed_client_id: mcId, period: '2026-06', status: 'approved' });
+  expect(await payrollNow()).toEqual({ period: '2026-06', payDay: 28, crew: 3, run: 'approved' });
+  const employee = { managed_client_id: mcId, run_id, contract_id: 1, period: '2026-06' };
+  insertRow('payroll_payslips', { ...employee, status: 'paid' });
+  expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
+});
+
+test('a paper that was renewed is not to be renewed', async () => {
+  const papers = [
+    ['Class certificate', '2026-05-16'],
+    ['Class certificate', '2027-05-16'],
+    ['Radio licence', '2026-05-16'],
+    ['Too long ago', '2026-05-15'],
+    ['Later', '2026-08-15'],
+    [null, '2026-07-01'],
+    [null, '2026-07-02'],
+  ] as const;
+  for (const [index, [name, expiry_date]] of papers.entries()) {
+    insertRow('company_documents', {
+      external_ref: `p-${index}`,
+      managed_client_id: mcId,
+      doc_type: 'Licence',
+      name,
+      expiry_date,
+    });
+  }
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies[0]?.renewals.map(({ name, expiresOn }) => `${name} ${expiresOn}`)).toEqual([
+    'Radio licence 2026-05-16',
+    'Licence 2026-07-01',
+    'Licence 2026-07-02',
+  ]);
+  const { expiring } = await core.bridge.dashboardSummary(mcId);
+  expect(expiring.map(({ name }) => name)).toEqual(['Too long ago', 'Radio licence', 'Licence', 'Licence', 'Later']);
+});
+
+test('invoices to pay: what is open and due, and what is new about it', async () => {
+  pay({ beneficiary_name: 'Acme', amount: 504 });
+  upsertTransactions(mcId, [bankTransaction({ id: 'chandler', partnerName: 'CHANDLERY S.R.L.', amount: -50.9 })]);
+  const invoice = (vendor_name: string, due_date: string, fields = {}) =>
+    addDocument(mcId, { vendor_name, due_date, total: 500, ...fields });
+  invoice('Too old', '2026-04-30');
+  invoice('ACME d.o.o.', '2026-05-01');
+  invoice('Acme Ltd', '2026-06-15', { total: 510 });
+  invoice('Chandlery', '2026-06-16', { total: 50 });
+  invoice('Nobody yet', '2026-07-30');
+  invoice('Too far', '2026-07-31');
+  invoice('Receipt', '2026-06-15', { document_type: 'receipt' });
+  invoice('Linked', '2026-06-15', { linked_transfer_id: 'chandler' });
+  pay({ source_invoice_id: invoice('Being paid', '2026-06-15'), status: 'awaiting_owner' });
+  pay({ source_invoice_id: invoice('Payment failed', '2026-06-15'), status: 'failed' });
+  const sale = { managed_client_id: mcId, status: 'output', inputs_hash: '', engine_version: '', law_version: '' };
+  insertRow('vat_determinations', {
+    ...sale,
+    invoice_id: invoice('A sale', '2026-06-15'),
+    body: '{"direction":"sale"}',
+  });
+
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies[0]?.toPay.map(({ supplier, firstTime }) => [supplier, firstTime])).toEqual([
+    ['ACME d.o.o.', null],
+    ['Acme Ltd', 'amount'],
+    ['Payment failed', 'payee'],
+    ['Chandlery', null],
+    ['Nobody yet', 'payee'],
+  ]);
+  expect(companies[0]?.extra?.nextDue).toMatchObject({ supplier: 'Acme Ltd', dueDate: '2026-06-15' });
+});
+
+test('what is new since the person last looked', async () => {
+  const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+  upsertTransactions(mcId, [bankTransaction({ id: 'seen' })]);
+  await core.clock.advance(60_000);
+  const since = new Date(core.clock.now()).toISOString();
+  await core.clock.advance(60_000);
+  upsertTransactions(mcId, [
+    bankTransaction({ id: 'new', date: '2025-02-01', amount: -12.5 }),
+    bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' }),
+  ]);
+  upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000 })]);
+  addDocument(mcId);
+  askOwner('declined', { approval_json: JSON.stringify([{ decision: 'declined', at: '2027-01-01T00:00:00Z' }]) });
+  const read = async (from?: string) => {
+    const { companies } = await core.bridge.roleHomeFacts('today', { since: from });
+    return companies[0]?.extra?.since;
+  };
+  expect(await read(since)).toEqual({
+    since,
+    in: {},
+    out: { EUR: 12.5 },
+    inCount: 0,
+    outCount: 1,
+    docsRead: 1,
+    receipts: 0,
+    decisions: 1,
+  });
+  expect(await read('lately')).toBeNull();
+});
+
+test('the set-up steps fit the company’s kind, and either budget will do', async () => {
+  const stepsDone = async () => {
+    const { companies } = await core.bridge.roleHomeFacts('owner');
+    return Object.fromEntries(companies[0]?.extra?.setup.map(({ key, done }) => [key, done]) ?? []);
+  };
+  const nothing = { tolvik: true, bank: true, invoices: false, crew: false, payroll: false, vat: false, budget: false };
+  expect(await stepsDone()).toEqual(nothing);
+  upsertPlan(mcId, 'plan', 1, newPlanBody({ fiscal_year: 2026, kind: 'vessel' }));
+  saveRecord(mcId, 'account_profile', { body: { entityType: 'holding' } });
+  expect(await stepsDone()).toEqual({ tolvik: true, bank: true, invoices: false, vat: false, budget: true });
+});
+
+test('a month is closed by its documents and by the questions that are still open', async () => {
+  upsertTransactions(mcId, [
+    bankTransaction({ id: 'done', date: '2026-05-01' }),
+    bankTransaction({ id: 'card', date: '2026-05-31', walletKind: 'card', partnerName: 'Harbour Café' }),
+    bankTransaction({ id: 'june', date: '2026-06-01' }),
+  ]);
+  sql(`UPDATE bank_transactions SET compliance_status = iif(transfer_id = 'done', 'complete', 'missing')`).run();
+  const note = (transfer_id: string, at: string, own: number) =>
+    insertRow('transaction_notes', {
+      note_id: `${transfer_id} ${at}`,
+      managed_client_id: mcId,
+      transfer_id,
+      body: 'Which trip?',
+      own,
+      client_created_at: at,
+    });
+  note('card', '2026-04-02T10:00:00.000Z', 0);
+  note('card', '2026-06-02T10:00:00.000Z', 1);
+  note('done', '2026-06-03T10:00:00.000Z', 0);
+  note('elsewhere', '2026-06-01T10:00:00.000Z', 1);
+  note('company', '2026-06-04T10:00:00.000Z', 1);
+  ensureDir(clientFolder(mcId, 'accountant', '2026-04-01_2026-06-30_Q2 2026'));
+
+  const { month, companies, threads } = await core.bridge.roleHomeFacts('close');
+  expect(month).toEqual({ from: '2026-05-01', to: '2026-05-31', name: 'May' });
+  expect(companies).toMatchObject([
+    {
+      documents: { done: 1, total: 2, missing: 1, cards: 1 },
+      lastTxn: '2026-05-31',
+      openQuestions: 2,
+      askedAt: '2026-06-04T10:00:00.000Z',
+      vat: { period: 'Q2 2026', prepared: true, kept: false },
+    },
+  ]);
+  expect(threads.map(({ transferId, notes }) => [transferId, notes.length])).toEqual([
+    ['done', 1],
+    ['card', 2],
+    ['elsewhere', 1],
+  ]);
+  expect(threads[1]?.txn).toMatchObject({ partner: 'Harbour Café', amount: 100 });
+});
+
+test('an unreadable table costs a home only its own figures', async () => {
+  db().exec('DROP TABLE vat_determinations; DROP TABLE external_receipts');
+  const { companies } = await core.bridge.roleHomeFacts('today');
+  expect(companies).toMatchObject([
+    { crew: [], toPay: [], vat: { toCheck: 0 }, extra: { nextDue: null, series: { balance: { EUR: {} } } } },
+  ]);
+});

@@ -1,0 +1,66 @@
+/** How a company's budget lines stand, from whichever budget it has. */
+import { overLines } from '#core/budget/bill-check';
+import { spanOf } from '#core/budget/by-category/calendar';
+import { storedPlan } from '#core/budget/by-category/plans';
+import { buildReport } from '#core/budget/by-category/report';
+import { planOf } from '#core/budget/store';
+import { guarded, guardedAnswer } from '#core/company/overview/guarded';
+import { mayRead } from '#core/identity/access';
+import { now } from '#shared/clock';
+import { dayParts, localDay } from '#shared/days';
+import type { BudgetLineUse } from '../records';
+
+/** A year that begins after January runs into the next, and is named after the one in which it begins. */
+export function currentFiscalYear(mcId: number, time = now()): number {
+  const today = localDay(time);
+  const { year } = dayParts(today);
+  const before = guarded('last year’s budget', () => storedPlan(mcId, year - 1));
+  return before && spanOf(before).to >= today ? year - 1 : year;
+}
+
+/** Whether a budget of either kind has been saved for this year, or for one that runs into it. */
+export function hasBudget(mcId: number, time = now()): boolean {
+  const { year } = dayParts(localDay(time));
+  const startMonths = (fiscalYear: number) =>
+    guarded('the budget', () => [
+      storedPlan(mcId, fiscalYear)?.startMonth ?? 0,
+      planOf(mcId, fiscalYear)?.body.start_month ?? 0,
+    ]) ?? [];
+  return startMonths(year).some((month) => month > 0) || startMonths(year - 1).some((month) => month > 1);
+}
+
+async function linesOfPlan(mcId: number, time: number): Promise<BudgetLineUse[]> {
+  const lines = await overLines(mcId, time);
+  return lines.map((line) => ({
+    category: line.name,
+    currency: line.currency,
+    actualCents: line.spentMinor,
+    expectedCents: line.ptdMinor,
+    annualCents: line.budgetMinor,
+    state: line.state,
+    projectedCents: line.projectedMinor,
+  }));
+}
+
+async function linesByCategory(mcId: number, time: number): Promise<BudgetLineUse[]> {
+  const fiscalYear = currentFiscalYear(mcId, time);
+  if (!storedPlan(mcId, fiscalYear)) return [];
+  const { plan, categories } = await buildReport(mcId, fiscalYear, 'year');
+  return categories
+    .filter(({ budgeted, annualCents }) => budgeted && annualCents > 0)
+    .map(({ category, actualYtdCents, expectedYtdCents, annualCents }) => ({
+      category,
+      currency: plan.currency,
+      actualCents: actualYtdCents,
+      expectedCents: expectedYtdCents,
+      annualCents,
+    }));
+}
+
+/** The budget by lines or, without one, the budget by category. None for a person who may not see the budget. */
+export async function budgetLinesOf(mcId: number, time: number): Promise<BudgetLineUse[]> {
+  if (!mayRead(mcId, 'budget.read')) return [];
+  const lines = await guardedAnswer('the budget’s lines', () => linesOfPlan(mcId, time));
+  if (lines?.length) return lines;
+  return (await guardedAnswer('the budget by category', () => linesByCategory(mcId, time))) ?? [];
+}

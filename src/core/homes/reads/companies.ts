@@ -1,0 +1,48 @@
+/** The companies that a home covers, and what their banks hold. */
+import { oldestBankAnswered } from '#core/bank/entity/answered';
+import { guarded } from '#core/company/overview/guarded';
+import { isInactive, mayRead } from '#core/identity/access';
+import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
+import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
+import { placeholders, sql } from '#core/store/db';
+import { sumBalances, walletBalances } from '#shared/balances';
+import { companyUidOf } from '#shared/managed-client';
+import { isPresent } from '#shared/values';
+import type { HomeCash, HomeCompany } from '../records';
+
+/** Those with one of the given managed clients; without any given, all. A company whose access ended is left out. */
+export function homeCompanies(only: readonly number[] = []): HomeCompany[] {
+  return listEntities()
+    .filter(({ id }) => !guarded('the access', () => isInactive(id)))
+    .map((primary) => ({
+      mcId: primary.id,
+      label: companyNameOf(primary.id),
+      uid: companyUidOf(primary),
+      ids: scopeIds(primary.id),
+    }))
+    .filter(({ ids }) => only.length === 0 || only.some((id) => ids.includes(id)));
+}
+
+export function bankAtOf(ids: readonly number[]): string | null {
+  return guarded('the last bank answer', () => oldestBankAnswered(ids));
+}
+
+/** Null when no wallet of any of the banks was ever stored, or when the person may not see balances. */
+export function cashOf(ids: readonly number[]): HomeCash | null {
+  if (!ids.every((id) => mayRead(id, 'bank.read'))) return null;
+  const stored = guarded('the wallets', () =>
+    sql<number>(`SELECT managed_client_id FROM bank_wallets WHERE managed_client_id IN (${placeholders(ids)})`)
+      .pluck()
+      .all(...ids),
+  );
+  if (!stored?.length) return null;
+  const balances = stored.map((mcId) => {
+    const accounts = guarded('the accounts', () => loadWalletAccounts(mcId)) ?? [];
+    const cards = guarded('the cards', () => loadWalletCards(mcId)) ?? [];
+    return walletBalances(
+      accounts.filter(({ amount }) => isPresent(amount)),
+      cards,
+    );
+  });
+  return { byCurrency: sumBalances(balances), asOf: bankAtOf(ids) };
+}

@@ -1,0 +1,68 @@
+/** A company's VAT of one quarter in a few figures. */
+import { existsSync, readdirSync } from 'node:fs';
+import { eachInSteps, type Steps } from '#core/base/steps';
+import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import type { Quarter } from '#core/company/overview/needs';
+import { mayRead } from '#core/identity/access';
+import { placeholders, sql } from '#core/store/db';
+import { clientFolder } from '#core/store/managed-clients';
+import { glanceFilings } from '#core/vat/runs';
+import { listOf, shaped } from '#shared/shapes';
+import { numberOr, parseJson, text } from '#shared/values';
+import type { DaySpan, HomeCompany, VatGlance } from '../records';
+
+const ANSWERS_PER_STEP = 500;
+
+const amount = (value: unknown) => numberOr(value, 0);
+
+/** Also for the summary of a kept run, which an older release may have written. */
+const filingsOf = shaped<Pick<VatGlance, 'returns' | 'refunds'>>({
+  returns: listOf(shaped({ country: text, currency: text, netDue: amount })),
+  refunds: listOf(shaped({ country: text, currency: text, vat: amount })),
+});
+
+/** Whether a bundle for exactly these days was made on this Mac. Its folder is named after them. */
+export function preparedFor(ids: readonly number[], { from, to }: DaySpan): boolean {
+  const folders = ids.map((id) => clientFolder(id, 'accountant')).filter((folder) => existsSync(folder));
+  const bundles = folders.flatMap((folder) => guarded('the bundles', () => readdirSync(folder)) ?? []);
+  return bundles.some((name) => name.startsWith(`${from}_${to}_`));
+}
+
+function frozenRun(ids: readonly number[], { from, to }: DaySpan) {
+  const query = `
+    SELECT summary, signature FROM vat_runs
+    WHERE managed_client_id IN (${placeholders(ids)}) AND period_from = ? AND period_to = ?
+    ORDER BY created_at DESC LIMIT 1`;
+  return guarded('the VAT run', () => sql<{ summary: string; signature: string | null }>(query).get(...ids, from, to));
+}
+
+function* countToCheck(ids: readonly number[], { from, to }: DaySpan): Steps<number> {
+  const dates = sql<string | null>(`
+    SELECT iif(json_valid(body), body ->> 'date', NULL) FROM vat_determinations
+    WHERE managed_client_id IN (${placeholders(ids)}) AND status IN ('review', 'not-read')
+  `).pluck();
+  let count = 0;
+  yield* eachInSteps(dates.iterate(...ids), ANSWERS_PER_STEP, (date) => {
+    if (date && date >= from && date <= to) count++;
+  });
+  return count;
+}
+
+/** With `glance`, the filings of a quarter without a kept run are worked out now. Their amounts go with the transactions. */
+export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = false } = {}): Steps<VatGlance> {
+  const { label: period, from, to } = quarter;
+  const run = frozenRun(ids, quarter);
+  const filings = run
+    ? parseJson(run.summary)
+    : glance && (yield* guardedSteps('the VAT of the quarter', () => glanceFilings(mcId, from, to)));
+  return {
+    period,
+    from,
+    to,
+    toCheck: (yield* guardedSteps('the documents to check', () => countToCheck(ids, quarter))) ?? 0,
+    prepared: preparedFor(ids, quarter),
+    kept: Boolean(run),
+    signed: Boolean(run?.signature),
+    ...filingsOf(mayRead(mcId, 'txn.read') ? filings : null),
+  };
+}

@@ -1,0 +1,333 @@
+/**
+ * What the home of each role is drawn from. Amounts are in major units unless a name ends in `Cents`, times are ISO 8601
+ * in UTC, and days are local, written "YYYY-MM-DD".
+ */
+import type { FixState } from '#core/vessel/places/words';
+import type { Balances } from '#shared/balances';
+import type { ComplianceStatus } from '#shared/bank-records';
+import type { LineState } from '#shared/budget/engine/figures';
+import type { Values } from '#shared/chart-series/cash';
+import type { CompanyKind } from '#shared/company-kind';
+
+/** Both days are included. */
+export interface DaySpan {
+  from: string;
+  to: string;
+}
+
+/** A company that a home covers. */
+export interface HomeCompany {
+  /** Its primary managed client. */
+  mcId: number;
+  label: string;
+  uid: string | null;
+  /** All of its managed clients, the primary first. */
+  ids: number[];
+}
+
+/** What a company's banks hold. */
+export interface HomeCash {
+  byCurrency: Balances;
+  /** When the stalest of the banks last answered. */
+  asOf: string | null;
+}
+
+/** A transaction. The names are short because a home reads thousands of them. */
+export interface HomeTxn {
+  /** The day. */
+  d: string;
+  /** The amount, without its sign. */
+  a: number;
+  /** The currency. */
+  c: string;
+  dir: 'in' | 'out';
+  /** The category. */
+  cat: string | null;
+  /** The partner's name. */
+  p: string | null;
+  /** The money stayed in the company. */
+  own?: true;
+  /** How well it is documented. */
+  doc?: ComplianceStatus;
+  /** Paid by card. */
+  card?: true;
+}
+
+export interface VatGlance extends DaySpan {
+  /** "Q2 2026". */
+  period: string;
+  /** Documents that nobody has read or checked. */
+  toCheck: number;
+  /** An accountant's bundle was made for exactly this period. */
+  prepared: boolean;
+  kept: boolean;
+  signed: boolean;
+  /** Negative when the VAT comes back. */
+  returns: { country: string; currency: string; netDue: number }[];
+  refunds: { country: string; currency: string; vat: number }[];
+}
+
+export interface PayrollGlance {
+  /** "2026-06". */
+  period: string;
+  /** The day of the month on which most of the crew are paid. */
+  payDay: number | null;
+  crew: number;
+  run: 'none' | 'draft' | 'approved' | 'paid';
+}
+
+export interface RenewalDue {
+  name: string;
+  expiresOn: string;
+}
+
+export interface BudgetLineUse {
+  /** The line's name, or the category of a budget by category. */
+  category: string;
+  currency: string;
+  actualCents: number;
+  expectedCents: number;
+  annualCents: number;
+  /** These two only in the budget by lines. */
+  state?: LineState;
+  projectedCents?: number;
+}
+
+/** A company's balance day by day, and what went in and out. */
+export interface HomeSeries {
+  /** Twelve weeks that end today. */
+  days: string[];
+  /** By currency, at the end of each of `days`; null before the history begins. */
+  balance: Record<string, Values>;
+  /** The last two weeks of `days`. */
+  flowDays: string[];
+  /** By currency, on each of `flowDays`. */
+  flow: Record<string, { in: number[]; out: number[] }>;
+  historyFrom: string | null;
+}
+
+/** What arrived since the person last looked. */
+export interface SinceSummary {
+  since: string;
+  in: Balances;
+  out: Balances;
+  inCount: number;
+  outCount: number;
+  docsRead: number;
+  receipts: number;
+  decisions: number;
+}
+
+export interface HomePosition {
+  mmsi: string | null;
+  place: string | null;
+  state: FixState | null;
+  at: string | null;
+  /** In knots. */
+  sog: number | null;
+  note: string | null;
+}
+
+export type SetupKey = 'tolvik' | 'bank' | 'mmsi' | 'invoices' | 'crew' | 'payroll' | 'vat' | 'budget';
+
+export interface SetupStep {
+  key: SetupKey;
+  done: boolean;
+}
+
+export interface HomeExtra {
+  entityType: CompanyKind | null;
+  series: HomeSeries;
+  position: HomePosition | null;
+  /** Of this quarter's transactions that need documents. */
+  docs: { quarter: string; filed: number; toCheck: number; total: number; readThisWeek: number };
+  /** The last seven days. */
+  week: { paidCount: number; paid: Balances; filed: number; decided: number };
+  nextDue: { supplier: string | null; amount: number; currency: string; dueDate: string } | null;
+  setup: SetupStep[];
+  invoicesEver: number;
+  crewTotal: number;
+  /** Of the crew, those who use the phone app. */
+  crewOnApp: number;
+  since: SinceSummary | null;
+  companyUid: string | null;
+}
+
+/** A payment that lies prepared at the bank, to be sent and approved there. */
+export interface BankWait {
+  paymentId: number;
+  mcId: number;
+  amount: number;
+  currency: string;
+  beneficiaryName: string | null;
+  reference: string | null;
+  bankName: string;
+  bankKind: string;
+  createdAt: string | null;
+}
+
+/** What an owner should know of a payment before deciding on it. */
+export interface ApprovalFacts {
+  invoiceNumber: string | null;
+  invoiceChecked: boolean;
+  /** `used` is 1 when the line's whole budget is spent. */
+  budget: { category: string; used: number } | null;
+  iban: string | null;
+  /** How often this Mac has seen the IBAN paid. */
+  ibanSeen: number;
+}
+
+export interface OwnerCompanyFacts {
+  mcId: number;
+  label: string;
+  cash: HomeCash | null;
+  ledgerFrom: string | null;
+  txns: HomeTxn[];
+  vat: VatGlance;
+  bankWaits: BankWait[];
+  extra?: HomeExtra;
+}
+
+export interface OwnerHomeFacts {
+  generatedAt: string;
+  companies: OwnerCompanyFacts[];
+  /** By the payment's record id. */
+  decide: Record<string, ApprovalFacts>;
+  updatedAt: string | null;
+}
+
+export interface WaitingForOwner {
+  amount: number;
+  currency: string;
+  beneficiaryName: string | null;
+  reference: string | null;
+  askedAt: string | null;
+  askNote: string | null;
+  /** This Mac has never seen the payee's IBAN paid. */
+  firstToPayee: boolean;
+}
+
+export interface FleetCompanyFacts {
+  mcId: number;
+  label: string;
+  companyUid: string | null;
+  cash: HomeCash | null;
+  bankAt: string | null;
+  /** Who has one of its banks open. */
+  bankHolder: string | null;
+  waitingOwner: WaitingForOwner[];
+  undocumented: { count: number; byCurrency: Balances; cards: number; oldest: string | null };
+  budgets: BudgetLineUse[];
+  renewals: RenewalDue[];
+  payroll: PayrollGlance | null;
+  vat: VatGlance;
+  extra?: HomeExtra;
+}
+
+export interface FleetHomeFacts {
+  generatedAt: string;
+  companies: FleetCompanyFacts[];
+}
+
+/** Whether a supplier was never paid before, or never this amount. */
+export type FirstTime = 'payee' | 'amount' | null;
+
+export interface InvoiceToPay {
+  invoiceId: number;
+  supplier: string | null;
+  number: string | null;
+  dueDate: string | null;
+  readAt: string | null;
+  amount: number;
+  currency: string;
+  firstTime: FirstTime;
+}
+
+export interface CrewReceipt {
+  /** The document made from it. */
+  invoiceId: number | null;
+  merchant: string | null;
+  total: number | null;
+  currency: string | null;
+  date: string | null;
+  matched: boolean;
+  receivedAt: string | null;
+}
+
+export interface TodayCompanyFacts {
+  mcId: number;
+  label: string;
+  toPay: InvoiceToPay[];
+  crew: CrewReceipt[];
+  payroll: PayrollGlance | null;
+  renewals: RenewalDue[];
+  vat: VatGlance;
+  cash: HomeCash | null;
+  bankAt: string | null;
+  extra?: HomeExtra;
+  /** How many banks the company has. */
+  banks: number;
+}
+
+export interface TodayHomeFacts {
+  generatedAt: string;
+  companies: TodayCompanyFacts[];
+}
+
+export interface CloseMonth extends DaySpan {
+  /** "April". */
+  name: string;
+}
+
+export interface CloseCompanyFacts {
+  mcId: number;
+  label: string;
+  bankAt: string | null;
+  lastTxn: string | null;
+  /** Of the month's transactions that need documents. */
+  documents: { done: number; total: number; missing: number; cards: number };
+  vat: VatGlance;
+  /** Threads that end with a question from here. */
+  openQuestions: number;
+  /** When the operators were last asked about this close. */
+  askedAt: string | null;
+  bankKind: string | null;
+}
+
+export interface NoteThread {
+  /** The managed client that holds the transaction. Answers go there. */
+  mcId: number;
+  companyMcId: number;
+  company: string;
+  transferId: string;
+  txn: { date: string | null; amount: number; currency: string; direction: string; partner: string | null };
+  /** Oldest first. */
+  notes: { own: boolean; author: string; body: string; at: string }[];
+}
+
+export interface CloseHomeFacts {
+  generatedAt: string;
+  month: CloseMonth;
+  companies: CloseCompanyFacts[];
+  /** Newest first. */
+  threads: NoteThread[];
+}
+
+export interface HomeFactsOf {
+  owner: OwnerHomeFacts;
+  fleet: FleetHomeFacts;
+  today: TodayHomeFacts;
+  close: CloseHomeFacts;
+}
+
+export type HomeKind = keyof HomeFactsOf;
+
+/** What a page may ask for. Each home reads those that it knows. */
+export interface HomeOptions {
+  /** The companies to cover, each by any of its managed clients. Without any, all. */
+  mcIds?: number[];
+  ranges?: DaySpan[];
+  month?: CloseMonth;
+  /** When the person last looked. */
+  since?: string;
+}

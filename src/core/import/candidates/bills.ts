@@ -1,0 +1,43 @@
+/** Bills in To Pay that an import line may already be. */
+import type { BillRow } from '#shared/bills/row';
+import type { ImportLine } from '#shared/import/lines';
+import type { BillCandidate } from '#shared/import/sessions';
+import { fromMinor } from '#shared/money';
+import { isOneOf, numberOrNull } from '#shared/values';
+import { currenciesAgree, isSameAmount } from './amounts';
+import { normNumber, sameSupplier } from './names';
+
+type Bill = Pick<BillRow, 'bill' | 'state' | 'amount' | 'currency' | 'due' | 'invoiceNumber' | 'payeeName'>;
+
+const MAX_BILLS = 3;
+const LEAST_NUMBER = 2;
+const GONE_STATES = ['withdrawn', 'denied', 'duplicate'] as const;
+
+/** In main units. */
+function billAmount({ amount, currency }: Bill): number | null {
+  const minor = numberOrNull(amount);
+  return minor === null ? null : fromMinor(minor, currency);
+}
+
+function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string | null {
+  const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
+  const isPayee = sameSupplier(line.supplier, bill.payeeName);
+  const number = normNumber(line.number);
+  const isNumber = number.length >= LEAST_NUMBER && number === normNumber(bill.invoiceNumber);
+  if (isNumber && (isPayee || !line.supplier || !bill.payeeName)) {
+    return `the same invoice number (${bill.invoiceNumber})${isAmount ? ' and amount' : ''}`;
+  }
+  return isAmount && isPayee ? 'the same amount, to the same payee' : null;
+}
+
+export function billCandidates(line: ImportLine, bills: readonly Bill[]): BillCandidate[] {
+  const found = bills.flatMap((bill): BillCandidate[] => {
+    if (isOneOf(bill.state, GONE_STATES)) return [];
+    const amount = billAmount(bill);
+    const words = wordsFor(line, bill, amount);
+    if (!words) return [];
+    const { currency, due, invoiceNumber, state } = bill;
+    return [{ bill: bill.bill, payee: bill.payeeName, amount, currency, due, invoiceNumber, state, words }];
+  });
+  return found.slice(0, MAX_BILLS);
+}

@@ -1,0 +1,110 @@
+/** Which files of a folder belong to which lines, by their names alone. */
+import { basename, extname } from 'node:path';
+import type { Steps } from '#core/base/steps';
+import { groupsOf } from '#shared/collections';
+import type { ImportLine } from '#shared/import/lines';
+import { flat, normNumber, sameSupplier } from './names';
+
+export interface FileMatch {
+  /** The line's. */
+  index: number;
+  path: string;
+  why: string;
+}
+
+const LEAST_ID = 4;
+const LEAST_NUMBER = 3;
+
+/** The forms of a file's name that the rules search. */
+interface NamedFile {
+  base: string;
+  stem: string;
+  flatStem: string;
+  number: string;
+  /** With a point wherever an amount could have its decimal mark. */
+  amounts: string;
+  words: string;
+}
+
+interface NamedLine {
+  line: ImportLine;
+  base: string;
+  stem: string;
+  id: string;
+  number: string;
+  amount: string;
+}
+
+/** The file's name without its folder and extension, in lower case. */
+export function stemOf(path: string): string {
+  return basename(path, extname(path)).toLowerCase();
+}
+
+function namedFile(path: string): NamedFile {
+  const stem = stemOf(path);
+  return {
+    base: basename(path).toLowerCase(),
+    stem,
+    flatStem: flat(stem),
+    number: normNumber(stem),
+    amounts: stem.replace(/[,_-]/g, '.'),
+    words: stem.replace(/[_.-]+/g, ' '),
+  };
+}
+
+function namedLine(line: ImportLine): NamedLine {
+  return {
+    line,
+    base: line.fileName?.toLowerCase() ?? '',
+    stem: stemOf(line.fileName ?? ''),
+    id: flat(line.externalId),
+    number: normNumber(line.number),
+    amount: line.total && line.total > 0 ? line.total.toFixed(2) : '',
+  };
+}
+
+function amountWords({ line, amount }: NamedLine, file: NamedFile): string | null {
+  if (!amount || !file.amounts.includes(amount)) return null;
+  const { date, supplier } = line;
+  if (date && (file.stem.includes(date) || file.flatStem.includes(flat(date)))) return 'by its amount and date';
+  return sameSupplier(supplier, file.words) ? 'by its amount and supplier' : null;
+}
+
+/** The surest first. Each answers why the file is the line's, or null. */
+const RULES: readonly ((line: NamedLine, file: NamedFile) => string | null)[] = [
+  ({ base, stem }, file) => (base && (base === file.base || stem === file.stem) ? 'by its file name' : null),
+  ({ id }, file) => (id.length >= LEAST_ID && file.flatStem.includes(id) ? 'by its id in the file name' : null),
+  ({ line, number }, file) =>
+    number.length >= LEAST_NUMBER && file.number.includes(number) ? `by its number (${line.number})` : null,
+  amountWords,
+];
+
+/** The file's one line by the surest rule that finds any; null when that rule finds several. */
+function proposalOf(path: string, lines: readonly NamedLine[]): (FileMatch & { rank: number }) | null {
+  const file = namedFile(path);
+  for (const [rank, rule] of RULES.entries()) {
+    const hits = lines.flatMap((named) => {
+      const why = rule(named, file);
+      return why ? { index: named.line.index, path, why, rank } : [];
+    });
+    if (hits.length > 0) return hits.length === 1 ? (hits[0] ?? null) : null;
+  }
+  return null;
+}
+
+/** A file goes to a line only when neither has another that fits as well. */
+export function* matchFilesToLines(paths: readonly string[], lines: readonly ImportLine[]): Steps<FileMatch[]> {
+  const named = lines.map(namedLine);
+  const proposals: (FileMatch & { rank: number })[] = [];
+  for (const path of paths) {
+    const proposal = proposalOf(path, named);
+    if (proposal) proposals.push(proposal);
+    yield;
+  }
+  const matches = groupsOf(proposals, ({ index }) => [String(index)]).flatMap((rivals): FileMatch[] => {
+    const surest = Math.min(...rivals.map(({ rank }) => rank));
+    const [best, another] = rivals.filter(({ rank }) => rank === surest);
+    return best && !another ? [{ index: best.index, path: best.path, why: best.why }] : [];
+  });
+  return matches.sort((one, other) => one.index - other.index);
+}

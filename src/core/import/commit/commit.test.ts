@@ -1,0 +1,358 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { listLinksForTransfer } from '#core/documents/links/lists';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
+import { listBills } from '#core/payments/bills/client';
+import { sql } from '#core/store/db';
+import type { FeatureName } from '#shared/features';
+import type { ImportSummary, LineDecision } from '#shared/import/sessions';
+import { startOfflineCore } from '#testing/core';
+import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { startImport } from '#testing/fixtures/imports';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { addBank, COMPANY_UID } from '#testing/ledger';
+import { sampleFile } from '#testing/samples';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { attachFile } from '../files/staging';
+import { decide, setUnpaidToPay } from '../sessions/decisions';
+import { lineView } from '../sessions/line-view';
+import { stagingDir } from '../sessions/session';
+import { discardSession } from '../sessions/start';
+import { commitSession } from '.';
+import { undoSession } from './take-back';
+
+const HEADER = 'Date,Supplier,Number,Total,VAT,Type,Category,ID';
+
+const documents = () => sql<DocumentRow>('SELECT * FROM parsed_invoices ORDER BY id').all();
+
+function decideAll({ id }: ImportSummary, decisions: LineDecision[]): void {
+  for (const [index, decision] of decisions.entries()) decide(id, index, decision);
+}
+
+async function startOffline() {
+  const core = await startOfflineCore();
+  const mcId = addBank({ tolvik_uid: COMPANY_UID });
+  const commit = ({ id }: ImportSummary) => core.clock.run(commitSession(id));
+  return { core, mcId, commit };
+}
+
+describe('writing the documents', () => {
+  test('a line becomes a document with its further files, linked to its payment', async () => {
+    const { mcId, commit } = await startOffline();
+    addPayment(mcId, 'a', 118);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,Kalkara Marine,KM-1,118,18,Invoice,Deck stores,X1']);
+    for (const name of ['one.pdf', 'two.pdf']) {
+      await attachFile(session.id, 0, await sampleFile({ number: name }, name));
+    }
+    decideAll(session, [{ action: 'match', transferKey: `${mcId}:a` }]);
+    const { status, result, notSentYet } = await commit(session);
+
+    expect([status, notSentYet]).toEqual(['committed', 1]);
+    expect(result).toMatchObject({ imported: 1, matched: 1, withoutFile: 0, problems: [] });
+    const [main, extra] = documents();
+    expect(main).toMatchObject({
+      external_ref: 'csv:X1',
+      total: 118,
+      subtotal: 100,
+      download_status: 'ok',
+      source: 'csv',
+    });
+    expect(JSON.parse(main?.parsed_json ?? '')).toMatchObject({
+      vendor: { name: 'Kalkara Marine' },
+      import: { category: 'Deck stores', side: 'purchase', rows: [2] },
+    });
+    expect(extra).toMatchObject({
+      external_ref: 'csv:X1~2',
+      document_type: 'other',
+      total: null,
+      invoice_number: null,
+    });
+    expect(JSON.parse(extra?.parsed_json ?? '').import.attachment_of).toBe('csv:X1');
+    expect(listLinksForTransfer(mcId, 'a').map(({ role }) => role)).toEqual(['invoice', 'other']);
+    expect([main, extra].map((row) => existsSync(row?.file_path ?? ''))).toEqual([true, true]);
+    expect(existsSync(`${stagingDir(session)}/files`)).toBe(false);
+    await expect(commit(session)).rejects.toThrow('This import is finished');
+  });
+
+  test('a document that is held is not written again', async () => {
+    const { mcId, commit } = await startOffline();
+    const rows = [HEADER, '10/06/2026,Kalkara,1,45,,,,1', '11/06/2026,Zed,2,60,,,,2'];
+    const [file, bytes] = [await sampleFile({}, 'held.pdf')].flatMap((path) => [path, readFileSync(path)]);
+    const held = addDocument(mcId, { bytes });
+    addPayment(mcId, 'a', 45);
+
+    const first = await startImport(mcId, rows);
+    await attachFile(first.id, 0, String(file));
+    decideAll(first, [{ action: 'match', transferKey: `${mcId}:a` }, { action: 'no-payment' }]);
+    expect((await commit(first)).result).toMatchObject({
+      imported: 1,
+      merged: 1,
+      matched: 1,
+      noPayment: 1,
+      withoutFile: 1,
+    });
+    expect(listLinksForTransfer(mcId, 'a')).toMatchObject([{ invoiceId: held }]);
+
+    const again = await startImport(mcId, rows);
+    decideAll(again, [{ action: 'skip' }, { action: 'no-payment' }]);
+    expect((await commit(again)).result).toMatchObject({ skipped: 1, imported: 0, merged: 1 });
+
+    // Another spreadsheet numbers its rows from 1 as well.
+    const other = await startImport(mcId, [HEADER, '03/05/2026,Bakery,9,7.5,,,,2']);
+    decideAll(other, [{ action: 'no-payment' }]);
+    expect((await commit(other)).result).toMatchObject({ imported: 1, merged: 0 });
+    expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['Harbour Supplies Ltd', 'Zed', 'Bakery']);
+  });
+
+  test('a payment that gained a document since is left alone', async () => {
+    const { mcId, commit } = await startOffline();
+    addPayment(mcId, 'a', 45);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,Kalkara,1,45']);
+    decideAll(session, [{ action: 'match', transferKey: `${mcId}:a` }]);
+    linkDocument(addDocument(mcId), 'a');
+    expect((await commit(session)).result).toMatchObject({
+      matched: 0,
+      noPayment: 1,
+      problems: ['Line 1: that payment gained a document meanwhile — kept without the link'],
+    });
+  });
+
+  test('what a held document lacks is added to it', async () => {
+    const { mcId, commit } = await startOffline();
+    addPayment(mcId, 'a', 118);
+    const lacking = { file_path: '', file_hash: 'dext:9', download_status: 'failed', invoice_number: null } as const;
+    const held = addDocument(mcId, { ...lacking, parsed_json: '{"lineItems":[]}', vendor_name: 'Kalkara' });
+    const session = await startImport(mcId, [
+      HEADER,
+      '10/06/2026,Kalkara Marine,KM-1,118,18,Invoice,Deck stores',
+      '10/06/2026,Kalkara Marine,KM-1,118,18,Invoice,Deck stores',
+      '10/06/2026,Gone,KM-3,5',
+    ]);
+    await attachFile(session.id, 0, await sampleFile());
+    const enrich = { action: 'enrich', invoiceId: held } as const;
+    decideAll(session, [{ ...enrich, transferKey: `${mcId}:a` }, enrich, { action: 'enrich', invoiceId: 999 }]);
+    expect((await commit(session)).result).toMatchObject({
+      enriched: 1,
+      duplicates: 1,
+      problems: ['Line 3: the document held is not here any more'],
+      invoiceIds: [held],
+    });
+    const words = sql<string>('SELECT enriched FROM import_session_lines WHERE line_index = 0').pluck().get();
+    expect(JSON.parse(words ?? '')).toEqual(['picture', 'number', 'VAT', 'category', 'payment link']);
+    const row = documentRow(held);
+    expect(row).toMatchObject({ vendor_name: 'Kalkara', invoice_number: 'KM-1', download_status: 'ok' });
+    expect(JSON.parse(row?.parsed_json ?? '')).toMatchObject({
+      lineItems: [],
+      vatAmount: 18,
+      import: { category: 'Deck stores' },
+    });
+  });
+
+  test('a held document whose own file is still on its way takes no other', async () => {
+    const { mcId, commit } = await startOffline();
+    const held = addDocument(mcId, { download_status: 'pending', source: 'network', vat_amount: 1 });
+    sql('INSERT INTO hosted_documents (invoice_id, managed_client_id, uploaded) VALUES (?, ?, 1)').run(held, mcId);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,Harbour Supplies,1,100']);
+    await attachFile(session.id, 0, await sampleFile());
+    const before = documentRow(held);
+    decideAll(session, [{ action: 'enrich', invoiceId: held }]);
+    expect((await commit(session)).result).toMatchObject({ enriched: 0, duplicates: 1 });
+    expect(documentRow(held)).toMatchObject({ file_path: before?.file_path, qzid: before?.qzid });
+  });
+
+  test('an interrupted commit goes on where it stopped', async () => {
+    const { mcId, commit } = await startOffline();
+    const session = await startImport(mcId, [HEADER, '10/06/2026,A,1,45', '10/06/2026,B,2,46', '10/06/2026,C,3,47']);
+    decideAll(session, [{ action: 'no-payment' }, { action: 'no-payment' }, { action: 'no-payment' }]);
+    sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON parsed_invoices WHEN NEW.vendor_name = 'B'
+      BEGIN SELECT raise(ABORT, 'disk full'); END`).run();
+    await expect(commit(session)).rejects.toThrow('disk full');
+    sql('DROP TRIGGER refuse').run();
+    expect((await commit(session)).result).toMatchObject({ imported: 2, merged: 0, noPayment: 3 });
+    expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['A', 'B', 'C']);
+  });
+});
+
+describe('taking an import back', () => {
+  test('before the commit it forgets the decisions', async () => {
+    const { mcId } = await startOffline();
+    const session = await startImport(mcId, [HEADER, '10/06/2026,A,1,45']);
+    await attachFile(session.id, 0, await sampleFile());
+    decideAll(session, [{ action: 'no-payment' }]);
+    setUnpaidToPay(session.id, true);
+    expect(undoSession(session.id)).toMatchObject({
+      takenBack: 0,
+      alreadySent: 0,
+      summary: { status: 'open', unpaidToPay: null, counts: { undecided: 1, withFile: 1 } },
+    });
+  });
+
+  async function commitThree({ mcId, commit }: Awaited<ReturnType<typeof startOffline>>) {
+    for (const [id, amount] of [
+      ['a', 45],
+      ['b', 46],
+      ['c', 47],
+    ] as const)
+      addPayment(mcId, id, amount);
+    const session = await startImport(mcId, [HEADER, '10/06/2026,A,1,45', '10/06/2026,B,2,46', '10/06/2026,C,3,47']);
+    for (const index of [0, 1, 2]) await attachFile(session.id, index, await sampleFile({ number: `F${index}` }));
+    decideAll(
+      session,
+      ['a', 'b', 'c'].map((id) => ({ action: 'match', transferKey: `${mcId}:${id}` })),
+    );
+    await commit(session);
+    return session;
+  }
+
+  test('what nobody else has seen goes, with its links and files', async () => {
+    const started = await startOffline();
+    const session = await commitThree(started);
+    const paths = documents().map(({ file_path }) => file_path);
+    expect(undoSession(session.id)).toMatchObject({ takenBack: 3, alreadySent: 0, summary: { status: 'undone' } });
+    expect([documents(), sql('SELECT 1 FROM document_links').all(), paths.filter(existsSync)]).toEqual([[], [], []]);
+    expect(undoSession(session.id)).toMatchObject({ takenBack: 0, alreadySent: 0 });
+    discardSession(session.id);
+  });
+
+  test('what has left this Mac stays, and so does one that took in an older copy', async () => {
+    const started = await startOffline();
+    const session = await commitThree(started);
+    const [first, second, third] = documents();
+    sql("UPDATE parsed_invoices SET host_status = 'uploaded' WHERE id = ?").run(first?.id);
+    sql("INSERT INTO document_merge_log (keeper_id, merged_id, reason, merged_row) VALUES (?, 77, '', '{}')").run(
+      second?.id,
+    );
+    expect(undoSession(session.id)).toMatchObject({ takenBack: 1, alreadySent: 2, summary: { status: 'committed' } });
+    expect(documents().map(({ id }) => id)).toEqual([first?.id, second?.id]);
+    expect(existsSync(third?.file_path ?? '')).toBe(false);
+  });
+});
+
+describe('with the network service', () => {
+  async function startOnline(features: FeatureName[] = []) {
+    const core = await startSignedIn({
+      companies: ['aurelia'],
+      prepare({ network }) {
+        for (const name of features) network.features.add(name);
+      },
+    });
+    const { clock, mcId } = core;
+    return { core, mcId, commit: ({ id }: ImportSummary) => clock.run(commitSession(id)) };
+  }
+
+  test('an unpaid invoice is put in To Pay, once', async () => {
+    const { core, mcId, commit } = await startOnline();
+    await core.clock.run(listBills(mcId));
+    const rows = ['Date,Due date,Supplier,Number,Total,Currency', '10/06/2026,10/07/2026,Kalkara,KM-1,1234.5,EUR'];
+    async function putInToPay(file = {}): Promise<ImportSummary> {
+      const session = await startImport(mcId, rows);
+      await attachFile(session.id, 0, await sampleFile(file));
+      decideAll(session, [{ action: 'no-payment' }]);
+      setUnpaidToPay(session.id, true);
+      return commit(session);
+    }
+    expect((await putInToPay()).result).toMatchObject({ toPay: 1, imported: 0, problems: [] });
+    expect(await core.clock.run(listBills(mcId))).toMatchObject({
+      bills: [{ amount: '123450', payeeName: 'Kalkara', invoiceNumber: 'KM-1', due: '2026-07-10' }],
+    });
+    const { id } = await startImport(mcId, rows);
+    expect(await core.clock.run(lineView(id, 0))).toMatchObject({ suggested: 'bill', bills: [{ payee: 'Kalkara' }] });
+    expect((await putInToPay()).result).toMatchObject({ toPay: 1, problems: [] });
+    expect(await core.clock.run(listBills(mcId))).toMatchObject({ bills: [{}] });
+    core.sandbox.dropNext('POST /bills');
+    expect((await putInToPay({ number: 'KM-2' })).result).toMatchObject({ toPay: 1, problems: [] });
+    expect(await core.clock.run(listBills(mcId))).toMatchObject({ bills: [{}, {}] });
+    expect(documents()).toEqual([]);
+
+    // What To Pay does not take is not lost.
+    core.sandbox.setOffline(true);
+    expect((await putInToPay({ number: 'KM-3' })).result).toMatchObject({
+      toPay: 0,
+      imported: 1,
+      noPayment: 1,
+      problems: [expect.stringMatching(/^Line 1: not put in To Pay — .* \(it is in Records, unlinked\)$/)],
+    });
+    expect(documents()).toMatchObject([{ invoice_number: 'KM-1', download_status: 'ok' }]);
+  });
+
+  test('a receipt is shared with its payment, and one that the service has is not filed again', async () => {
+    const { core, mcId, commit } = await startOnline();
+    await connectBank(core, { rows: [{ account: EUR_ACCOUNT.number, date: '2026-06-10', amount: -60 }] });
+    const { transfers } = await core.bridge.bankStoredTransactions(mcId);
+    async function send(number: string, decision: LineDecision) {
+      const rows = ['Date,Supplier,Number,Total,Currency,Type', `10/06/2026,Chandlery,${number},60,EUR,Receipt`];
+      const session = await startImport(mcId, rows);
+      await attachFile(session.id, 0, await sampleFile());
+      decideAll(session, [decision]);
+      return (await commit(session)).result;
+    }
+    const transferKey = `${mcId}:${transfers[0]?.id}`;
+    core.sandbox.dropNext('POST /receipts');
+    expect(await send('5', { action: 'match', transferKey })).toMatchObject({ matched: 1, receipts: 1, problems: [] });
+    await core.clock.run(core.bridge.syncLogNow(null));
+    const { log } = core.sandbox.network;
+    const doc = documents()[0]?.qzid;
+    expect([...log.states(AURELIA, 'rec.link').values()]).toMatchObject([{ doc, role: 'receipt', rule: 'import' }]);
+
+    expect(await send('5b', { action: 'no-payment' })).toMatchObject({ merged: 1, receipts: 0, mergedReceipts: 1 });
+    const { import: origin } = JSON.parse(documents()[0]?.parsed_json ?? '');
+    expect([...log.states(AURELIA, 'rec.expense').keys()]).toEqual([`qz:rec:${origin.receipt_id}`]);
+    expect(origin).toMatchObject({ merged_rule: 'file' });
+
+    core.sandbox.setOffline(true);
+    const unsent = expect.stringMatching(/^Line 1: the receipt was not sent — .* could not be reached/);
+    expect(await send('5c', { action: 'cash' })).toMatchObject({ receipts: 0, problems: [unsent] });
+  });
+
+  test.each<[string, FeatureName[]]>([
+    ['each device', ['cash_book']],
+    ['the service', ['cash_book', 'server_receipts']],
+  ])(
+    'receipts come back once when %s makes their documents, and cash lands in the cash book',
+    async (_who, features) => {
+      const { core, mcId, commit } = await startOnline(features);
+      const { network } = core.sandbox;
+      addPayment(mcId, 'a', 60, { partnerName: 'Chandlery' });
+      const session = await startImport(mcId, [
+        'Date,Supplier,Number,Total,Currency,Type,Paid with',
+        '10/06/2026,Konoba Riva,77,64,EUR,Receipt,cash',
+        '10/06/2026,Chandlery,5,60,EUR,Receipt,card',
+        '10/06/2026,Konoba Riva,77,65,EUR,Receipt,card',
+        '10/06/2026,Market,8,5,EUR,Receipt,cash',
+      ]);
+      for (const index of [0, 1, 2]) await attachFile(session.id, index, await sampleFile({ number: `R${index}` }));
+      decideAll(session, [
+        { action: 'cash' },
+        { action: 'match', transferKey: `${mcId}:a` },
+        { action: 'no-payment' },
+        { action: 'cash' },
+      ]);
+      const { result, notSentYet } = await commit(session);
+      expect(result).toMatchObject({
+        cash: 2,
+        receipts: 3,
+        warnings: [
+          'Line 3: possible duplicate of expense #1 (the same supplier and number, another total) — kept as its own receipt; look at both',
+        ],
+        problems: ['Line 4: paid in cash but without a file — add it to the cash book by hand'],
+      });
+      expect(notSentYet).toBe(1);
+      expect(network.cashBook.boxesOf(AURELIA).flatMap(({ moves }) => moves)).toMatchObject([
+        { amount_minor: -6400, what: 'Konoba Riva' },
+      ]);
+
+      const device = await startDevice(core);
+      const { mcId: there } = await signIn(device, core.sandbox, 'captain');
+      for (const { bridge } of [core, device, core, device]) {
+        expect(await core.clock.run(bridge.syncLogNow(null))).toMatchObject({ refused: 0 });
+      }
+      const held = await Promise.all([core.bridge.invoiceList(mcId), device.bridge.invoiceList(there)]);
+      // The one without a file stays on this Mac.
+      expect(held.map((list) => list.length)).toEqual([4, 3]);
+    },
+  );
+});

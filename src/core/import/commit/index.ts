@@ -1,0 +1,239 @@
+/** Writes a decided import into the company's records. One line's trouble never stops the others. */
+import { scheduleDocHostFlush } from '#core/archive/hosting';
+import { attempt, background } from '#core/base/background';
+import { removePath } from '#core/base/files';
+import { promptly, type Steps } from '#core/base/steps';
+import { scheduleConsolidate } from '#core/documents/consolidate';
+import { documentRow } from '#core/documents/rows';
+import { toPayOn } from '#core/payments/bills/client/remembered';
+import { markDirtyLazy } from '#core/sharing/changed';
+import { scopeIds } from '#core/store/companies';
+import { sql } from '#core/store/db';
+import { mapConcurrently } from '#shared/async';
+import { nowIso } from '#shared/clock';
+import { unique } from '#shared/collections';
+import { utcDay } from '#shared/days';
+import type { CommitResult, ImportAction, ImportSummary } from '#shared/import/sessions';
+import { isKeyOf, isOneOf, isPositiveInteger, list, parseJson } from '#shared/values';
+import { downloadPending } from '../downloads';
+import { fetchFilesOf } from '../files/links';
+import { stagedFolder } from '../files/staging';
+import { memoOf } from '../sessions/memo';
+import { linesOf, type SessionRow, whileCommitting } from '../sessions/session';
+import { isUnpaidInvoice, summaryOf } from '../sessions/summary';
+import { decisionOf, filesOf, type LineRow, lineRows, recordOutcome, wantedLinks } from '../sessions/tables';
+import { putInToPay } from './bills';
+import { refFor, type WrittenDocument, writeDoc } from './documents';
+import { enrich } from './enrich';
+import { linkOne } from './links';
+import { sendReceipts, type WrittenLine } from './receipts';
+import { announce, type CommitRun, type DecidedLine } from './run';
+
+const FETCHES_AT_ONCE = 4;
+
+/** The decisions that keep a document, and so want its picture. */
+const KEEPING: readonly ImportAction[] = ['match', 'no-payment', 'cash', 'enrich'];
+
+/** The decisions after which nothing is written. */
+const ONLY_COUNTED = {
+  skip: 'skipped',
+  duplicate: 'duplicates',
+  bill: 'bills',
+  'not-ours': 'notOurs',
+} as const satisfies Partial<Record<ImportAction, keyof CommitResult>>;
+
+interface Sorted {
+  documents: DecidedLine[];
+  enriching: DecidedLine[];
+  unpaid: DecidedLine[];
+}
+
+function emptyResult(): CommitResult {
+  return {
+    imported: 0,
+    matched: 0,
+    noPayment: 0,
+    skipped: 0,
+    duplicates: 0,
+    bills: 0,
+    notOurs: 0,
+    withoutFile: 0,
+    merged: 0,
+    enriched: 0,
+    toPay: 0,
+    cash: 0,
+    receipts: 0,
+    problems: [],
+    invoiceIds: [],
+    at: nowIso(),
+  };
+}
+
+/** Whether the unpaid invoices become bills. The person may have said so while To Pay was on. */
+function paysLater({ session, result }: CommitRun): boolean {
+  if (session.unpaid_to_pay !== 1) return false;
+  const isOn = toPayOn(session.managed_client_id) === true;
+  if (!isOn) {
+    result.problems.push('To Pay is not on for this company — the unpaid invoices went to Records, unlinked');
+  }
+  return isOn;
+}
+
+async function fetchPictures(run: CommitRun): Promise<void> {
+  const { session } = run;
+  const rows = lineRows(session.id);
+  const lacking = linesOf(session).filter((line) => {
+    const row = rows.get(line.index);
+    const fetched = filesOf(row).filter(({ origin }) => origin === 'link').length;
+    return isOneOf(decisionOf(row)?.action, KEEPING) && wantedLinks(line, row).length > fetched;
+  });
+  let done = 0;
+  await mapConcurrently(lacking, FETCHES_AT_ONCE, async (line) => {
+    await attempt('[import] fetching a picture', () => fetchFilesOf(session, line));
+    announce(run, 'fetching', ++done, lacking.length, 'Fetching the pictures from the export…');
+  });
+}
+
+function sortLines({ session, result }: CommitRun, toPay: boolean): Sorted {
+  const sorted: Sorted = { documents: [], enriching: [], unpaid: [] };
+  const rows = lineRows(session.id);
+  const today = utcDay(Date.parse(result.at));
+  for (const line of linesOf(session)) {
+    const row = rows.get(line.index);
+    const files = filesOf(row);
+    const decision = decisionOf(row) ?? { action: 'skip' };
+    const { action } = decision;
+    const decided = { line, decision, files, row };
+    if (isKeyOf(action, ONLY_COUNTED)) result[ONLY_COUNTED[action]]++;
+    else if (action === 'enrich') sorted.enriching.push(decided);
+    else if (toPay && !writtenBefore(row) && isUnpaidInvoice(line, decision, files.length, today))
+      sorted.unpaid.push(decided);
+    else sorted.documents.push(decided);
+  }
+  return sorted;
+}
+
+/** The document that an interrupted commit wrote for the line. */
+function writtenBefore(row: LineRow | undefined): WrittenDocument | null {
+  if (!row?.invoice_id || !documentRow(row.invoice_id)) return null;
+  return { id: row.invoice_id, created: row.created === 1, mergedSource: null };
+}
+
+function countMain({ result }: CommitRun, { created }: WrittenDocument, hasFile: boolean): void {
+  if (!created) result.merged++;
+  else {
+    result.imported++;
+    if (!hasFile) result.withoutFile++;
+  }
+}
+
+function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
+  const { files, row } = decided;
+  const line = { ...decided.line, fileLink: wantedLinks(decided.line, row)[0] ?? null };
+  const [file, ...furtherFiles] = files;
+  const ref = refFor(run, line);
+  const earlier = writtenBefore(row);
+  const main = earlier ?? writeDoc(run, line, file, ref);
+  if (!earlier) countMain(run, main, file !== undefined);
+
+  const listed = list(parseJson(row?.extra_ids)).filter(isPositiveInteger);
+  const extras =
+    listed.length > 0
+      ? []
+      : furtherFiles.map((further, place) => writeDoc(run, line, further, `${ref}~${place + 2}`, true));
+  const written = listed.length > 0 ? listed : extras.filter(({ created }) => created).map(({ id }) => id);
+  recordOutcome(run.session.id, line.index, {
+    invoice_id: main.id,
+    created: main.created ? 1 : 0,
+    extra_ids: written.length > 0 ? JSON.stringify(written) : null,
+  });
+  const extraIds = unique([...listed, ...extras.map(({ id }) => id)]).filter((id) => id !== main.id);
+  return { ...decided, ref, main, extraIds, payment: null };
+}
+
+function* writeLines(run: CommitRun, { documents, enriching }: Sorted): Steps<WrittenLine[]> {
+  const written: WrittenLine[] = [];
+  const total = documents.length + enriching.length;
+  for (const decided of documents) {
+    written.push(writeLine(run, decided));
+    announce(run, 'writing', written.length, total, 'Writing the documents…');
+    yield;
+  }
+  return written;
+}
+
+function* linkLines(run: CommitRun, written: readonly WrittenLine[]): Steps<void> {
+  const { session, result } = run;
+  for (const [place, each] of written.entries()) {
+    const { line, decision, main, extraIds } = each;
+    const { action, transferKey } = decision;
+    if (action === 'match') each.payment = linkOne(run, line, main.id, extraIds, transferKey);
+    if (each.payment) recordOutcome(session.id, line.index, { linked_transfer: transferKey ?? null });
+    if (action === 'cash') result.cash++;
+    else result[each.payment ? 'matched' : 'noPayment']++;
+    announce(run, 'linking', place + 1, written.length, 'Linking to the payments…');
+    yield;
+  }
+}
+
+/** Answers the documents that were looked at, whether or not they gained anything. */
+function* enrichLines(run: CommitRun, { documents, enriching }: Sorted): Steps<number[]> {
+  const held: number[] = [];
+  const total = documents.length + enriching.length;
+  for (const decided of enriching) {
+    const id = enrich(run, decided);
+    if (id !== null) {
+      held.push(id);
+      announce(run, 'writing', documents.length + held.length, total, 'Adding to what is held…');
+    }
+    yield;
+  }
+  return held;
+}
+
+/** From here on the import counts as written, and is never written again. */
+function markCommitted({ session, result }: CommitRun): void {
+  sql(`
+    UPDATE import_sessions
+    SET status = 'committed', result_json = ?, committed_at = CURRENT_TIMESTAMP, updated_at = CURRENT_TIMESTAMP
+    WHERE id = ?
+  `).run(JSON.stringify(result), session.id);
+  memoOf(session.id).held = null;
+}
+
+function afterCommit(mcId: number): void {
+  scheduleDocHostFlush();
+  markDirtyLazy(mcId, 'documents');
+  scheduleConsolidate(mcId);
+  background('[import] downloads', () => downloadPending(mcId));
+}
+
+async function commit(session: SessionRow): Promise<void> {
+  const run: CommitRun = { session, scope: scopeIds(session.managed_client_id), result: emptyResult() };
+  const { result } = run;
+  const toPay = paysLater(run);
+  await fetchPictures(run);
+  const sorted = sortLines(run, toPay);
+  // First, since what To Pay does not take becomes a document after all.
+  sorted.documents.push(...(await putInToPay(run, sorted.unpaid)));
+  const written = await promptly(writeLines(run, sorted));
+  await promptly(linkLines(run, written));
+  const held = await promptly(enrichLines(run, sorted));
+  result.invoiceIds = unique([...written.flatMap(({ main, extraIds }) => [main.id, ...extraIds]), ...held]);
+  markCommitted(run);
+  await attempt('[import] after the commit', () => afterCommit(session.managed_client_id));
+
+  await sendReceipts(run, written);
+  const query = 'UPDATE import_sessions SET result_json = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?';
+  sql(query).run(JSON.stringify(result), session.id);
+  announce(run, 'done', written.length, written.length, 'Done');
+  await attempt('[import] emptying the staging folder', () => removePath(stagedFolder(session)));
+}
+
+/** What was written before a failure stays, and committing again goes on from there. */
+export async function commitSession(sessionId: string): Promise<ImportSummary> {
+  return whileCommitting(sessionId, async (session) => {
+    await commit(session);
+    return summaryOf(session.id);
+  });
+}

@@ -1,0 +1,40 @@
+/** What of a committed import is still on this Mac alone, and so can be taken back. */
+import { sql } from '#core/store/db';
+
+export interface TakeableLine {
+  line_index: number;
+  /** The documents that the commit wrote for the line, its main one first. */
+  ids: number[];
+}
+
+/**
+ * A document has left once it is hosted, its file is uploaded, or its log entry is more than queued. One into which
+ * another was folded is no longer the import's alone, and stays too.
+ */
+const HAS_LEFT = `
+  doc.host_status IS 'uploaded'
+  OR EXISTS (SELECT 1 FROM hosted_documents AS hosted WHERE hosted.invoice_id = doc.id AND hosted.uploaded)
+  OR doc.id IN (SELECT keeper_id FROM document_merge_log)
+  OR doc.content_sha256 IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)
+  OR doc.file_hash IN (SELECT sha256 FROM sync_blobs WHERE uploaded_at IS NOT NULL)
+  OR 'qz:doc:' || doc.content_sha256 IN (SELECT object FROM entries_outbox WHERE status <> 'queued')
+  OR 'qz:doc:' || doc.file_hash IN (SELECT object FROM entries_outbox WHERE status <> 'queued')`;
+
+/** The lines of which nothing has left. A line is taken back whole or not at all. */
+export function takeBackable(sessionId: string): TakeableLine[] {
+  const rows = sql<{ line_index: number; ids: string }>(`
+    WITH written AS (
+      SELECT * FROM import_session_lines
+      WHERE session_id = ? AND created = 1 AND invoice_id IS NOT NULL AND receipt_id IS NULL AND bill_uid IS NULL
+    ), documents AS (
+      SELECT line_index, invoice_id AS id, -1 AS place FROM written
+      UNION ALL
+      SELECT line_index, extra.value, extra.key
+      FROM written, json_each(iif(json_valid(extra_ids), extra_ids, '[]')) AS extra
+    )
+    SELECT line_index, json_group_array(documents.id ORDER BY place) AS ids
+    FROM documents LEFT JOIN parsed_invoices AS doc ON doc.id = documents.id
+    GROUP BY line_index HAVING NOT coalesce(max(${HAS_LEFT}), 0) ORDER BY line_index
+  `).all(sessionId);
+  return rows.map(({ line_index, ids }) => ({ line_index, ids: JSON.parse(ids) }));
+}

@@ -1,0 +1,88 @@
+/** What the import's window calls. None of these takes the place of a company's other banks: a session has its own. */
+import { emit } from '#bridge/events';
+import type { Operations, Sender } from '#bridge/operations';
+import { host } from '#core/base/host';
+import { companyNameOf, listEntities } from '#core/store/companies';
+import type { FileFilter } from '#host/host';
+import type { ReadOverride } from '#shared/import/lines';
+import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
+import type { LineDecision } from '#shared/import/sessions';
+import { idOf, isPresent, text } from '#shared/values';
+import { commitSession } from './commit';
+import { undoSession } from './commit/take-back';
+import { folderLeft, folderMatch, readFolderFiles } from './files/folder';
+import { fetchLineFiles } from './files/links';
+import { heldDocPreview } from './files/previews';
+import { attachFile, detachFile, lineFilePreview } from './files/staging';
+import { decide, setAutoAccept, setUnpaidToPay } from './sessions/decisions';
+import { lineView, searchPayments, setCursor } from './sessions/line-view';
+import { discardSession, listSessions, readImportFile, startSession } from './sessions/start';
+import { summaryOf } from './sessions/summary';
+import { openImportWindow, showRecords } from './window';
+
+const EXPORTS: FileFilter[] = [
+  { name: 'Exports (CSV, TSV, Excel)', extensions: ['csv', 'tsv', 'txt', 'xlsx', 'xls'] },
+  { name: 'All files', extensions: [] },
+];
+const PAPERS: FileFilter[] = [{ name: 'PDF or photo', extensions: ['pdf', 'jpg', 'jpeg', 'png', 'heic', 'webp'] }];
+
+async function chooseFile(parent: Sender, title: string, filters: FileFilter[]): Promise<string | null> {
+  const [path] = await host().dialogs.openFiles({ parent, title, filters });
+  return path ?? null;
+}
+
+/** Every company on this computer once, as the managed client that stands for it. */
+function companies(): { id: number; label: string }[] {
+  return listEntities().map(({ id, label }) => ({ id, label: companyNameOf(id) || label }));
+}
+
+export const importOperations = {
+  importOpenWindow: (_sender: Sender, id: number | null) => openImportWindow(idOf(id) || null),
+  importCompanies: companies,
+  importChooseFile: (sender: Sender) => chooseFile(sender, 'Choose the export', EXPORTS),
+  importChooseFolder: (parent: Sender) =>
+    host().dialogs.chooseFolder({ parent, title: 'The folder with the receipts and invoices' }),
+  importChooseDoc: (sender: Sender) => chooseFile(sender, 'The receipt or invoice', PAPERS),
+  importRead: (_sender: Sender, path: string, override?: ReadOverride) => readImportFile(path, override),
+  importStart: (
+    _sender: Sender,
+    path: string,
+    id: number,
+    platform: Platform,
+    mapping: ColumnMapping,
+    options: ReadOptions,
+  ) => startSession(path, id, platform, mapping, options),
+  importSessions: (_sender: Sender, id: number | null) => listSessions(isPresent(id) ? idOf(id) : null),
+  importSummary: (_sender: Sender, sessionId: string) => summaryOf(sessionId),
+  importLine: (_sender: Sender, sessionId: string, lineIndex: number) => lineView(sessionId, lineIndex),
+  importCursor: (_sender: Sender, sessionId: string, lineIndex: number) => setCursor(sessionId, lineIndex),
+  importDecide: (_sender: Sender, sessionId: string, lineIndex: number, decision: LineDecision | null) =>
+    decide(sessionId, lineIndex, decision),
+  importSearch: (_sender: Sender, sessionId: string, lineIndex: number, query: string) =>
+    searchPayments(sessionId, lineIndex, query),
+  importAuto: (_sender: Sender, sessionId: string, on: boolean) => setAutoAccept(sessionId, on),
+  importUnpaidToPay: (_sender: Sender, sessionId: string, yes: boolean) => setUnpaidToPay(sessionId, yes),
+  importAttach: (_sender: Sender, sessionId: string, lineIndex: number, path: string) =>
+    attachFile(sessionId, lineIndex, path),
+  importDetach: (_sender: Sender, sessionId: string, lineIndex: number, sha256?: string | null) =>
+    detachFile(sessionId, lineIndex, text(sha256) || null),
+  importFetch: (_sender: Sender, sessionId: string, lineIndex: number) => fetchLineFiles(sessionId, lineIndex),
+  importFilePreview: (_sender: Sender, sessionId: string, lineIndex: number, place?: number) =>
+    lineFilePreview(sessionId, lineIndex, place),
+  importHeldPreview: (_sender: Sender, sessionId: string, documentId: number) => heldDocPreview(sessionId, documentId),
+  importFolder: (_sender: Sender, sessionId: string, folder: string) => folderMatch(sessionId, folder),
+  importReadFiles: (_sender: Sender, sessionId: string) => readFolderFiles(sessionId),
+  importFolderLeft: (_sender: Sender, sessionId: string) => folderLeft(sessionId),
+  importCommit: async (_sender: Sender, sessionId: string) => {
+    const summary = await commitSession(sessionId);
+    emit('importDone', summary.mcId);
+    return summary;
+  },
+  importUndo: (_sender: Sender, sessionId: string) => {
+    const answer = undoSession(sessionId);
+    if (answer.takenBack > 0) emit('importDone', answer.summary.mcId);
+    return answer;
+  },
+  importDiscard: (_sender: Sender, sessionId: string) => discardSession(sessionId),
+  importShowRecords: (sender: Sender, id: number) => showRecords(idOf(id), sender),
+} satisfies Operations;

@@ -1,0 +1,199 @@
+/** Makes the rows of an export into import lines, one for each document. */
+import { sha256Hex } from '#core/base/hash';
+import { getOrCreate, sum, unique } from '#shared/collections';
+import { expectedPaymentDirection } from '#shared/document-kinds';
+import type { ImportDocumentType, ImportLine } from '#shared/import/lines';
+import type { ColumnMapping, ImportField, Platform, ReadOptions } from '#shared/import/platforms';
+import { round2 } from '#shared/money';
+import { collapseSpaces } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { currencyOf, parseAmount } from './amounts';
+import { parseDate } from './dates';
+import { normHeader } from './headers';
+import { type Preset, presetOf } from './presets';
+import { cell, isDocumentRow, kindOfType, paidWithOf } from './values';
+
+type Row = readonly string[];
+
+/** Where the data rows lie in their file. */
+interface Position {
+  /** The number of the first of them. The file's first row is 1. */
+  firstRow?: number;
+  headers?: readonly string[];
+}
+
+interface Reading {
+  mapping: ColumnMapping;
+  options: ReadOptions;
+  platform: Platform;
+  headers: readonly string[];
+  /** The columns whose texts are notes. */
+  noteColumns: number[];
+}
+
+/** The rows of one document, with their numbers in the file. */
+interface RowGroup {
+  rows: Row[];
+  numbers: number[];
+}
+
+type Amounts = Pick<ImportLine, 'total' | 'net' | 'vat'>;
+
+const REF_LENGTH = 24;
+
+/** Columns that hold a part for each row, where others repeat the document's amount. */
+const PER_ROW_HEADER = /line ?amount|tax ?amount/;
+
+const RECEIPT_PLATFORMS: readonly Platform[] = ['dext', 'hubdoc'];
+
+/** The same for the same values, whatever their letter case and spacing. */
+export function refHash(parts: readonly (string | number | null | undefined)[]): string {
+  const folded = parts.map((part) => collapseSpaces(String(part ?? '').toLowerCase()));
+  return sha256Hex(folded.join('|')).slice(0, REF_LENGTH);
+}
+
+function withoutClosing(link: string): string {
+  let end = link.length;
+  while (end > 0 && ').]'.includes(link.charAt(end - 1))) end--;
+  return link.slice(0, end);
+}
+
+/** The distinct web links in a text, in order. */
+export function linksOf(text: string): string[] {
+  return unique((text.match(/https?:\/\/[^\s,;|"']+/gi) ?? []).map(withoutClosing));
+}
+
+function noteColumnsOf({ columns }: Preset, mapping: ColumnMapping, headers: readonly string[]): number[] {
+  const { notes } = mapping;
+  if (notes === undefined) return [];
+  const mapped = Object.values(mapping);
+  const others = headers.flatMap((header, column) =>
+    !mapped.includes(column) && columns.notes?.includes(normHeader(header)) ? column : [],
+  );
+  return [notes, ...others];
+}
+
+/** Rows that are no document, or lack what the platform gives every document, are left out. */
+function groupRows(rows: readonly Row[], mapping: ColumnMapping, preset: Preset, firstRow: number): RowGroup[] {
+  const { requires = [], groupBy = [] } = preset;
+  const isGrouped = groupBy.length > 0 && groupBy.every((field) => mapping[field] !== undefined);
+  const groups = new Map<string, RowGroup>();
+  rows.forEach((row, index) => {
+    if (!isDocumentRow(row, mapping) || requires.some((field) => !cell(row, mapping[field]))) return;
+    const parts = isGrouped ? groupBy.map((field) => cell(row, mapping[field]).toLowerCase()) : [];
+    const key = parts.some(Boolean) ? JSON.stringify(parts) : `row ${index}`;
+    const group = getOrCreate(groups, key, () => ({ rows: [], numbers: [] }));
+    group.rows.push(row);
+    group.numbers.push(firstRow + index);
+  });
+  return [...groups.values()];
+}
+
+function firstText(rows: readonly Row[], column: number | undefined): string {
+  for (const row of rows) {
+    const text = cell(row, column);
+    if (text) return text;
+  }
+  return '';
+}
+
+/** The document's amount: the first that its rows name or, where each row has its own part, their sum. */
+function amountOf(field: keyof Amounts, rows: readonly Row[], reading: Reading, problems: string[]): number | null {
+  const { mapping, options, headers } = reading;
+  const column = mapping[field];
+  const written = firstText(rows, column);
+  const amount = parseAmount(written, options.decimal);
+  if (written && amount === null) problems.push(`the ${field} “${written}” is not an amount`);
+  const isPerRow = column !== undefined && PER_ROW_HEADER.test(normHeader(headers[column]));
+  if (rows.length === 1 || !isPerRow) return amount;
+  const parts = rows.map((row) => parseAmount(cell(row, column), options.decimal)).filter(isPresent);
+  return parts.length > 0 ? round2(sum(parts)) : null;
+}
+
+function amountsOf(rows: readonly Row[], reading: Reading, problems: string[]): Amounts {
+  const total = amountOf('total', rows, reading, problems);
+  const net = amountOf('net', rows, reading, problems);
+  const vat = amountOf('vat', rows, reading, problems);
+  return { total: total ?? (net === null ? null : round2(net + (vat ?? 0))), net, vat };
+}
+
+function dateOf(written: string, { options }: Reading, problems: string[]): string | null {
+  const date = parseDate(written, options.dateOrder);
+  if (date === null) problems.push(written ? `the date “${written}” could not be read` : 'no date');
+  return date;
+}
+
+/** A total below zero makes any document a credit note, whose amounts are written without the sign. */
+function withoutSign(amounts: Amounts): Amounts {
+  const positive = (amount: number | null) => amount && Math.abs(amount);
+  return { total: positive(amounts.total), net: positive(amounts.net), vat: positive(amounts.vat) };
+}
+
+function refOf(platform: Platform, line: Omit<ImportLine, 'ref' | 'index'>): string {
+  const { externalId, supplier, number, date, total, currency } = line;
+  if (externalId) return platform === 'dext' ? externalId : `${platform}:${externalId}`;
+  return `${platform}:${refHash([supplier, number, date, total, currency])}`;
+}
+
+function lineOf({ rows, numbers }: RowGroup, reading: Reading): Omit<ImportLine, 'ref' | 'index'> {
+  const { mapping, options, platform, noteColumns } = reading;
+  const textOf = (field: ImportField) => firstText(rows, mapping[field]);
+  const problems: string[] = [];
+  const amounts = amountsOf(rows, reading, problems);
+  const date = dateOf(textOf('date'), reading, problems);
+  if (amounts.total === null) problems.push('no amount');
+
+  const kind = kindOfType(textOf('type'), platform);
+  const side = kind.side ?? options.defaultSide;
+  const usualType: ImportDocumentType = RECEIPT_PLATFORMS.includes(platform) ? 'receipt' : 'invoice';
+  const isCredit = (amounts.total ?? 0) < 0;
+  const docType = isCredit ? 'credit_note' : (kind.docType ?? usualType);
+  const fileLinks = linksOf(rows.map((row) => cell(row, mapping.fileLink)).join(' '));
+  const notes = unique(rows.flatMap((row) => noteColumns.map((column) => cell(row, column))).filter(Boolean));
+  const vatDirection = side === 'sales' ? 'sale' : 'purchase';
+  return {
+    rows: numbers,
+    externalId: textOf('id') || null,
+    date,
+    dueDate: parseDate(textOf('dueDate'), options.dateOrder),
+    supplier: textOf('supplier') || null,
+    number: textOf('number') || null,
+    ...(isCredit ? withoutSign(amounts) : amounts),
+    currency:
+      currencyOf(textOf('currency')) ?? currencyOf(textOf('total')) ?? (options.defaultCurrency?.toUpperCase() || null),
+    side,
+    docType,
+    direction: expectedPaymentDirection({ vatDirection, documentType: docType }),
+    fileLink: fileLinks[0] ?? null,
+    fileLinks,
+    fileName: textOf('fileName') || null,
+    paidWith: paidWithOf(textOf('payment')),
+    category: textOf('category') || null,
+    notes: notes.join(' · ') || null,
+    problems,
+  };
+}
+
+/** What cannot be read is left empty and named in the line's problems; no row makes the file fail. */
+export function buildLines(
+  rows: readonly Row[],
+  mapping: ColumnMapping,
+  options: ReadOptions,
+  platform: Platform,
+  { firstRow = 2, headers = [] }: Position = {},
+): ImportLine[] {
+  const preset = presetOf(platform);
+  const reading = { mapping, options, platform, headers, noteColumns: noteColumnsOf(preset, mapping, headers) };
+  const indexByRef = new Map<string, number>();
+  return groupRows(rows, mapping, preset, firstRow).map((group, index) => {
+    const line = lineOf(group, reading);
+    const ref = refOf(platform, line);
+    const earlier = indexByRef.get(ref);
+    if (earlier === undefined) {
+      indexByRef.set(ref, index);
+      return { index, ref, ...line };
+    }
+    const problems = [...line.problems, `the same document as line ${earlier + 1} of this file`];
+    return { index, ref: `${ref}#${group.numbers[0]}`, ...line, problems };
+  });
+}

@@ -1,0 +1,305 @@
+import excel from 'exceljs';
+import { describe, expect, test } from 'vitest';
+import type { ColumnMapping, Platform, ReadOptions } from '#shared/import/platforms';
+import { currencyOf, decimalOf, detectDecimal, parseAmount } from './amounts';
+import { detectDateOrder, parseDate } from './dates';
+import { findHeaderRow } from './headers';
+import { buildLines, linksOf } from './lines';
+import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from './presets';
+import { decodeText, detectDelimiter, parseDelimited, readTable } from './table';
+import { isDocumentRow, kindOfType, paidWithOf } from './values';
+
+const OPTIONS: ReadOptions = { dateOrder: 'dmy', decimal: 'dot', defaultCurrency: null, defaultSide: 'purchase' };
+
+async function workbook(fill: (book: excel.Workbook) => void): Promise<Uint8Array> {
+  const book = new excel.Workbook();
+  fill(book);
+  return new Uint8Array(await book.xlsx.writeBuffer());
+}
+
+describe('an export file becomes a table', () => {
+  test('in any encoding that spreadsheets write', () => {
+    const text = 'Café;12 €';
+    const utf16 = Buffer.from(`\ufeff${text}`, 'utf16le');
+    const files = {
+      utf8: Buffer.from(`\ufeff${text}`),
+      utf16le: utf16,
+      utf16be: Buffer.from(utf16).swap16(),
+      cp1252: Buffer.from([...Buffer.from('Caf'), 0xe9, ...Buffer.from(';12 '), 0x80]),
+    };
+    for (const [encoding, bytes] of Object.entries(files)) expect(decodeText(bytes)).toEqual({ text, encoding });
+    expect(decodeText(Buffer.from(text))).toEqual({ text, encoding: 'utf8' });
+  });
+
+  test('split where most lines agree', () => {
+    expect(detectDelimiter('Date;Total\n01/02/2026;12,50\n02/02/2026;7,00')).toBe(';');
+    expect(detectDelimiter('a,b;c\nd,e;f')).toBe(',');
+    expect(detectDelimiter('no separator\nat all')).toBe(',');
+    expect(detectDelimiter('"a;b;c"|d\n"e;f;g"|h')).toBe('|');
+  });
+
+  test('with quoted cells whole, and every kind of line end', () => {
+    expect(parseDelimited('a,  "b ""c"",\nd"x ,e"f"\r\n\rg,\n', ',')).toEqual([
+      ['a', 'b "c",\ndx ', 'e"f"'],
+      [''],
+      ['g', ''],
+    ]);
+    expect(parseDelimited('a\tb\nc', '\t')).toEqual([['a', 'b'], ['c']]);
+    expect(parseDelimited('a,"never closed\nb', ',')).toEqual([['a', 'never closed\nb']]);
+  });
+
+  test('from the first sheet with a table, each value written plainly', async () => {
+    const bytes = await workbook((book) => {
+      book.addWorksheet('Cover').getCell('A1').value = 'Expenses';
+      const sheet = book.addWorksheet('Lines');
+      sheet.addRow(['Date', 'Total', 'Paid']);
+      sheet.addRow([new Date('2024-01-01'), 1234.5, true]);
+      sheet.getCell('A2').numFmt = 'dd/mm/yyyy';
+      sheet.getCell('B2').numFmt = '#,##0.00';
+    });
+    const rows = [
+      ['Date', 'Total', 'Paid'],
+      ['2024-01-01', '1234.5', 'TRUE'],
+    ];
+    expect(await readTable(bytes)).toEqual({ rows, sheet: 'Lines', delimiter: null, encoding: 'xlsx' });
+  });
+
+  test('from the older kind of workbook', async () => {
+    const { utils, write } = await import('@e965/xlsx');
+    const rows = [
+      ['Date', 'Café'],
+      ['05/03/2024', '12.5'],
+    ];
+    const book = utils.book_new(utils.aoa_to_sheet([rows[0] ?? [], ['05/03/2024', 12.5]]), 'Lines');
+    const bytes: Uint8Array = write(book, { bookType: 'biff8', type: 'buffer' });
+    expect(await readTable(bytes)).toMatchObject({ rows, sheet: 'Lines' });
+  });
+
+  test('days count from 1904 in a workbook that says so', async () => {
+    const bytes = await workbook((book) => {
+      book.properties.date1904 = true;
+      const sheet = book.addWorksheet('Lines');
+      sheet.addRow(['Date', new Date('2024-01-01')]);
+      sheet.getCell('B1').numFmt = 'yyyy-mm-dd';
+    });
+    expect((await readTable(bytes)).rows).toEqual([['Date', '2024-01-01']]);
+  });
+
+  test('a stray mark in the last corner of a sheet does not exhaust the memory', async () => {
+    const bytes = await workbook((book) => {
+      const sheet = book.addWorksheet('Lines');
+      sheet.addRow(['Date', 'Total']);
+      sheet.getCell('XFD1048576').border = { top: { style: 'thin' } };
+      sheet.getCell('XFD2').value = 'stray';
+      sheet.getCell('B90000').value = 5;
+    });
+    const { rows } = await readTable(bytes);
+    expect([rows.length, rows[0], rows.at(-1)]).toEqual([90_000, ['Date', 'Total'], ['', '5']]);
+  });
+
+  test('a damaged workbook is refused in words', async () => {
+    await expect(readTable(Buffer.from('PK\u0003\u0004 nothing more'))).rejects.toThrow(
+      'That workbook could not be read.',
+    );
+  });
+
+  test('the header row may lie under a title', () => {
+    const title = [['Expenses'], ['May 2026', 'EUR'], ['']];
+    expect(findHeaderRow([...title, ['Date', 'Supplier', 'Total']], KNOWN_HEADERS)).toBe(3);
+    expect(findHeaderRow([['x'], ['Wann', 'Wieviel']], KNOWN_HEADERS)).toBe(1);
+    expect(findHeaderRow([], KNOWN_HEADERS)).toBe(0);
+  });
+});
+
+test.each<[platform: Platform, headers: string, mapping: ColumnMapping]>([
+  [
+    'dext',
+    'Receipt ID,Date,Supplier,Total,Tax,Image,Owner,Payment Method,Category,Description',
+    { id: 0, date: 1, supplier: 2, total: 3, vat: 4, fileLink: 5, payment: 7, category: 8, notes: 9 },
+  ],
+  [
+    'quickbooks',
+    'Date,Transaction type,No.,Payee,Category,Memo/Description,Before tax,Sales tax,Total',
+    { date: 0, type: 1, number: 2, supplier: 3, category: 4, notes: 5, net: 6, vat: 7, total: 8 },
+  ],
+  [
+    'xero',
+    '*ContactName,*InvoiceNumber,*InvoiceDate,*DueDate,LineAmount,Total,*AccountCode,TaxAmount,TaxType,Currency',
+    { supplier: 0, number: 1, date: 2, dueDate: 3, total: 5, category: 6, vat: 7, currency: 9 },
+  ],
+  [
+    'csv',
+    'Date,DATE,Supplier,Invoice number,Amount,VAT,Currency',
+    { date: 0, supplier: 2, number: 3, total: 4, vat: 5, currency: 6 },
+  ],
+])('the columns of a %s export are known', (platform, names, mapping) => {
+  const headers = names.split(',');
+  expect(detectPlatform(headers)).toMatchObject({ platform, confident: platform !== 'csv' });
+  expect(mapWith(presetOf(platform), headers)).toEqual(mapping);
+});
+
+test('a mapping needs a date, and a total or a net amount', () => {
+  expect(missingFields({})).toEqual(['total', 'date']);
+  expect(missingFields({ net: 0, date: 1 })).toEqual([]);
+});
+
+describe('values', () => {
+  test.each([
+    ['(1,234.50)', -1234.5, -1234.5],
+    ['1.234,50 €', 1234.5, 1234.5],
+    ['12,5', 12.5, 12.5],
+    ['1,000', 1000, 1],
+    ['1.234.567', 1_234_567, 1_234_567],
+    ['1,234,567.891', 1_234_567.89, 1_234_567.89],
+    ['12.345', 12.35, 12_345],
+    ['1 234,56', 1234.56, 1234.56],
+    ['100 CR', -100, -100],
+    ['100 credit.', -100, -100],
+    ['100-', -100, -100],
+    ['EUR −12', -12, -12],
+    ['2-3', 23, 23],
+    ['free', null, null],
+  ])('the amount %s', (written, withPoint, withComma) => {
+    expect([parseAmount(written, 'dot'), parseAmount(written, 'comma')]).toEqual([withPoint, withComma]);
+  });
+
+  test("a file's decimal mark, and why", () => {
+    expect([decimalOf('1,000'), decimalOf('1,00')]).toEqual([null, 'comma']);
+    expect(detectDecimal(['1,000', '2,500'])).toMatchObject({ style: 'dot', ambiguous: true });
+    expect(detectDecimal(['7', ' 12,50 '])).toEqual({
+      style: 'comma',
+      ambiguous: false,
+      why: 'amounts like 12,50 use a decimal comma',
+    });
+    expect(detectDecimal(['1.5', '1,5']).why).toBe(
+      'the file mixes both marks (1 with a decimal point, 1 with a decimal comma)',
+    );
+  });
+
+  test.each([
+    ['05/03/2024', '2024-03-05', '2024-05-03'],
+    ['31/04/2024', null, null],
+    ['29/02/2023', null, null],
+    ['5 Mar 2024', '2024-03-05', '2024-03-05'],
+    ['March 5th, 2024', '2024-03-05', '2024-03-05'],
+    ['05-Sept-24', '2024-09-05', '2024-09-05'],
+    ['2024/3/5 10:00', '2024-03-05', '2024-03-05'],
+    ['20240305', '2024-03-05', '2024-03-05'],
+    ['45292.5', '2024-01-01', '2024-01-01'],
+    ['1/2/69', '2069-02-01', '2069-01-02'],
+    ['1/2/70', '1970-02-01', '1970-01-02'],
+    ['32874', null, null],
+    ['1899-12-31', null, null],
+    ['soon', null, null],
+  ])('the date %s', (written, dayFirst, monthFirst) => {
+    expect([parseDate(written, 'dmy'), parseDate(written, 'mdy')]).toEqual([dayFirst, monthFirst]);
+  });
+
+  test("a file's date order, and why", () => {
+    expect(detectDateOrder(['02/03/2024', '13/01/2024'])).toMatchObject({
+      order: 'dmy',
+      ambiguous: false,
+      why: '13/01/2024 can only be day first',
+    });
+    expect(detectDateOrder(['13/01/2024', '01/13/2024'])).toMatchObject({ order: 'dmy', ambiguous: true });
+    expect(detectDateOrder(['01/02/2024', '03/04/2024'], 'mdy')).toEqual({
+      order: 'mdy',
+      ambiguous: true,
+      why: 'every date could be either (like 01/02/2024)',
+      samples: ['01/02/2024', '03/04/2024'],
+    });
+    expect(detectDateOrder(['5 Jan 2024'])).toMatchObject({ ambiguous: false, samples: [] });
+  });
+
+  test('currencies by their code or sign', () => {
+    const written = ['eur', '12,50 €', 'US$ 5', '$5', 'CA$ 5', 'A$ 5', '100 kn', 'total SEK 5', '12.50', ''];
+    const codes = ['EUR', 'EUR', 'USD', 'USD', 'CAD', 'AUD', 'HRK', 'SEK', null, null];
+    expect(written.map(currencyOf)).toEqual(codes);
+  });
+
+  test.each<[type: string, platform: Platform, side: string | null, docType: string | null]>([
+    ['ACCPAY', 'xero', 'purchase', 'invoice'],
+    ['ACCRECCREDIT', 'xero', 'sales', 'credit_note'],
+    ['Credit Card Expense', 'quickbooks', 'purchase', 'receipt'],
+    ['Refund', 'csv', null, 'credit_note'],
+    ['Pro-forma invoice', 'csv', null, 'proforma'],
+    ['Invoice', 'csv', null, 'invoice'],
+    ['Invoice', 'quickbooks', 'sales', 'invoice'],
+    ['Journal', 'csv', null, 'other'],
+    ['Money in', 'csv', 'sales', null],
+    ['', 'csv', null, null],
+  ])('the type "%s" of a %s export', (type, platform, side, docType) => {
+    expect(kindOfType(type, platform)).toEqual({ side, docType });
+  });
+
+  test('how it was paid', () => {
+    const written = ['Petty cash card', 'Personal card', 'Bank card', 'Wire', 'espèces', 'barter', ''];
+    expect(written.map(paidWithOf)).toEqual(['cash', 'own', 'card', 'bank', 'cash', null, null]);
+  });
+
+  test('a sum under the lines is no document', () => {
+    const mapping = { date: 1, total: 2 };
+    expect(isDocumentRow(['Total', '', '1234.00'], mapping)).toBe(false);
+    expect(isDocumentRow(['Total Energies', '05/03/2024', '1234.00'], mapping)).toBe(true);
+    expect(isDocumentRow(['Kalkara', '05/03/2024', ''], mapping)).toBe(true);
+    expect(isDocumentRow(['Notes', '', ''], mapping)).toBe(false);
+  });
+});
+
+describe('import lines', () => {
+  function read(platform: Platform, text: string, options: Partial<ReadOptions> = {}) {
+    const [headers = [], ...rows] = parseDelimited(text, ',');
+    const mapping = mapWith(presetOf(platform), headers);
+    return buildLines(rows, mapping, { ...OPTIONS, ...options }, platform, { headers });
+  }
+
+  test('the rows of one bill make one line, with their parts summed', () => {
+    const header = 'ContactName,InvoiceNumber,InvoiceDate,Description,LineAmount,TaxAmount';
+    const lines = read(
+      'xero',
+      `${header}\nKalkara,KM-1,01/02/2026,Rope,100,20\nMarina,9,01/02/2026,Berth,7,1\nKALKARA,km-1,,Rope,50,10\nKalkara,KM-1,,Paint,25,5\n,,01/02/2026,,3,\n,,01/02/2026,,4,`,
+    );
+    expect(lines.map(({ rows, total, vat }) => [rows, total, vat])).toEqual([
+      [[2, 4, 5], 175, 35],
+      [[3], 7, 1],
+      [[6], 3, null],
+      [[7], 4, null],
+    ]);
+    expect(lines[0]).toMatchObject({ notes: 'Rope · Paint', docType: 'invoice', direction: 'out', currency: null });
+    const repeated =
+      'ContactName,InvoiceNumber,InvoiceDate,Total,TaxTotal\nKalkara,1,01/02/2026,175,35\nKalkara,1,,175,35';
+    expect(read('xero', repeated)).toMatchObject([{ total: 175, vat: 35 }]);
+  });
+
+  test('an amount below zero is a credit note, whose money comes the other way', () => {
+    const [purchase, sale] = read('csv', 'Date,Net,VAT,Type\n1/2/2026,-100,-25,\n1/2/2026,-8,,Sale');
+    expect(purchase).toMatchObject({ docType: 'credit_note', total: 125, net: 100, vat: 25, direction: 'in' });
+    expect(sale).toMatchObject({ docType: 'credit_note', total: 8, side: 'sales', direction: 'out' });
+  });
+
+  test('what cannot be read is said on its line', () => {
+    const lines = read('csv', 'Date,Total,Supplier\n31/02/2024,abc,A\n,5,B\n1/2/2026,5 €,C\n1/2/2026,5 €, c ');
+    expect(lines.map(({ problems }) => problems)).toEqual([
+      ['the total “abc” is not an amount', 'the date “31/02/2024” could not be read', 'no amount'],
+      ['no date'],
+      [],
+      ['the same document as line 3 of this file'],
+    ]);
+    expect(lines[2]).toMatchObject({ currency: 'EUR', ref: expect.stringMatching(/^csv:[0-9a-f]{24}$/) });
+    expect(lines[3]?.ref).toBe(`${lines[2]?.ref}#5`);
+  });
+
+  test('a Dext line needs its id, and keeps its links', () => {
+    const links = 'https://dext.example/a;see (https://dext.example/b).';
+    const text = `Receipt ID,Date,Total,Image,Type\nR1,1/2/2026,5,${links},Sales\n,1/2/2026,5,,\nR1,1/2/2026,5,,`;
+    const lines = read('dext', text, { defaultCurrency: 'usd' });
+    expect(lines.map(({ ref }) => ref)).toEqual(['R1', 'R1#4']);
+    expect(lines[0]).toMatchObject({
+      fileLinks: ['https://dext.example/a', 'https://dext.example/b'],
+      docType: 'receipt',
+      side: 'sales',
+      currency: 'USD',
+    });
+    expect(linksOf('ftp://a HTTP://B/c|http://b/d')).toEqual(['HTTP://B/c', 'http://b/d']);
+  });
+});

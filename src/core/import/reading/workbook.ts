@@ -1,0 +1,88 @@
+/** The first sheet of an Excel workbook that holds a table. */
+import type { CellObject, WorkBook } from '@e965/xlsx';
+import { range } from '#shared/collections';
+import { makeDay } from '#shared/days';
+import { round6 } from '#shared/money';
+import { text } from '#shared/values';
+import { isBlankCell } from './headers';
+
+type Excel = typeof import('@e965/xlsx');
+
+const ZIP_SIGNATURE = [0x50, 0x4b, 0x03, 0x04];
+const COMPOUND_SIGNATURE = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
+
+/** No export has as many. */
+const MOST_COLUMNS = 1000;
+
+export function isWorkbook(bytes: Uint8Array): boolean {
+  return [ZIP_SIGNATURE, COMPOUND_SIGNATURE].some(
+    (signature) => bytes.length > signature.length && signature.every((byte, index) => bytes[index] === byte),
+  );
+}
+
+/** A number is written plainly, however the sheet shows it: 1234.5, not "1,234.50". */
+export function cellText(cell: CellObject | undefined, { SSF }: Pick<Excel, 'SSF'>, date1904 = false): string {
+  const value = cell?.v;
+  if (!cell || value === undefined) return '';
+  if (value instanceof Date) return makeDay(value.getUTCFullYear(), value.getUTCMonth() + 1, value.getUTCDate());
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
+  if (cell.t !== 'n' || typeof value !== 'number') return cell.w || text(value);
+  const date = cell.z && SSF.is_date(String(cell.z)) ? SSF.parse_date_code(value, { date1904 }) : null;
+  return date?.y ? makeDay(date.y, date.m, date.d) : text(round6(value));
+}
+
+/**
+ * The filled part of a sheet, all rows of one width. What the file says of its own size is not trusted, since a few bytes
+ * can claim a billion cells; for the same reason a stray cell far to the right is passed over, and all blank rows are
+ * one list.
+ */
+function filledRows(cells: readonly (readonly (CellObject | undefined)[])[], textOf: (cell?: CellObject) => string) {
+  const filled = new Map<number, string[]>();
+  let first = MOST_COLUMNS;
+  let last = -1;
+  // Neither loop visits the cells that are missing.
+  cells.forEach((row, rowIndex) => {
+    const texts = row.slice(0, MOST_COLUMNS).map(textOf);
+    texts.forEach((written, column) => {
+      if (written === '') return;
+      filled.set(rowIndex, texts);
+      first = Math.min(first, column);
+      last = Math.max(last, column);
+    });
+  });
+  const [top = 0] = filled.keys();
+  const bottom = [...filled.keys()].at(-1) ?? -1;
+  const blank = range(Math.max(0, last - first + 1)).map(() => '');
+  return range(bottom - top + 1).map((offset) => {
+    const texts = filled.get(top + offset);
+    return texts ? blank.map((_empty, column) => texts[first + column] ?? '') : blank;
+  });
+}
+
+function open(bytes: Uint8Array, excel: Excel): WorkBook {
+  try {
+    return excel.read(bytes, {
+      type: 'array',
+      dense: true,
+      cellNF: true,
+      cellHTML: false,
+      cellFormula: false,
+      nodim: true,
+    });
+  } catch (cause) {
+    const advice = 'Open it in a spreadsheet program, save it as .xlsx or .csv, and choose that file.';
+    throw new Error(`That workbook could not be read. ${advice}`, { cause });
+  }
+}
+
+export async function readWorkbook(bytes: Uint8Array): Promise<{ rows: string[][]; sheet: string | null }> {
+  const excel = await import('@e965/xlsx');
+  const workbook = open(bytes, excel);
+  const date1904 = workbook.Workbook?.WBProps?.date1904 === true;
+  for (const sheet of workbook.SheetNames) {
+    const cells = workbook.Sheets[sheet]?.['!data'] ?? [];
+    const rows = filledRows(cells, (cell) => cellText(cell, excel, date1904));
+    if (rows.some((row) => row.filter((cell) => !isBlankCell(cell)).length >= 2)) return { rows, sheet };
+  }
+  return { rows: [], sheet: null };
+}

@@ -1,0 +1,255 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
+import { sql } from '#core/store/db';
+import type { ImportReadAnswer, ReadOverride } from '#shared/import/lines';
+import type { ImportSummary, LineDecision } from '#shared/import/sessions';
+import { startOfflineCore } from '#testing/core';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { temporaryFolder } from '#testing/folder';
+import { addBank, COMPANY_UID } from '#testing/ledger';
+import { decide, setAutoAccept, setUnpaidToPay } from './decisions';
+import { lineView, searchPayments } from './line-view';
+import { sessionRow, stagingDir, whileCommitting } from './session';
+import { discardSession, listSessions, readImportFile, startSession } from './start';
+import { summaryOf } from './summary';
+import { upsertLine } from './tables';
+
+const HEADER = 'Date,Supplier,Number,Total,Paid with';
+
+let core: Awaited<ReturnType<typeof startOfflineCore>>;
+let mcId: number;
+let folder: string;
+
+beforeEach(async () => {
+  core = await startOfflineCore();
+  mcId = addBank({ tolvik_uid: COMPANY_UID });
+  folder = temporaryFolder();
+});
+
+function file(content: string | Uint8Array, name = 'export.csv'): string {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+async function start(rows: string[], header = HEADER): Promise<ImportSummary> {
+  const path = file([header, ...rows].join('\n'));
+  const { platform, mapping, options } = await readImportFile(path);
+  return startSession(path, mcId, platform, mapping, options);
+}
+
+const stored = (table: string) => sql<number>(`SELECT count(*) FROM ${table}`).pluck().get();
+
+describe('reading an export', () => {
+  test('a file that cannot be imported says why', async () => {
+    const refusals = [
+      [join(folder, 'gone.csv'), 'That file is not there any more — choose it again.'],
+      [folder, 'That is a folder, not a file.'],
+      [file(''), 'That file is empty.'],
+      [
+        file(Buffer.alloc(60 * 1024 * 1024 + 1), 'large.csv'),
+        'That file is larger than 60 MB — export a shorter period.',
+      ],
+      [file('Date,Total', 'one.csv'), 'That file has no lines to import.'],
+      [file('Date,Total\n , \n', 'header.csv'), 'That file has a header but no lines under it.'],
+    ] as const;
+    for (const [path, words] of refusals) await expect(readImportFile(path)).rejects.toThrow(words);
+  });
+
+  test('shows how it is read, and what is missing', async () => {
+    const path = file('Expenses\nWhen,Supplier,Total\n01/02/2026,Kalkara,5\n\n02/02/2026,Kalkara,"1,000"\n');
+    const read = await readImportFile(path);
+    expect(read).toMatchObject({
+      headerRow: 1,
+      rows: 3,
+      samples: [
+        ['01/02/2026', 'Kalkara', '5'],
+        ['02/02/2026', 'Kalkara', '1,000'],
+      ],
+      platform: 'csv',
+      confident: false,
+      mappingFrom: 'guess',
+      decimal: { ambiguous: true },
+      problems: [
+        'Choose the column with the date.',
+        '2 of 2 lines have something that could not be read — they show it.',
+      ],
+    });
+    expect(read.preview.map(({ rows }) => rows)).toEqual([[3], [5]]);
+    const { platform, options } = read;
+    const begin = (mapping: object) => startSession(path, mcId, platform, mapping, options);
+    await expect(begin({ total: 2 })).rejects.toThrow('Choose the column with the date first.');
+    await expect(begin({ date: 0 })).rejects.toThrow('Choose the column with the total first.');
+    await expect(begin({ supplier: 1 })).rejects.toThrow('No line of the file reads as a document');
+    expect([stored('import_sessions'), stored('import_mappings')]).toEqual([0, 0]);
+  });
+
+  test('the next file with the same columns is read as before', async () => {
+    const first = file('When,Total,Supplier\n01/02/2026,"1,000",A');
+    const mapping = { date: 0, total: 1 };
+    const options = { dateOrder: 'mdy', decimal: 'comma', defaultCurrency: 'USD', defaultSide: 'sales' } as const;
+    expect(await startSession(first, mcId, 'csv', mapping, options)).toMatchObject({
+      lines: 1,
+      cursor: 0,
+      status: 'open',
+    });
+
+    const next = file('*total,When,SUPPLIER\n', 'next.csv');
+    writeFileSync(next, 'WHEN,total,supplier\n03/04/2026,"2,000",B');
+    const read = (override?: ReadOverride) => readImportFile(next, override);
+    const again = await read();
+    expect(again).toMatchObject({
+      mappingFrom: 'saved',
+      confident: true,
+      mapping,
+      options,
+      date: { ambiguous: false },
+    });
+    expect(again.preview).toMatchObject([{ date: '2026-03-04', total: 2, currency: 'USD', side: 'sales' }]);
+    expect((await read({ options: { defaultCurrency: null } })).options.defaultCurrency).toBeNull();
+    expect(await read({ platform: 'xero' })).toMatchObject({
+      mappingFrom: 'preset',
+      confident: true,
+      mapping: { total: 1 },
+    });
+    expect(await read({ mapping })).toMatchObject({ mappingFrom: 'saved' });
+
+    writeFileSync(next, 'When,Total,Supplier\n13/04/2026,5,B');
+    const certain: ImportReadAnswer = await read();
+    expect([certain.options.dateOrder, certain.date.ambiguous]).toEqual(['dmy', false]);
+  });
+});
+
+describe('deciding the lines', () => {
+  const choose = (transferKey: string): LineDecision => ({ action: 'match', transferKey });
+
+  test('one by one, coming round to those left out', async () => {
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara' });
+    addPayment(mcId, 'b', 45, { partnerName: 'Zed' });
+    linkDocument(addDocument(mcId), addPayment(mcId, 'done', 9));
+    const { id } = await start(['10/06/2026,Kalkara,1,45,', '10/06/2026,Kalkara,2,45,', '10/06/2026,Kalkara,3,9,']);
+
+    expect(decide(id, 1, choose(`${mcId}:a`))).toMatchObject({
+      next: 2,
+      summary: { counts: { match: 1, undecided: 2 } },
+    });
+    expect(() => decide(id, 0, choose(`${mcId}:a`))).toThrow('That payment is chosen for line 2 already.');
+    expect(() => decide(id, 0, choose(`${mcId}:done`))).toThrow('That payment has an invoice or receipt already.');
+    expect(() => decide(id, 0, { action: 'match' })).toThrow('Choose the payment first.');
+    expect(() => decide(id, 0, { action: 'enrich' })).toThrow('Which document held is it?');
+    expect(() => decide(id, 3, { action: 'skip' })).toThrow('No such line.');
+    expect(decide(id, 2, { action: 'skip' }).next).toBe(0);
+    expect(decide(id, 0, choose(`${mcId}:b`)).next).toBeNull();
+    expect(decide(id, 1, choose(`${mcId}:a`)).next).toBeNull();
+    expect(decide(id, 1, null)).toMatchObject({ next: 1, summary: { counts: { undecided: 1 } } });
+  });
+
+  test('a line shows what was found for it, and is where the import goes on after a restart', async () => {
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara Marine' });
+    addPayment(mcId, 'b', 7, { partnerName: 'Kalkara Marine' });
+    addDocument(mcId, { invoice_number: 'KM-2', vendor_name: 'Kalkara Marine', download_status: 'missing' });
+    const { id } = await start([
+      '10/06/2026,Kalkara Marine,KM-1,45,',
+      '10/06/2026,Kalkara Marine,KM-02,7,',
+      '10/06/2026,Bar,,8,cash',
+    ]);
+    expect(await lineView(id, -5)).toMatchObject({
+      index: 0,
+      total: 3,
+      suggested: 'match',
+      clear: `${mcId}:a`,
+      candidates: [{ bankName: null, exact: true }],
+      fileState: 'none',
+    });
+    expect(await lineView(id, 1)).toMatchObject({ suggested: 'enrich', duplicates: [{ adds: ['payment link'] }] });
+    expect(await lineView(id, 99)).toMatchObject({ index: 2, suggested: 'cash' });
+    await core.restart();
+    expect(listSessions(null)).toMatchObject([{ id, cursor: 2 }]);
+  });
+
+  test('any payment can be searched, and names its bank when there are several', async () => {
+    const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
+    addPayment(mcId, 'a', 12.5, { date: '2026-06-01' });
+    addPayment(second, 'b', 99, { partnerName: 'Twelve 12,50 Ltd', date: '2026-06-02' });
+    addPayment(mcId, 'c', -20, { partnerName: 'Guest' });
+    const { id } = await start(['10/06/2026,Kalkara,1,12.5,']);
+    const keys = async (query: string) => (await searchPayments(id, 0, query)).map(({ key }) => key);
+    expect(await keys('12,50')).toEqual([`${mcId}:a`, `${second}:b`]);
+    expect(await keys(' GUEST ')).toEqual([`${mcId}:c`]);
+    expect(await keys('-20')).toEqual([]);
+    expect(await keys('')).toHaveLength(3);
+    const [found] = await searchPayments(id, 0, 'twelve');
+    expect(found).toMatchObject({ bankName: 'Wise Business', words: ['the expected direction'], strength: 'weak' });
+  });
+
+  test('clear matches are accepted, and no payment twice', async () => {
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara Marine' });
+    addPayment(mcId, 'b', 60, { partnerName: 'Kalkara Marine' });
+    addPayment(mcId, 'c', 70, { partnerName: 'Kalkara Marine' });
+    addDocument(mcId, { invoice_number: 'KM-3', vendor_name: 'Kalkara Marine' });
+    const { id } = await start([
+      '10/06/2026,Kalkara Marine,KM-1,45,',
+      '10/06/2026,Kalkara Marine,KM-2,45,',
+      '10/06/2026,Kalkara Marine,KM-3,60,',
+      '10/06/2026,Kalkara Marine,KM-4,70,cash',
+    ]);
+    const { accepted, summary } = await setAutoAccept(id, true);
+    expect([accepted, summary.autoAccept, summary.counts]).toMatchObject([
+      1,
+      true,
+      { match: 1, auto: 1, undecided: 3 },
+    ]);
+    expect((await lineView(id, 0)).decision).toMatchObject({
+      transferLabel: '2026-06-10 · Kalkara Marine',
+      auto: true,
+    });
+    expect(await setAutoAccept(id, false)).toMatchObject({
+      accepted: 0,
+      summary: { autoAccept: false, counts: { match: 1 } },
+    });
+  });
+
+  test('an invoice is unpaid up to 60 days after it was due, if its file is here', async () => {
+    const header = 'Date,Total,Due date';
+    const due = ['16/04/2026', '15/04/2026', '', ''];
+    const { id } = await start(
+      due.map((day, index) => `10/03/2026,${index + 1},${day}`),
+      header,
+    );
+    const staged = {
+      path: '',
+      name: 'a.pdf',
+      sha256: '0',
+      mime: 'application/pdf',
+      bytes: 1,
+      origin: 'drop',
+      why: null,
+    } as const;
+    for (const index of [0, 1, 2, 3]) decide(id, index, { action: 'no-payment' });
+    for (const index of [0, 1, 2]) upsertLine(id, index, { files: [staged] });
+    expect(setUnpaidToPay(id, false)).toMatchObject({ unpaidToPay: false, counts: { unpaid: 2, withFile: 3 } });
+  });
+});
+
+test('an import is discarded with its files, but not while it is written or afterwards', async () => {
+  const { id } = await start(['10/06/2026,Kalkara,1,45,']);
+  decide(id, 0, { action: 'skip' });
+  const staging = stagingDir(sessionRow(id));
+  mkdirSync(staging, { recursive: true });
+
+  await whileCommitting(id, async () => {
+    expect(() => decide(id, 0, null)).toThrow('This import is being written');
+    expect(() => discardSession(id)).toThrow('This import is being written');
+  });
+  sql("UPDATE import_sessions SET status = 'committed'").run();
+  expect(() => discardSession(id)).toThrow('take it back instead');
+  expect(() => decide(id, 0, null)).toThrow('This import is finished');
+  expect(summaryOf(id)).toMatchObject({ status: 'committed', notSentYet: 0 });
+
+  sql("UPDATE import_sessions SET status = 'undone'").run();
+  discardSession(id);
+  expect([stored('import_sessions'), stored('import_session_lines'), existsSync(staging)]).toEqual([0, 0, false]);
+  expect(() => summaryOf(id)).toThrow('That import is not on this Mac any more.');
+});

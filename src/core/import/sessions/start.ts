@@ -1,0 +1,232 @@
+/** Reads an export for the person to check, and starts the import from it. */
+import { randomUUID } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { removePath, unreadableWords } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
+import { log } from '#core/base/log';
+import { primaryOf } from '#core/store/companies';
+import { sql, transaction } from '#core/store/db';
+import { get } from '#core/store/managed-clients';
+import { errorCode, errorText } from '#shared/errors';
+import type { ImportLine, ImportReadAnswer, ReadOverride } from '#shared/import/lines';
+import { type ColumnMapping, type Platform, platformOf, type ReadOptions } from '#shared/import/platforms';
+import type { ImportSummary } from '#shared/import/sessions';
+import { idOf, isPresent, text } from '#shared/values';
+import { findHeaderRow, isBlankCell } from '../reading/headers';
+import { buildLines } from '../reading/lines';
+import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from '../reading/presets';
+import { readTable } from '../reading/table';
+import { detectFor } from '../reading/values';
+import { loadMapping, type RememberedMapping, saveMapping, signatureOf } from './mapping-memory';
+import { forgetMemo } from './memo';
+import { allOptionsFrom, mappingFrom, overrideFrom } from './page-input';
+import { assertNotCommitting, sessionRow, stagingDir } from './session';
+import { summaryOf } from './summary';
+import { ensureTables } from './tables';
+
+const LARGEST_FILE = 60 * 1024 * 1024;
+const PREVIEW_LINES = 8;
+const SAMPLE_ROWS = 5;
+
+const NO_LINES = 'No line of the file reads as a document with these columns.';
+const CHOOSE_COLUMN = {
+  total: 'Choose the column with the amount (Total).',
+  date: 'Choose the column with the date.',
+};
+
+interface ParsedFile {
+  headers: string[];
+  headerRow: number;
+  /** Every row under the header row. */
+  data: string[][];
+  sheet: string | null;
+  signature: string;
+  sha: string;
+}
+
+/** How the rows of a parsed file are to be read. */
+interface Reading {
+  platform: Platform;
+  mapping: ColumnMapping;
+  options: ReadOptions;
+}
+
+function unreadable(cause: unknown): Error {
+  const isGone = errorCode(cause) === 'ENOENT';
+  return new Error(isGone ? 'That file is not there any more — choose it again.' : unreadableWords(cause), { cause });
+}
+
+async function readBytes(path: string): Promise<Uint8Array | null> {
+  try {
+    const { size } = await stat(path);
+    // A larger file is not read at all; its size alone refuses it.
+    return size > LARGEST_FILE ? null : await readFile(path);
+  } catch (error) {
+    throw unreadable(error);
+  }
+}
+
+function hasText(row: readonly string[]): boolean {
+  return !row.every(isBlankCell);
+}
+
+async function parseFile(path: string): Promise<ParsedFile> {
+  const bytes = await readBytes(path);
+  if (!bytes) throw new Error('That file is larger than 60 MB — export a shorter period.');
+  if (bytes.length === 0) throw new Error('That file is empty.');
+  const { rows, sheet } = await readTable(bytes);
+  if (rows.length < 2) throw new Error('That file has no lines to import.');
+  const headerRow = findHeaderRow(rows, KNOWN_HEADERS);
+  const data = rows.slice(headerRow + 1);
+  if (!data.some(hasText)) throw new Error('That file has a header but no lines under it.');
+  const headers = (rows[headerRow] ?? []).map((header) => header.trim());
+  return { headers, headerRow, data, sheet, signature: signatureOf(headers), sha: sha256Hex(bytes) };
+}
+
+function linesFrom({ data, headerRow, headers }: ParsedFile, { mapping, options, platform }: Reading): ImportLine[] {
+  return buildLines(data, mapping, options, platform, { firstRow: headerRow + 2, headers });
+}
+
+/** The person's own columns, else those remembered for such a file, else the platform's. */
+function chooseMapping(
+  headers: readonly string[],
+  platform: Platform,
+  chosen: ColumnMapping | undefined,
+  saved: RememberedMapping | null,
+): Pick<ImportReadAnswer, 'mapping' | 'mappingFrom'> {
+  if (chosen) {
+    const isSaved = saved !== null && JSON.stringify(saved.mapping) === JSON.stringify(chosen);
+    return { mapping: chosen, mappingFrom: isSaved ? 'saved' : 'guess' };
+  }
+  if (saved?.platform === platform) return { mapping: saved.mapping, mappingFrom: 'saved' };
+  return { mapping: mapWith(presetOf(platform), headers), mappingFrom: platform === 'csv' ? 'guess' : 'preset' };
+}
+
+function problemsOf(mapping: ColumnMapping, lines: readonly ImportLine[]): string[] {
+  const problems = missingFields(mapping).map((field) => CHOOSE_COLUMN[field]);
+  const troubled = lines.filter((line) => line.problems.length > 0).length;
+  if (troubled > 0) {
+    problems.push(`${troubled} of ${lines.length} lines have something that could not be read — they show it.`);
+  }
+  return lines.length === 0 && problems.length === 0 ? [NO_LINES] : problems;
+}
+
+/** Answers all that the first step shows of a file. Nothing is written. */
+export async function readImportFile(path: string, override: ReadOverride = {}): Promise<ImportReadAnswer> {
+  const file = await parseFile(text(path));
+  const { headers, headerRow, data, sheet, signature } = file;
+  const detected = detectPlatform(headers);
+  const saved = loadMapping(signature);
+  const chosen = overrideFrom(override);
+
+  const platform = chosen.platform ?? saved?.platform ?? detected.platform;
+  const { mapping, mappingFrom: origin } = chooseMapping(headers, platform, chosen.mapping, saved);
+  const { date, decimal } = detectFor(data, mapping, presetOf(platform).dateHint);
+  const remembered = saved?.options ?? {};
+  const given = chosen.options ?? {};
+  const options: ReadOptions = {
+    dateOrder: given.dateOrder ?? ((date.ambiguous && remembered.dateOrder) || date.order),
+    decimal: given.decimal ?? ((decimal.ambiguous && remembered.decimal) || decimal.style),
+    // Null is a choice, and wins over what is remembered.
+    defaultCurrency: { defaultCurrency: null, ...remembered, ...given }.defaultCurrency,
+    defaultSide: given.defaultSide ?? remembered.defaultSide ?? 'purchase',
+  };
+  const confirmed = { ...remembered, ...given };
+  const lines = linesFrom(file, { platform, mapping, options });
+  return {
+    path: text(path),
+    fileName: basename(text(path)),
+    sheet,
+    headers,
+    headerRow,
+    rows: data.length,
+    samples: data.filter(hasText).slice(0, SAMPLE_ROWS),
+    signature,
+    platform,
+    confident: chosen.platform !== undefined || saved !== null || detected.confident,
+    presets: detected.scores,
+    mapping,
+    mappingFrom: origin,
+    options,
+    date: { ...date, ambiguous: date.ambiguous && !confirmed.dateOrder },
+    decimal: { ...decimal, ambiguous: decimal.ambiguous && !confirmed.decimal },
+    preview: lines.slice(0, PREVIEW_LINES),
+    lines: lines.length,
+    problems: problemsOf(mapping, lines),
+  };
+}
+
+/** Reads the file anew, remembers how for the next one like it, and opens the session. */
+export async function startSession(
+  path: string,
+  mcId: number,
+  platform: Platform,
+  mapping: ColumnMapping,
+  options: ReadOptions,
+): Promise<ImportSummary> {
+  const primaryId = companyFor(mcId);
+  const file = await parseFile(text(path));
+  const reading = { platform: platformOf(platform), mapping: mappingFrom(mapping), options: allOptionsFrom(options) };
+  const lines = linesFrom(file, reading);
+  if (lines.length === 0) throw new Error(NO_LINES);
+  const missing = missingFields(reading.mapping);
+  if (missing.length > 0) throw new Error(`Choose the column with the ${missing.join(' and ')} first.`);
+
+  const id = randomUUID();
+  ensureTables();
+  transaction(() => {
+    saveMapping(file.signature, reading);
+    sql(`
+      INSERT INTO import_sessions (
+        id, managed_client_id, platform, file_name, file_path, file_sha256, signature, mapping_json, options_json,
+        lines_json
+      ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+    `).run(
+      id,
+      primaryId,
+      reading.platform,
+      basename(text(path)),
+      text(path),
+      file.sha,
+      file.signature,
+      JSON.stringify(reading.mapping),
+      JSON.stringify(reading.options),
+      JSON.stringify(lines),
+    );
+  });
+  return summaryOf(id);
+}
+
+function companyFor(mcId: number): number {
+  const id = idOf(mcId);
+  if (!get(id)) throw new Error('Choose the company first.');
+  return primaryOf(id);
+}
+
+/** The imports that wait to be continued, the latest change first: one company's, or all. */
+export function listSessions(mcId: number | null): ImportSummary[] {
+  ensureTables();
+  const company = isPresent(mcId) ? primaryOf(idOf(mcId)) : null;
+  const query = `
+    SELECT id FROM import_sessions WHERE status = 'open' AND managed_client_id = coalesce(?, managed_client_id)
+    ORDER BY updated_at DESC, rowid DESC`;
+  return sql<string>(query).pluck().all(company).map(summaryOf);
+}
+
+/** Deletes an import that wrote nothing, or was taken back, with its decisions and files. */
+export function discardSession(sessionId: string): void {
+  const session = sessionRow(sessionId);
+  assertNotCommitting(session.id);
+  if (session.status === 'committed') throw new Error('This import is written already — take it back instead.');
+  transaction(() => {
+    sql('DELETE FROM import_session_lines WHERE session_id = ?').run(session.id);
+    sql('DELETE FROM import_sessions WHERE id = ?').run(session.id);
+  });
+  forgetMemo(session.id);
+  try {
+    removePath(stagingDir(session));
+  } catch (error) {
+    log.warn(`[import] files of a discarded import stayed — ${errorText(error)}`);
+  }
+}

@@ -1,0 +1,97 @@
+/** An import as its window shows it: how far the person has come, and what came of it. */
+import { companyNameOf } from '#core/store/companies';
+import { addDays, utcDay } from '#shared/days';
+import type { ImportLine } from '#shared/import/lines';
+import { platformLabel } from '#shared/import/platforms';
+import type { CommitResult, ImportAction, ImportCounts, ImportSummary, LineDecision } from '#shared/import/sessions';
+import { clamp, isRecord, parseJson } from '#shared/values';
+import { takeBackable } from '../commit/takeable';
+import { linesOf, sessionRow } from './session';
+import { decisionOf, filesOf, type LineRow, lineRows } from './tables';
+
+/** An invoice that fell due longer ago was paid in some other way. */
+const UNPAID_WITHIN_DAYS = 60;
+
+const COUNTERS = {
+  match: 'match',
+  'no-payment': 'noPayment',
+  cash: 'cash',
+  skip: 'skip',
+  'not-ours': 'notOurs',
+  duplicate: 'duplicate',
+  enrich: 'enrich',
+  bill: 'bill',
+} as const satisfies Record<ImportAction, keyof ImportCounts>;
+
+/** Whether the line is an invoice that can go to To Pay. */
+export function isUnpaidInvoice(
+  { side, docType, dueDate }: ImportLine,
+  decision: LineDecision | null,
+  fileCount: number,
+  today: string,
+): boolean {
+  const isInvoice = side === 'purchase' && (docType === 'invoice' || docType === 'proforma');
+  const isRecent = !dueDate || dueDate >= addDays(today, -UNPAID_WITHIN_DAYS);
+  return decision?.action === 'no-payment' && isInvoice && fileCount > 0 && isRecent;
+}
+
+function countsOf(lines: readonly ImportLine[], rows: ReadonlyMap<number, LineRow>): ImportCounts {
+  const counts: ImportCounts = {
+    match: 0,
+    noPayment: 0,
+    skip: 0,
+    notOurs: 0,
+    duplicate: 0,
+    bill: 0,
+    cash: 0,
+    enrich: 0,
+    undecided: 0,
+    withFile: 0,
+    auto: 0,
+    unpaid: 0,
+  };
+  const today = utcDay();
+  for (const line of lines) {
+    const row = rows.get(line.index);
+    const decision = decisionOf(row);
+    const fileCount = filesOf(row).length;
+    if (fileCount > 0) counts.withFile++;
+    if (isUnpaidInvoice(line, decision, fileCount, today)) counts.unpaid++;
+    if (decision?.auto) counts.auto++;
+    counts[decision ? COUNTERS[decision.action] : 'undecided']++;
+  }
+  return counts;
+}
+
+function companyLabel(mcId: number): string {
+  return companyNameOf(mcId) || `Company ${mcId}`;
+}
+
+function resultOf(json: string | null): CommitResult | null {
+  const result = parseJson(json);
+  return isRecord(result) ? (result as unknown as CommitResult) : null;
+}
+
+export function summaryOf(sessionId: string): ImportSummary {
+  const session = sessionRow(sessionId);
+  const lines = linesOf(session);
+  const { unpaid_to_pay: unpaid } = session;
+  return {
+    id: session.id,
+    mcId: session.managed_client_id,
+    companyLabel: companyLabel(session.managed_client_id),
+    platform: session.platform,
+    platformLabel: platformLabel(session.platform),
+    fileName: session.file_name || 'export',
+    lines: lines.length,
+    cursor: clamp(session.cursor, 0, Math.max(0, lines.length - 1)),
+    status: session.status,
+    counts: countsOf(lines, lineRows(session.id)),
+    autoAccept: session.auto_accept === 1,
+    unpaidToPay: unpaid === null ? null : unpaid === 1,
+    createdAt: session.created_at,
+    updatedAt: session.updated_at,
+    result: resultOf(session.result_json),
+    notSentYet: session.status === 'committed' ? takeBackable(session.id).length : null,
+  };
+}

@@ -1,0 +1,132 @@
+/** What the forms for a new invoice offer. */
+import { log } from '#core/base/log';
+import { charters } from '#core/budget/network/client';
+import { lineOf, periodsOf } from '#core/budget/store';
+import { isOnline } from '#core/network/installation';
+import { listBills } from '#core/payments/bills/client';
+import type { BillRow } from '#shared/bills/row';
+import { uniqueBy } from '#shared/collections';
+import { dayParts, daysBetween } from '#shared/days';
+import { errorText } from '#shared/errors';
+import type {
+  BillToInvoice,
+  InvoiceClient,
+  InvoiceFacts,
+  InvoiceForm,
+  InvoiceFormData,
+  InvoiceRefusal,
+  InvoicesAnswer,
+  OwnerCharterPeriod,
+} from '#shared/invoicing/records';
+import { compareText } from '#shared/text';
+import { isPresent, type JsonRecord, record, records, text, textOrNull } from '#shared/values';
+import { form, type ServedForm } from './client';
+import { nameOfFirst } from './facts';
+import { companyOf } from './kept';
+import { read } from './read';
+import { NO_UID } from './refusals';
+
+type Offer = Pick<InvoiceFormData, 'next' | 'clients' | 'taxes' | 'currencies'>;
+
+async function servedForm(uid: string): Promise<ServedForm | null> {
+  const answer = isOnline() ? await form(uid) : null;
+  return answer?.ok ? answer.form : null;
+}
+
+function offerOf({ list, details }: InvoicesAnswer, served: ServedForm | null): Offer {
+  const rows = list?.items ?? [];
+  const usedClients = new Map(rows.flatMap(({ client }) => (client ? [[client.id, client]] : [])));
+  const usedTaxes = Object.values(details).flatMap(({ lines = [] }) => lines.flatMap(({ tax }) => tax ?? []));
+  const taxes = served ? served.taxes.filter(({ exempt }) => !exempt) : usedTaxes;
+  const currencies = served?.currencies.map(({ code }) => code) ?? [];
+  return {
+    next: served ? served.next_number : (list?.next_number ?? null),
+    clients: served ? uniqueBy(served.clients, ({ id }) => id) : [...usedClients.values()],
+    taxes: uniqueBy(taxes, ({ id }) => id)
+      .filter(({ rate_bp }) => rate_bp > 0)
+      .map(({ id, rate_percent, name }) => ({ id, rate_percent, name })),
+    currencies: currencies.length > 0 ? currencies : [...new Set(['EUR', ...rows.map(({ currency }) => currency)])],
+  };
+}
+
+/** The name of a budget line, which a bill names by its id. */
+function lineName(primary: number, line: string | null | undefined): string | null {
+  if (!line?.startsWith('qz:')) return line ?? null;
+  return lineOf(primary, line)?.body.name ?? null;
+}
+
+function reinvoiceable(primary: number, row: BillRow): BillToInvoice | null {
+  const { bill, payeeName, invoiceNumber, createdAt, budget, amount, currency } = row;
+  if (!currency || !/^-?\d+$/.test(amount ?? '')) return null;
+  return {
+    bill,
+    payee: payeeName || 'A bill',
+    reference: invoiceNumber,
+    date: createdAt?.slice(0, 10) ?? null,
+    line: lineName(primary, budget?.line),
+    amount_minor: Number(amount),
+    currency,
+  };
+}
+
+/** The bills that the company has approved or paid, to be invoiced on. Never fails. */
+export async function billsToInvoice(primary: number): Promise<BillToInvoice[]> {
+  try {
+    const pages = [await listBills(primary, { state: 'approved' }), await listBills(primary, { state: 'paid' })];
+    const rows = pages.flatMap((page) => (page.ok ? page.bills : []));
+    return rows.map((row) => reinvoiceable(primary, row)).filter(isPresent);
+  } catch (error) {
+    log.warn(`[invoices] bills: ${errorText(error, 100)}`);
+    return [];
+  }
+}
+
+function periodIn({ qzid, name, starts_on, ends_on }: JsonRecord): OwnerCharterPeriod {
+  const [from, to] = [text(starts_on), text(ends_on)];
+  const nights = Math.max(0, Math.round(daysBetween(from, to) || 0));
+  return { qzid: text(qzid), name: textOrNull(name), starts_on: from, ends_on: to, nights };
+}
+
+/** The owner's own weeks aboard that are still to be invoiced, as far as this Mac can tell. */
+async function ownerPeriods(primary: number, year: number): Promise<OwnerCharterPeriod[]> {
+  const answer = isOnline() ? await charters(primary, year).catch(() => null) : null;
+  const served = answer?.ok ? record(answer.data).owner_charters : null;
+  const open = Array.isArray(served)
+    ? records(served).filter(({ invoiced }) => !invoiced)
+    : periodsOf(primary)
+        .map(({ qzid, body }): JsonRecord => ({ ...body, qzid }))
+        .filter(({ owner_charter, status }) => owner_charter === true && status !== 'cancelled');
+  return open.map(periodIn).sort((a, b) => compareText(a.starts_on, b.starts_on));
+}
+
+/** The owner among the company's clients: by the full name where one bears it, else by the first name. */
+function ownerAmong(clients: readonly InvoiceClient[], owner: string | null): InvoiceFormData['owner'] {
+  if (!owner) return null;
+  for (const beginning of [owner, owner.split(' ', 1)[0] ?? owner]) {
+    const client = clients.find(({ name, tolvik_uid }) => tolvik_uid && name.startsWith(beginning));
+    if (client?.tolvik_uid) return { name: client.name, tolvik_uid: client.tolvik_uid };
+  }
+  return null;
+}
+
+export async function newData(
+  mcId: number,
+  type: InvoiceForm,
+): Promise<{ ok: true; data: InvoiceFormData; facts: InvoiceFacts } | InvoiceRefusal> {
+  const company = companyOf(mcId);
+  if (!company) return NO_UID;
+  const answer = await read(mcId);
+  if (!answer.ok) return answer;
+  const { primary, uid } = company;
+  const offer = offerOf(answer, await servedForm(uid));
+  const isOwners = type === 'owner_charter';
+  const data: InvoiceFormData = {
+    ...offer,
+    clients: offer.clients.toSorted((a, b) => a.name.localeCompare(b.name)),
+    bills: type === 'bills' ? await billsToInvoice(primary) : [],
+    periods: isOwners ? await ownerPeriods(primary, dayParts(answer.facts.today).year) : [],
+    owner: isOwners ? ownerAmong(offer.clients, nameOfFirst(primary, 'owner')) : null,
+    error: answer.error,
+  };
+  return { ok: true, data, facts: answer.facts };
+}

@@ -1,0 +1,93 @@
+/** Sales invoices, for a member of the company. */
+import type { Operations, Sender } from '#bridge/operations';
+import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
+import { INVOICE_FORMS, type InvoiceForm, type InvoiceRefusal } from '#shared/invoicing/records';
+import { minorOfTyped } from '#shared/invoicing/typed-amount';
+import {
+  clippedOrNull,
+  isPositiveInteger,
+  isRecord,
+  type JsonRecord,
+  oneOf,
+  record,
+  text,
+  textOrNull,
+} from '#shared/values';
+import { cancel, create, payment, type ReceivedPayment, send } from './acts';
+import { newData } from './form-data';
+import { openEdit, openPdf } from './open';
+import { read, showOne } from './read';
+import { CODES, fail } from './refusals';
+import { topup, topupData } from './top-up';
+
+const LONGEST_SAID = 200;
+const LONGEST_REASON = 191;
+const LONGEST_REFERENCE = 140;
+
+async function asMember<Answer>(
+  id: unknown,
+  work: (primary: number) => Promise<Answer>,
+): Promise<Answer | InvoiceRefusal> {
+  const primary = memberCompany(id);
+  return primary === null ? NOT_MEMBER : work(primary);
+}
+
+function withInvoice<Answer>(
+  id: unknown,
+  invoice: unknown,
+  work: (primary: number, invoice: number) => Promise<Answer>,
+) {
+  return asMember<Answer | InvoiceRefusal>(id, async (primary) =>
+    isPositiveInteger(invoice) ? work(primary, invoice) : fail('No such invoice'),
+  );
+}
+
+function withCharter<Answer>(id: unknown, period: unknown, work: (primary: number, period: string) => Promise<Answer>) {
+  return asMember<Answer | InvoiceRefusal>(id, async (primary) =>
+    typeof period === 'string' && period ? work(primary, text(period)) : fail('No charter chosen'),
+  );
+}
+
+/** An amount may come as it was typed. One that cannot be read is 0, which is refused. */
+function paymentOf({ amount_minor, paid_on, method, reference }: JsonRecord): ReceivedPayment {
+  const amount = typeof amount_minor === 'number' ? amount_minor : minorOfTyped(text(amount_minor));
+  return {
+    amount_minor: amount ?? 0,
+    paid_on: text(paid_on),
+    method: textOrNull(method) ?? 'bank',
+    reference: clippedOrNull(reference, LONGEST_REFERENCE),
+  };
+}
+
+export const invoicingOperations = {
+  invRead: (_sender: Sender, id: number, force?: boolean) => asMember(id, (primary) => read(primary, force === true)),
+  invShow: (_sender: Sender, id: number, invoice: number, force?: boolean) =>
+    withInvoice(id, invoice, (primary, named) => showOne(primary, named, force === true)),
+  invNewData: (_sender: Sender, id: number, type: InvoiceForm) =>
+    asMember(id, (primary) => newData(primary, oneOf(type, INVOICE_FORMS) ?? 'manual')),
+
+  invCreate: (_sender: Sender, id: number, formKind: string, body: object, said?: string | null) =>
+    asMember(id, async (primary) => {
+      if (typeof formKind !== 'string' || !formKind || !isRecord(body)) return fail('Not a draft', CODES.unusable);
+      return create(primary, formKind, body, textOrNull(said)?.slice(0, LONGEST_SAID) ?? null);
+    }),
+  invSend: (_sender: Sender, id: number, invoice: number, notify?: boolean) =>
+    withInvoice(id, invoice, (primary, named) => send(primary, named, notify === true)),
+  invPayment: (
+    _sender: Sender,
+    id: number,
+    invoice: number,
+    received: Partial<Omit<ReceivedPayment, 'amount_minor'>> & { amount_minor: number | string },
+  ) => withInvoice(id, invoice, (primary, named) => payment(primary, named, paymentOf(record(received)))),
+  invCancel: (_sender: Sender, id: number, invoice: number, reason?: string | null) =>
+    withInvoice(id, invoice, (primary, named) =>
+      cancel(primary, named, textOrNull(reason)?.slice(0, LONGEST_REASON) ?? null),
+    ),
+  invPdf: (_sender: Sender, id: number, invoice: number) => withInvoice(id, invoice, openPdf),
+  invEdit: (_sender: Sender, id: number, invoice: number) =>
+    withInvoice(id, invoice, (_primary, named) => openEdit(named)),
+
+  invTopupData: (_sender: Sender, id: number, period: string) => withCharter(id, period, topupData),
+  invTopup: (_sender: Sender, id: number, period: string, amount: number) =>
+    withCharter(id, period, (primary, named) => topup(primary, named, amount)),
+} satisfies Operations;

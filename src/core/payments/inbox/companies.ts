@@ -1,0 +1,103 @@
+/** The companies whose inbox is the person's, and what is read of each beside its answer. */
+import { perRun } from '#core/base/lifecycle';
+import { askPilot, pilotOn, pilotStale } from '#core/budget/network/pilot';
+import { currentYear } from '#core/budget/store';
+import { accessOf } from '#core/identity/access';
+import { type FullAnswer, personRequest } from '#core/network/client';
+import { companyUrl } from '#core/network/endpoint';
+import { orderOf } from '#core/provisioning/store/records';
+import { listEntities, primaryOf } from '#core/store/companies';
+import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
+import { now } from '#shared/clock';
+import { unique } from '#shared/collections';
+import { MINUTE_MS } from '#shared/days';
+import { APPROVALS_ABILITIES } from '#shared/seats';
+import { isRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
+import { getBill } from '../bills/client';
+import type { BillFacts, InboxRules } from './records';
+
+const RULES_FRESH_MS = 10 * MINUTE_MS;
+
+/** In memory only. A bill's facts never change. */
+const known = perRun(() => ({
+  rules: new Map<string, { at: number; rules: InboxRules }>(),
+  bills: new Map<string, BillFacts>(),
+}));
+
+function decidesIn(mcId: number): boolean {
+  const access = accessOf(mcId);
+  if (access?.state !== 'active' || access.via === 'godmode' || !pilotOn(mcId)) return false;
+  return APPROVALS_ABILITIES.some((ability) => access.abilities.includes(ability));
+}
+
+function roster(): number[] {
+  return unique(listEntities().map(({ id }) => primaryOf(id)));
+}
+
+/** Their primary managed clients, in the roster's order. */
+export function inboxCompanies(): number[] {
+  return roster().filter(decidesIn);
+}
+
+/** Asks about the companies of which this Mac does not know yet whether they have an inbox. */
+export async function askAboutCompanies(): Promise<void> {
+  for (const mcId of roster()) if (accessOf(mcId) && pilotStale(mcId)) await askPilot(mcId, currentYear());
+}
+
+/** Throws when nobody is signed in. */
+export function readCompany(uid: string, path: 'approvals' | 'budget/rules'): Promise<FullAnswer> {
+  return personRequest('GET', companyUrl(uid, path), uid);
+}
+
+/** An answer's data, or the whole answer where it has none. */
+export function dataIn({ body, data }: FullAnswer): unknown {
+  return isRecord(body) && 'data' in body ? data : body;
+}
+
+function minorOr(value: unknown, usual: number): number {
+  return typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : numberOr(value, usual);
+}
+
+function rulesIn(data: unknown): InboxRules {
+  const rules = record(record(data).rules);
+  const matrix = record(rules.matrix);
+  const { captain_minor, manager_minor, move_captain_minor } = DEFAULT_RULES;
+  return {
+    captain_minor: minorOr(matrix.captain_minor, captain_minor),
+    manager_minor: minorOr(matrix.manager_minor, manager_minor),
+    move_captain_minor: minorOr(matrix.move_captain_minor, move_captain_minor),
+    cover: records(rules.cover).map(({ name, from, to }) => ({
+      name: textOrNull(name),
+      from: text(from),
+      to: text(to),
+    })),
+  };
+}
+
+/** Null when they were never read. The service is only asked while it `isReachable`. */
+export async function rulesOf(uid: string, isReachable: boolean): Promise<InboxRules | null> {
+  const { rules } = known();
+  const kept = rules.get(uid);
+  if (kept && now() - kept.at < RULES_FRESH_MS) return kept.rules;
+  const answer = isReachable ? await readCompany(uid, 'budget/rules').catch(() => null) : null;
+  const data = answer?.status === 200 ? dataIn(answer) : null;
+  if (!data) return kept?.rules ?? null;
+  const read = rulesIn(data);
+  rules.set(uid, { at: now(), rules: read });
+  return read;
+}
+
+/** Null when the bill cannot be read. The service is only asked while it `isReachable`. */
+export async function billFacts(mcId: number, bill: string, isReachable: boolean): Promise<BillFacts | null> {
+  const { bills } = known();
+  const key = `${mcId}:${bill}`;
+  const held = bills.get(key);
+  if (held || !isReachable) return held ?? null;
+  const read = await getBill(mcId, bill);
+  if (!read.ok) return null;
+  const { money, channel, createdAt, budget } = read.bill;
+  const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
+  const facts = { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
+  bills.set(key, facts);
+  return facts;
+}

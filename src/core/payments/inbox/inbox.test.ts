@@ -1,0 +1,152 @@
+import { describe, expect, test } from 'vitest';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { setUpPaymentKey } from '#testing/addon';
+import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { parseInbox } from './answer';
+import { doneOf } from './served-lines';
+
+type Core = Awaited<ReturnType<typeof startProvisioning>>;
+
+async function companyIn(core: Core) {
+  const { companies, done, offline } = await core.clock.run(core.bridge.inbox());
+  return { company: companies[0], done, offline };
+}
+
+const linesOf = ({ lines }: Core, amount_minor: number) => ({
+  ...{ from: lines.O08, to: lines.O07, amount_minor, reason: 'Fenders' },
+});
+
+describe('the inbox', () => {
+  test('lists what waits, decides it with the key, and then tells of it', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock, sandbox } = core;
+    await setUpPaymentKey(core);
+    const { move } = sandbox.network.budget.move(AURELIA, 2026, DEMO_PEOPLE.captain.uid, linesOf(core, 200_000));
+    const chef = core.aboard('chef');
+    const flour = { item: core.flour, text: 'Flour', n: 1, qty_milli: 10_000, price_minor: 90_000, est_minor: 900_000 };
+    const draft = { dept: 'galley', kind: 'provisions', funding: 'owner', currency: 'EUR', supplier: core.supplier };
+    const order = chef.add('prov.order', {
+      ...draft,
+      state: 'draft',
+      est_minor: 900_000,
+      lines: [flour],
+      made: chef.stamp(),
+    });
+    chef.step(order.qzid, 'submit');
+    await core.sync();
+
+    const { company } = await companyIn(core);
+    expect(company).toMatchObject({
+      ...{ name: 'Aurelia Yachting Ltd', ok: true, error: null, tz: 'Europe/Monaco' },
+      rules: { captain_minor: 1_500_000, manager_minor: 5_000_000 },
+      answer: {
+        count: { decide: 2 },
+        items: [
+          { kind: 'order', supplier: 'Gozo Market Ltd' },
+          { kind: 'move', move },
+        ],
+      },
+    });
+    const decide = (decision: object) => clock.run(bridge.inboxDecide(mcId, decision as never));
+    expect(await decide({ kind: 'move', move, fiscal_year: 2026, decision: 'decline' })).toMatchObject({
+      error: 'Not a decision the inbox takes',
+    });
+    const apply = { kind: 'move', move, fiscal_year: 2026, decision: 'apply' };
+    expect(await decide(apply)).toEqual({ ok: true, state: 'applied', via: 'touch_id' });
+    expect(await decide({ kind: 'order', order: order.qzid, decision: 'approve' })).toMatchObject({
+      state: 'approved',
+    });
+    await clock.settle();
+    expect((await bridge.badges()).rows).toMatchObject([{ uid: AURELIA, approvals: 0 }]);
+    const done = [
+      { kind: 'order', state: expect.stringMatching(/^Approved .*12:00$/), amount_minor: 900_000 },
+      { kind: 'move', title: 'Callum’s €2,000 move', state: 'Applied · 12:00', mine_asked: false },
+    ];
+    expect((await companyIn(core)).done).toMatchObject(done);
+    // A service that does not keep them leaves it to this Mac, which has the log.
+    await core.sync();
+    sandbox.failNext('GET /approvals', { status: 200, body: { data: { items: [] } } });
+    expect((await companyIn(core)).done).toMatchObject(done);
+
+    core.setOnline(false);
+    expect(await companyIn(core)).toMatchObject({
+      offline: true,
+      company: { ok: true, answer: { count: { decide: 0 } } },
+    });
+    expect(await decide(apply)).toMatchObject({ ok: false, offline: true });
+    // Another person is not shown what the first one had to decide.
+    core.setOnline(true);
+    await signIn(core, sandbox, 'captain');
+    core.setOnline(false);
+    expect((await companyIn(core)).company).toMatchObject({ ok: false, answer: null });
+  });
+
+  test('approves only the bill that it showed', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const { bills } = core.sandbox.network;
+    const money = { amount: '129800', currency: 'EUR', invoice_number: 'KM-5144' };
+    const payee = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761' };
+    const bill = bills.create(AURELIA, { source: { channel: 'mail' }, payee, money }, null);
+    bills.move(bill, 'read', 'to_review', null);
+    await companyIn(core);
+    const card = { amount_minor: 129_800, currency: 'EUR', payee: payee.name };
+    const decision = { kind: 'bill', bill: bill.id, decision: 'approve' } as const;
+    const approve = () => core.clock.run(core.bridge.inboxDecide(core.mcId, decision, 'approve it', card));
+    bill.body.money.amount = '929800';
+    expect(await approve()).toMatchObject({ ok: false, code: 2604 });
+    // Nor the one that was read while the card still stood there.
+    await companyIn(core);
+    expect(await approve()).toMatchObject({ ok: false, code: 2604 });
+    expect(bill.state).toBe('to_review');
+    bill.body.money.amount = '129800';
+    await companyIn(core);
+    succeeded(await approve());
+    expect((await companyIn(core)).done).toMatchObject([
+      { title: 'Gozo Market Ltd · KM-5144', sub: 'mail-in Mon 15 Jun', state: 'Approved · 12:00' },
+    ]);
+  });
+
+  test('leaves out a company outside the pilot, and one where the person decides nothing', async () => {
+    const { boreas, holding } = DEMO_COMPANIES;
+    const core = await startSignedIn({
+      prepare: ({ network }) => network.budgetPilot.turnOn(AURELIA, boreas.uid, holding.uid),
+    });
+    core.sandbox.network.directory.membership(DEMO_PEOPLE.manager, boreas).abilities = ['docs.read'];
+    await core.clock.run(core.bridge.companiesRefresh());
+    const { companies } = await core.clock.run(core.bridge.inbox());
+    expect(companies.map(({ uid }) => uid).sort()).toEqual([AURELIA, holding.uid]);
+  });
+});
+
+test('an answer without counts is counted, and one without items is none', () => {
+  const mine = { kind: 'order', asked_by_me: true };
+  const answer = { items: [{ kind: 'bill', can_decide: true }, mine, null], count: { decide: '7' }, done: [{ at: 1 }] };
+  expect(parseInbox(answer)).toEqual({
+    ...{ items: [{ kind: 'bill', can_decide: true }, mine], waiting_for_others: [mine], done: [] },
+    count: { decide: 7, waiting_for_others: 1 },
+  });
+  expect(parseInbox({ count: {} })).toBeNull();
+});
+
+test.each([
+  [
+    { kind: 'move', decision: 'applied', amount_minor: 123_456, by_label: 'Marco' },
+    true,
+    'Your move €1,235',
+    'Applied by Marco · 14:05',
+  ],
+  [
+    { kind: 'move', decision: 'denied', amount_minor: 100, asked_by_label: 'Callum Reid' },
+    false,
+    'Callum’s €1 move',
+    'Declined · 14:05',
+  ],
+  [{ kind: 'bill', decision: 'noted', ref: 'A-7' }, false, 'A bill · A-7', 'Noted · 14:05'],
+  [{ ref: 'AUR-1', decision: 'approved', sent: true }, false, 'AUR-1', 'Approved · Sent · 14:05'],
+])('the service’s line %j reads as a sentence', (row, isAsked, title, state) => {
+  const line = doneOf(1, { ...row, at: '2026-06-15T12:05:00Z' }, isAsked, 'Europe/Monaco');
+  expect(line).toMatchObject({ title, state, mine_asked: isAsked, currency: 'EUR' });
+});

@@ -1,0 +1,29 @@
+/** The accounts from which the company's bills can be paid. */
+import { paymentSources } from '#core/bank/entity';
+import { accessOf } from '#core/identity/access';
+import { nowIso } from '#shared/clock';
+import type { PayFromAccount } from '../records';
+
+const CURRENCY_MARK = /\s*\((EUR|USD|GBP|CHF)\)\s*$/;
+
+/** The primary bank's first. None when they cannot be read. */
+export async function payFromAccounts(primary: number): Promise<PayFromAccount[]> {
+  const sources = await paymentSources(primary).catch(() => []);
+  const company = accessOf(primary)?.companyName || 'This company';
+  const at = nowIso();
+  return sources.flatMap(({ mcId, bankName, accounts }) =>
+    accounts.map(({ number, name, currency, amount }) => {
+      const called = name || bankName;
+      return {
+        mc: mcId,
+        number,
+        label: `${company} · ${called.replace(CURRENCY_MARK, '')} (${currency})`,
+        iban: /^[A-Z]{2}\d{2}/.test(number) ? number : null,
+        currency,
+        balanceMinor: Number.isFinite(amount) ? Math.round(amount * 100) : null,
+        at,
+        apa: /\bapa\b/i.test(called),
+      };
+    }),
+  );
+}

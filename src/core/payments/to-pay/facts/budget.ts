@@ -1,0 +1,53 @@
+/** The budget line that a bill lands on, and what the bill does to it. */
+import { billBudget } from '#core/budget/bill-check';
+import type { BillDetail } from '#shared/bills/detail';
+import { isOneOf } from '#shared/values';
+import type { BudgetFacts } from '../records';
+import { billDay, minorOf } from './bill-facts';
+
+const UNDER_REVIEW = ['to_review', 'needs_info', 'received', 'reading'];
+
+/** The network's own check of an order's bill. */
+function servedCheck({ ai, budget }: BillDetail) {
+  return budget?.order ? ai?.checks.find(({ check, budget: facts }) => check === 'budget' && facts)?.budget : undefined;
+}
+
+/** The check as it stood when the bill was decided. */
+function checkAtDecision({ budget }: BillDetail): BudgetFacts['check'] {
+  const { level, pctAfter = null, overByMinor } = budget?.check ?? {};
+  return level ? { level, pctAfter, overByMinor: overByMinor ?? 0, addsMinor: 0 } : null;
+}
+
+async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts | null> {
+  const { money, payee, budget, state } = bill;
+  const amountMinor = minorOf(money.amount);
+  if (amountMinor === null || !money.currency) return null;
+  const isUnderReview = isOneOf(state, UNDER_REVIEW);
+  const served = isUnderReview ? servedCheck(bill) : undefined;
+  // The charterer's money pays it, whatever line it would land on.
+  if (served?.funding === 'apa') return { line: null, check: null };
+
+  const asked = { id: bill.bill, amountMinor, currency: money.currency, date: billDay(bill), payee: payee.name, state };
+  const { category = null, line: chosen = null, order = null, landed = null } = budget ?? {};
+  const answer = await billBudget(primary, { ...asked, category, line: chosen, order, landed });
+  const line = answer?.line ? { code: answer.line.head, name: answer.line.name } : null;
+  if (served?.level) {
+    const { level, pctAfter, overByMinor, addsMinor } = served;
+    return { line, check: { level, pctAfter, overByMinor, addsMinor } };
+  }
+  if (!answer) return null;
+  if (!isUnderReview) return { line, check: checkAtDecision(bill) };
+  const { check } = answer;
+  const { level, pct_after, over_by_minor, adds_minor } = check ?? {};
+  return {
+    line,
+    check: level
+      ? { level, pctAfter: pct_after ?? null, overByMinor: over_by_minor ?? 0, addsMinor: adds_minor ?? 0 }
+      : null,
+  };
+}
+
+/** Null for a bill without an amount, and for one that no budget holds. */
+export async function budgetFacts(primary: number, bill: BillDetail): Promise<BudgetFacts | null> {
+  return factsOf(primary, bill).catch(() => null);
+}

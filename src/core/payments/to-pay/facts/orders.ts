@@ -1,0 +1,105 @@
+/** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
+import { billOrderIn } from '#core/provisioning/bills/matching';
+import { orderDataOf } from '#core/provisioning/data-set';
+import { listedOrders, summary } from '#core/provisioning/orders/summary';
+import { onFor } from '#core/provisioning/state';
+import type { BillDetail } from '#shared/bills/detail';
+import { checkWords } from '#shared/budget/words/fill';
+import { indexBy } from '#shared/collections';
+import type { OrderRow } from '#shared/provisioning/records';
+import { isPresent, record, textOrNull } from '#shared/values';
+import { isWithoutOrder } from '../kept';
+import type { ToPayOrder } from '../records';
+import { billDay, minorOf } from './bill-facts';
+
+export interface OrderEntry extends Omit<ToPayOrder, 'link' | 'requester' | 'tolerance' | 'creditWords'> {
+  /** Who asked for it. */
+  requester: string | null;
+  state: string;
+  billed: boolean;
+}
+
+export interface BillOrderFacts {
+  /** The id of an order to propose. */
+  proposed: string | null;
+  tolerance: ToPayOrder['tolerance'];
+  credit: string | null;
+}
+
+/** Everything about the orders comes from one reading of them, and an order is only worked out when it is looked up. */
+export interface OrderBook {
+  all(): OrderEntry[];
+  find(order: string): OrderEntry | null;
+  factsOf(bill: BillDetail): BillOrderFacts;
+}
+
+const NO_FACTS: BillOrderFacts = { proposed: null, tolerance: null, credit: null };
+const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => NO_FACTS };
+
+type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
+
+function wordsOf({ check, currency }: ReturnType<typeof summary>): string | null {
+  if (!check?.line_name || !isPresent(check.pct_after)) return null;
+  return checkWords(check, check.line_name, currency, 'order');
+}
+
+function latestReceipt(data: OrderData, order: string): string | null {
+  const times = data.receiptsOf(order).flatMap(({ body }) => body.at ?? []);
+  return times.sort().at(-1) ?? null;
+}
+
+function entryOf(data: OrderData, row: OrderRow): OrderEntry {
+  const { qzid, body } = row;
+  const listed = summary(data, row);
+  return {
+    order: qzid,
+    number: listed.number,
+    supplier: listed.supplier?.name ?? null,
+    estMinor: listed.est_minor,
+    currency: listed.currency,
+    forLabel: listed.for?.label ?? null,
+    title: textOrNull(record(body).title),
+    lines: listed.lines,
+    sentAt: listed.sent?.at ?? null,
+    approvedAt: listed.approved?.at ?? null,
+    receivedAt: latestReceipt(data, qzid),
+    checkWords: wordsOf(listed),
+    requester: body.made?.by ?? body.submitted?.by ?? body.by ?? null,
+    state: body.state,
+    billed: Boolean(body.links?.bills?.length),
+    landedMinor: null,
+  };
+}
+
+function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
+  const { budget, payee, money } = bill;
+  const amountMinor = minorOf(money.amount);
+  if (amountMinor === null) return NO_FACTS;
+  const order = budget?.order ?? null;
+  const asked = { order, payee: payee.name, amountMinor, currency: money.currency, date: billDay(bill) };
+  const found = billOrderIn(data, { ...asked, landed: budget?.landed });
+  const isProposable = !order && !isWithoutOrder(data.mcId, bill.bill);
+  const { result, words } = found.tolerance ?? {};
+  return {
+    proposed: (isProposable && found.proposed?.row.order) || null,
+    tolerance: result && words ? { result, words } : null,
+    credit: found.credit_words,
+  };
+}
+
+/** Empty while provisioning is off, or when it cannot be read. */
+export async function orderBook(primary: number): Promise<OrderBook> {
+  if (!onFor(primary)) return NO_ORDERS;
+  const data = await orderDataOf(primary).catch(() => null);
+  if (!data) return NO_ORDERS;
+  const listed = listedOrders(data);
+  const rows = indexBy(listed, ({ qzid }) => qzid);
+  return {
+    all: () => listed.map((row) => entryOf(data, row)),
+    find(order) {
+      const row = rows.get(order);
+      return row ? entryOf(data, row) : null;
+    },
+    factsOf: (bill) => billFactsIn(data, bill),
+  };
+}

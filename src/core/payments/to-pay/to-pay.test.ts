@@ -1,0 +1,223 @@
+import { describe, expect, test } from 'vitest';
+import { sql } from '#core/store/db';
+import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { Bill, NewBill } from '#sandbox/network/bills/bills';
+import { lockRows } from '#sandbox/network/budget/locks';
+import { DAY_MS } from '#shared/days';
+import { inKeychain, setUpPaymentKey } from '#testing/addon';
+import { connectBank } from '#testing/fixtures/bank';
+import { EUR_ACCOUNT } from '#testing/fixtures/portal';
+import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
+import { type SignedInCore, signIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
+import { apaFromBill, holdbackForOf } from './facts/apa';
+
+const MARKET = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761', country: 'FR' };
+
+/** A bill that has been read, for €1,298.00 unless told otherwise. */
+function receive({ sandbox }: Pick<SignedInCore, 'sandbox'>, amount = '129800', more: Partial<NewBill> = {}): Bill {
+  const { bills } = sandbox.network;
+  const money = { amount, currency: 'EUR', invoice_number: 'KM-5144', issue_date: '2026-06-14' };
+  const bill = bills.create(AURELIA, { source: { channel: 'upload' }, payee: MARKET, money, ...more }, null);
+  bills.move(bill, 'read', 'to_review', null);
+  return bill;
+}
+
+async function approve(core: SignedInCore, { id }: Bill) {
+  const { bill } = succeeded(await core.bridge.toPayBill(core.mcId, id));
+  return core.clock.run(core.bridge.toPayDecide(core.mcId, id, 'approve', null, null, bill.fingerprint));
+}
+
+describe('the view', () => {
+  test('reads only what has changed, and is kept for when the connection drops half way', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, sandbox, clock } = core;
+    const bill = receive(core);
+    const read = () => clock.run(bridge.toPayView(mcId, true));
+    expect(await read()).toMatchObject({
+      seat: { company: 'Aurelia Yachting Ltd', companyKind: 'Vessel', canPay: true, payerName: 'Odile Ferrand' },
+      open: [
+        { bill: bill.id, amountMinor: 129_800, country: 'France', from: 'operating', check: { addsMinor: 129_800 } },
+      ],
+    });
+    await read();
+    expect(sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(1);
+
+    const second = receive(core, '5000');
+    sandbox.dropNext(`GET /bills/${second.id}`);
+    expect(await read()).toMatchObject({ ok: true, seat: { offline: true }, open: [{ bill: bill.id }] });
+    expect((await read()).open).toHaveLength(2);
+    core.setOnline(false);
+    await core.restart();
+    expect(await core.clock.run(core.bridge.toPayView(mcId))).toMatchObject({ seat: { offline: true }, error: null });
+    core.setOnline(true);
+
+    // Another person on this Mac is shown nothing of it.
+    await signIn(core, sandbox, 'captain');
+    core.setOnline(false);
+    expect(await core.clock.run(core.bridge.toPayView(mcId))).toMatchObject({
+      ok: false,
+      open: [],
+      seat: { me: { name: 'You' } },
+    });
+  });
+
+  test('shows each bill beside its order, and proposes one until a person says there is none', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock } = core;
+    const order = await core.order(100_000);
+    await core.sync();
+    const open = async () => (await clock.run(bridge.toPayView(mcId))).open[0];
+    const bill = receive(core, '102000');
+    expect(await open()).toMatchObject({ order: { order, link: 'proposed', tolerance: { result: 'ok' } } });
+    expect(await bridge.toPayOrders(mcId, bill.id)).toMatchObject([{ order, link: 'proposed' }]);
+
+    expect(await clock.run(bridge.toPayLink(mcId, bill.id, 'qz:order:gone'))).toMatchObject({
+      error: expect.stringMatching(/^This order is not on/),
+    });
+    succeeded(await clock.run(bridge.toPayLink(mcId, bill.id, order)));
+    await core.sync();
+    expect(await open()).toMatchObject({ order: { order, link: 'confirmed' } });
+    succeeded(await clock.run(bridge.toPayLink(mcId, bill.id, null)));
+    await core.sync();
+    expect(await open()).toMatchObject({ order: null });
+  });
+});
+
+describe('a decision', () => {
+  test('covers the bill that was seen, and is confirmed with the payment key', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock } = core;
+    await setUpPaymentKey(core);
+    const bill = receive(core);
+    const { fingerprint } = succeeded(await bridge.toPayBill(mcId, bill.id)).bill;
+    const decide = () =>
+      clock.run(bridge.toPayDecide(mcId, bill.id, 'approve', null, 'approve €1,298.00', fingerprint));
+
+    inKeychain(core, ({ refusals }) => refusals.push('canceled'));
+    expect(await decide()).toMatchObject({ ok: false, canceled: true, code: 2930 });
+    expect(core.sandbox.requests('POST /decide')).toEqual([]);
+    Object.assign(bill.body.money, { amount: '929800' });
+    expect(await decide()).toMatchObject({ ok: false, code: 2604 });
+    Object.assign(bill.body.money, { amount: '129800' });
+    expect(await decide()).toEqual({ ok: true, state: 'approved', via: 'touch_id' });
+    const [shown] = (await clock.run(bridge.toPayView(mcId))).open;
+    expect(shown?.approvals).toMatchObject([{ isMe: true, via: 'touch_id' }]);
+  });
+
+  test('that the service wants confirmed anew is confirmed once more, and no oftener', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const bill = receive(core);
+    const refusal = (why: string) => ({
+      status: 403,
+      body: { error: { innererror: { code: 2930 }, details: { why } } },
+    });
+    core.sandbox.failNext('POST /decide', refusal('signature'));
+    expect(await approve(core, bill)).toMatchObject({ code: 2930, why: 'signature' });
+    core.sandbox.failNext('POST /decide', refusal('stale'));
+    expect(await approve(core, bill)).toMatchObject({ ok: true });
+    expect(core.sandbox.requests('POST /decide')).toHaveLength(3);
+  });
+
+  test('needs an open period, a reason to reject, and a connection', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, sandbox } = core;
+    await setUpPaymentKey(core);
+    const bill = receive(core);
+    const reject = async (reason: string | null) => {
+      const { fingerprint } = succeeded(await bridge.toPayBill(mcId, bill.id)).bill;
+      return core.clock.run(bridge.toPayDecide(mcId, bill.id, 'deny', reason, null, fingerprint));
+    };
+    const locks = lockRows(sandbox.network, AURELIA);
+    locks.push({ through: '2026-06-30', by: '', by_name: '', at: '', note: null });
+    expect(await approve(core, bill)).toMatchObject({ code: 2885 });
+    expect(await core.clock.run(bridge.toPayView(mcId))).toMatchObject({
+      open: [{ locked: { through: '2026-06-30' } }],
+    });
+    locks.pop();
+    expect(await reject(null)).toMatchObject({ ok: false });
+    expect(await reject('Not ours')).toMatchObject({ ok: true, state: 'denied' });
+    core.host.machine.online = false;
+    expect(await bridge.toPayDecide(mcId, bill.id, 'approve', null, null, 'x')).toMatchObject({ offline: true });
+    expect(await bridge.toPayAsk(mcId, bill.id, { via: 'ask', title: null }, 'Why?')).toMatchObject({
+      error: expect.stringContaining('the question goes when you are online'),
+    });
+  });
+});
+
+describe('paying', () => {
+  test('begins one payment, which is opened again without an account or a confirmation', async () => {
+    const core = await startProvisioning('manager');
+    const { bridge, mcId, clock } = core;
+    await setUpPaymentKey(core);
+    await connectBank(core);
+    const bill = receive(core);
+    succeeded(await approve(core, bill));
+    const pay = (input: object) => clock.run(bridge.toPayPay(mcId, bill.id, input));
+    expect(await pay({})).toEqual({ ok: false, code: 2605, error: 'Pick the account to pay from' });
+
+    bill.payeeAddedAt = core.sandbox.network.nowIso();
+    const account = { fromAccount: EUR_ACCOUNT.number };
+    expect(await pay(account)).toMatchObject({ code: 2608 });
+    const payableAt = new Date(Date.parse(bill.payeeAddedAt) + DAY_MS).toISOString();
+    const view = await clock.run(bridge.toPayView(mcId));
+    expect(view).toMatchObject({
+      open: [{ payableAt }],
+      accounts: expect.arrayContaining([expect.objectContaining({ number: EUR_ACCOUNT.number, mc: mcId })]),
+    });
+    bill.payeeAddedAt = undefined;
+
+    expect(await pay({ ...account, seen: 'another bill' })).toMatchObject({ code: 2604 });
+    const begun = succeeded(await pay(account));
+    expect(begun).toMatchObject({ via: 'touch_id', payment: { amount: 1298, status: 'pending' } });
+    inKeychain(core, ({ refusals }) => refusals.push('canceled'));
+    expect(await pay({})).toEqual({ ok: true, via: null, payment: begun.payment });
+    expect(sql('SELECT count(*) FROM outgoing_payments').pluck().get()).toBe(1);
+  });
+
+  test('a bill paid on another Mac is not this person’s', async () => {
+    const core = await startProvisioning('manager');
+    const bill = receive(core);
+    const { uid, name } = DEMO_PEOPLE.operator;
+    bill.body.payment = { method: 'outside', paid_at: core.sandbox.network.nowIso() };
+    core.sandbox.network.bills.move(bill, 'pay', 'paid', { uid, name });
+    core.sandbox.network.bills.move(bill, 'confirmed', 'paid', null);
+    expect(await core.clock.run(core.bridge.toPayView(core.mcId))).toMatchObject({
+      open: [],
+      paid: [{ paid: { on: '2026-06-15', byMe: false, byName: name, matchedOn: expect.any(String) } }],
+    });
+  });
+});
+
+test('a question goes to whom the service names, or to the supplier by a link', async () => {
+  const core = await startProvisioning('manager');
+  const { bridge, mcId } = core;
+  const bill = receive(core);
+  const ask = (to: object, question = ' Which charter? ') =>
+    core.clock.run(bridge.toPayAsk(mcId, bill.id, { title: 'Helena', ...to } as never, question));
+  expect(await ask({ via: 'ask' }, '  ')).toMatchObject({ error: 'Write your question first' });
+  expect(await ask({ via: 'ask' })).toEqual({ ok: true, state: 'needs_info', to: 'Helena', linkSent: false });
+  expect(await core.clock.run(bridge.toPayView(mcId))).toMatchObject({
+    open: [{ infoNeeded: { what: 'Which charter?', to: 'Helena Voss' } }],
+  });
+  expect(await ask({ via: 'supplier_email', email: 'bills@market.example' })).toMatchObject({ linkSent: true });
+  expect(await ask({ via: 'supplier_email', email: 'no address' })).toMatchObject({ error: 'No such bill' });
+});
+
+test('the advance behind a refund is told by its bill, and filled in from the charter', () => {
+  const statement = { seq: 1, sentAt: '2026-05-08T09:00:00Z', sentBy: null, doc: null, leftoversMinor: null };
+  const figures = { receivedMinor: 1000, topupsMinor: 200, spentMinor: 700, holdbackMinor: 0, refundMinor: 500 };
+  const own = {
+    period: { id: 'p', name: 'Charter Portofino · May', startsOn: '2026-05-03', endsOn: null },
+    charter: { id: null, number: 'AC-1' },
+    statement: { ...statement, ...figures, dueBackMinor: null, holdbackFor: 'the wine' },
+    acknowledged: null,
+  };
+  expect(apaFromBill(own, null)).toMatchObject({
+    ...{ place: 'Portofino', from: '2026-05-03', until: '', charterRef: 'AC-1', statementOn: '2026-05-08' },
+    ...{ receivedMinor: 1200, dueBackMinor: 500, heldBackWhat: null, acknowledged: null },
+  });
+  expect(holdbackForOf({ note: 'The engine parts are to come.' })).toBe('the engine parts');
+  expect(holdbackForOf({ holdback_for: ' the wine ', note: 'The parts are to come.' })).toBe('the wine');
+});

@@ -1,0 +1,140 @@
+/** One bill as the board shows it: the service's record, with what this Mac knows around it. */
+import { currentPersonUid } from '#core/identity/session-store';
+import type { BillDetail } from '#shared/bills/detail';
+import type { BillRow } from '#shared/bills/row';
+import { bareUid } from '#shared/provisioning/ids';
+import { isOneOf } from '#shared/values';
+import { minorOf } from '../facts/bill-facts';
+import type { BillActs } from '../kept';
+import type { BudgetFacts, OrderLink, ToPayApa, ToPayBill, ToPayOrder } from '../records';
+
+const COUNTRIES: Partial<Record<string, string>> = {
+  FR: 'France',
+  MC: 'Monaco',
+  IT: 'Italy',
+  ES: 'Spain',
+  NL: 'Netherlands',
+  DE: 'Germany',
+  GB: 'United Kingdom',
+  HR: 'Croatia',
+  GR: 'Greece',
+  MT: 'Malta',
+  CH: 'Switzerland',
+  BE: 'Belgium',
+  PT: 'Portugal',
+};
+
+export interface FactsOfBill {
+  nameOf(person: string): string | null;
+  orderOf(order: string, link: OrderLink): ToPayOrder | null;
+  proposed: ToPayOrder | null;
+  budget: BudgetFacts | null;
+  apa: ToPayApa | null;
+  acts: BillActs;
+}
+
+function countryOf({ country }: BillDetail['payee']): string | null {
+  return country && (COUNTRIES[country.toUpperCase()] ?? country);
+}
+
+/** A refund of the charterer's advance is always the service's own draft. */
+function addedByOf({ kind, sourceBy, createdBy }: BillDetail, { nameOf }: FactsOfBill): ToPayBill['addedBy'] {
+  if (!sourceBy || kind === 'apa_refund') return null;
+  const isMe = bareUid(sourceBy) === bareUid(currentPersonUid());
+  return { uid: sourceBy, name: nameOf(sourceBy) ?? createdBy.label, isMe };
+}
+
+function orderOfBill({ budget }: BillDetail, facts: FactsOfBill): ToPayOrder | null {
+  if (!budget?.order) return facts.proposed;
+  return facts.orderOf(budget.order, budget.link === 'exact' ? 'exact' : 'confirmed');
+}
+
+/** An approval of a bill that has changed since says nothing of the bill that is to be decided. */
+function approvalsOf({ state, approvals }: BillDetail, { approved }: BillActs): ToPayBill['approvals'] {
+  return approvals
+    .filter(({ covers }) => covers || state !== 'to_review')
+    .map(({ byLabel, isMe, at }) => ({ by: byLabel, isMe, at, via: (isMe && approved?.via) || null }));
+}
+
+function payerOf({ history }: BillDetail): string | null {
+  const act =
+    history.findLast(({ action }) => action === 'pay') ??
+    history.findLast(({ to }) => to === 'paying') ??
+    history.findLast(({ action, to }) => action === 'paid' || (to === 'paid' && action !== 'confirmed'));
+  return act?.byLabel ?? null;
+}
+
+function paidOf(bill: BillDetail, row: BillRow | null, { paid: own }: BillActs): ToPayBill['paid'] {
+  if (!isOneOf(bill.state, ['paid', 'filed'])) return null;
+  const { payment, money, history } = bill;
+  const matched = history.findLast(({ action, to, at }) => action === 'confirmed' && to === 'paid' && at);
+  return {
+    on: row?.paidOn ?? payment?.paidAt?.slice(0, 10) ?? null,
+    at: payment?.paidAt ?? own?.at ?? null,
+    with: row?.paidWith ?? payment?.method ?? null,
+    reference: row?.paidReference ?? money.reference ?? money.invoiceNumber,
+    byMe: Boolean(own),
+    byName: payerOf(bill),
+    via: own?.via ?? null,
+    matchedOn: matched?.at ?? null,
+  };
+}
+
+function withdrawnByOf({ state, withdrawn }: BillDetail): ToPayBill['withdrawnBy'] {
+  if (state !== 'withdrawn') return null;
+  const { by, why } = withdrawn ?? {};
+  return !by || by.toLowerCase() === 'tolvik' || why === 'issuer_canceled' ? 'tolvik' : 'person';
+}
+
+function vatExemptOf({ vat }: BillDetail): string | null {
+  const isFree = vat?.lines.length && vat.lines.every(({ rate }) => isOneOf(rate, ['0', '0.00']));
+  return isFree ? vat.scheme : null;
+}
+
+/** `row` is the bill's in the list; null when it is read alone. */
+export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBill): ToPayBill {
+  const { payee, money, payreq, mirror, askTo, infoNeeded, infoTo } = bill;
+  const { payableAt } = facts.acts;
+  return {
+    bill: bill.bill,
+    state: bill.state,
+    rev: bill.rev,
+    kind: bill.kind,
+    channel: bill.channel,
+    fingerprint: bill.fingerprint,
+    payee: payee.name,
+    country: countryOf(payee),
+    onTolvik: Boolean(mirror ?? payreq),
+    invoice: money.invoiceNumber,
+    poNumber: bill.poNumber ?? row?.poNumber ?? null,
+    amountMinor: minorOf(money.amount) ?? 0,
+    currency: money.currency ?? 'EUR',
+    issueDate: money.issueDate,
+    receivedAt: bill.createdAt,
+    due: money.due,
+    reference: payreq?.qzRef ?? money.reference,
+    iban: payee.iban,
+    mailFrom: bill.mailFrom,
+    addedBy: addedByOf(bill, facts),
+    line: facts.budget?.line ?? null,
+    check: facts.budget?.check ?? null,
+    order: orderOfBill(bill, facts),
+    landed: bill.budget?.landed ?? null,
+    issuerStatus: mirror?.issuerStatus ?? row?.issuerStatus ?? null,
+    forWords: row?.forWords ?? null,
+    reinvoiced: row?.reinvoiced ?? null,
+    locked: row?.locked ?? null,
+    approvals: approvalsOf(bill, facts.acts),
+    paid: paidOf(bill, row, facts.acts),
+    from: isOneOf(bill.kind, ['apa_refund', 'apa_repay']) ? 'apa' : 'operating',
+    infoNeeded: infoNeeded && { what: infoNeeded.what, to: infoTo?.name ?? null, at: infoNeeded.at },
+    denied: bill.denied,
+    withdrawnBy: withdrawnByOf(bill),
+    vatExempt: vatExemptOf(bill),
+    apa: facts.apa,
+    can: bill.can,
+    askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },
+    createdAt: bill.createdAt,
+    ...(payableAt && { payableAt }),
+  };
+}

@@ -1,0 +1,80 @@
+/** What is known around a company's bills. The slow reads come first, so that one reading of the budget serves all bills. */
+import { peopleOf } from '#core/provisioning/members';
+import type { BillDetail } from '#shared/bills/detail';
+import { indexBy } from '#shared/collections';
+import { bareUid } from '#shared/provisioning/ids';
+import { isKeyOf } from '#shared/values';
+import type { CompanyPerson } from '../../bills/client/people';
+import { apaFromBill, apaReader } from '../facts/apa';
+import { budgetFacts } from '../facts/budget';
+import { type BillOrderFacts, orderBook } from '../facts/orders';
+import { billActs } from '../kept';
+import type { OrderLink, ToPayApa, ToPayOrder } from '../records';
+import type { FactsOfBill } from './bill-record';
+
+/** What the head of each department is called. */
+const HEADS = {
+  galley: 'chef',
+  interior: 'chief stew',
+  engineering: 'chief engineer',
+  deck: 'bosun',
+  bridge: 'first officer',
+};
+
+function requesterIn(primary: number, people: readonly CompanyPerson[]) {
+  const members = peopleOf(primary);
+  const known = indexBy(people, ({ uid }) => uid);
+  return (person: string | null): ToPayOrder['requester'] => {
+    if (!person) return null;
+    const uid = bareUid(person);
+    const { dept, lead } = members.get(uid) ?? {};
+    const headWords = lead && dept && (isKeyOf(dept, HEADS) ? HEADS[dept] : `head of ${dept}`);
+    const { name = 'Someone', role = 'crew' } = known.get(uid) ?? {};
+    return { uid, name, roleWords: headWords || role };
+  };
+}
+
+async function advancesOf(primary: number, bills: readonly BillDetail[]): Promise<Map<string, ToPayApa | null>> {
+  const read = apaReader(primary);
+  const advances = new Map<string, ToPayApa | null>();
+  for (const { bill, kind, apa } of bills) {
+    if (kind === 'apa_refund') advances.set(bill, apaFromBill(apa, await read(bill)));
+  }
+  return advances;
+}
+
+/** Answers the facts of each of these bills, in their order. */
+export async function factsOf(
+  primary: number,
+  bills: readonly BillDetail[],
+  people: readonly CompanyPerson[],
+): Promise<FactsOfBill[]> {
+  const advances = await advancesOf(primary, bills);
+  const orders = await orderBook(primary);
+  const requesterOf = requesterIn(primary, people);
+  const names = new Map(people.map(({ uid, name }) => [uid, name]));
+
+  function orderWith({ tolerance, credit }: BillOrderFacts) {
+    return (order: string, link: OrderLink): ToPayOrder | null => {
+      const entry = orders.find(order);
+      if (!entry) return null;
+      const { state: _state, billed: _billed, requester, ...shown } = entry;
+      return { ...shown, link, requester: requesterOf(requester), tolerance, creditWords: credit };
+    };
+  }
+
+  const facts: FactsOfBill[] = [];
+  for (const bill of bills) {
+    const ofOrder = orders.factsOf(bill);
+    const orderOf = orderWith(ofOrder);
+    facts.push({
+      nameOf: (person) => names.get(bareUid(person)) ?? null,
+      orderOf,
+      proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
+      budget: await budgetFacts(primary, bill),
+      apa: advances.get(bill.bill) ?? null,
+      acts: billActs(primary, bill.bill),
+    });
+  }
+  return facts;
+}

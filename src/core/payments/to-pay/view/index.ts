@@ -1,0 +1,137 @@
+/** The company's To Pay board. It is read again after every act, so an unchanged bill is not asked for twice. */
+import { perRun } from '#core/base/lifecycle';
+import { accessOf } from '#core/identity/access';
+import { zoneOf } from '#core/provisioning/state';
+import { primaryOf } from '#core/store/companies';
+import type { BillDetail } from '#shared/bills/detail';
+import type { BillRow, BillsPage } from '#shared/bills/row';
+import { dayOf } from '#shared/budget/words/formats';
+import { nowIso } from '#shared/clock';
+import { getOrCreate } from '#shared/collections';
+import { startOfMonth } from '#shared/days';
+import { isOneOf } from '#shared/values';
+import { getBill, listBills, mailAddress } from '../../bills/client';
+import { companyPeople } from '../../bills/client/people';
+import type { Failure, Result } from '../../bills/client/transport';
+import { payFromAccounts } from '../facts/accounts';
+import { keptView } from '../kept';
+import type { ToPayBill, ToPaySeat, ToPayView } from '../records';
+import { tpBillOf } from './bill-record';
+import { factsOf } from './facts';
+import { holds, seatOf, unknownSeat, viewerOf } from './seat';
+
+interface ReadBills {
+  viewer: string;
+  /** The latest revision of each. */
+  bills: Map<string, BillDetail>;
+}
+
+/** By company. A bill says what its reader may do with it, so it is kept for that reader alone. */
+const readBills = perRun(() => new Map<number, ReadBills>());
+
+function billsReadBy(primary: number, viewer: string): Map<string, BillDetail> {
+  const read = getOrCreate(readBills(), primary, () => ({ viewer, bills: new Map() }));
+  if (read.viewer !== viewer) Object.assign(read, { viewer, bills: new Map() });
+  return read.bills;
+}
+
+export function nothingToShow(error: string, seat: ToPaySeat | null, off = false): ToPayView {
+  return { ok: false, error, off, seat, open: [], paid: [], accounts: [], more: false };
+}
+
+/** What was last shown, for as long as the service does not answer. */
+function lastView(primary: number, viewer: string, { error, off }: Failure): ToPayView {
+  const kept = off ? null : keptView(primary, viewer).get();
+  if (!kept?.seat) return nothingToShow(error, unknownSeat(), off === true);
+  return { ...kept, seat: { ...kept.seat, offline: true, now: nowIso() } };
+}
+
+/** The bills with their rows. One that the service refuses is left out; without an answer, nothing is known of the rest. */
+async function detailsOf(
+  primary: number,
+  viewer: string,
+  rows: readonly BillRow[],
+): Promise<Result<{ read: { row: BillRow; bill: BillDetail }[] }>> {
+  const known = billsReadBy(primary, viewer);
+  const read: { row: BillRow; bill: BillDetail }[] = [];
+  for (const row of rows) {
+    const held = known.get(row.bill);
+    if (held?.rev === row.rev) {
+      read.push({ row, bill: held });
+      continue;
+    }
+    const answer = await getBill(primary, row.bill);
+    if (!answer.ok && answer.offline) return answer;
+    if (!answer.ok) continue;
+    known.set(row.bill, answer.bill);
+    read.push({ row, bill: answer.bill });
+  }
+  return { ok: true, read };
+}
+
+/** The bills paid since the month began, for those who pay. */
+async function listPaid(primary: number): Promise<Result<Pick<BillsPage, 'bills'>>> {
+  const today = dayOf(nowIso(), zoneOf(primary));
+  const listed = await listBills(primary, { state: 'paid', from: startOfMonth(today), to: today });
+  return listed.ok || listed.offline ? listed : { ok: true, bills: [] };
+}
+
+async function addressFor({ mailAddress: listed }: BillsPage, primary: number): Promise<string | null> {
+  if (listed) return listed;
+  const answer = await mailAddress(primary);
+  return answer.ok ? answer.address : null;
+}
+
+async function readView(primary: number, viewer: string): Promise<Result<{ view: ToPayView }>> {
+  const open = await listBills(primary, { state: 'open' });
+  if (!open.ok) return open;
+  const people = await companyPeople(primary);
+  const canPay = holds(accessOf(primary), 'payments.execute');
+  const paid = canPay ? await listPaid(primary) : null;
+  if (paid && !paid.ok) return paid;
+  const details = await detailsOf(primary, viewer, [...open.bills, ...(paid?.bills ?? [])]);
+  if (!details.ok) return details;
+
+  const seat = await seatOf(primary, people, await addressFor(open, primary));
+  const accounts = canPay ? await payFromAccounts(primary) : [];
+  const facts = await factsOf(
+    primary,
+    details.read.map(({ bill }) => bill),
+    people,
+  );
+  const bills = details.read.flatMap(({ row, bill }, index) => {
+    const known = facts[index];
+    return known ? [tpBillOf(bill, row, known)] : [];
+  });
+  const isPaid = ({ state }: ToPayBill) => isOneOf(state, ['paid', 'filed']);
+  const view = {
+    ...{ ok: true, error: null, off: false, seat, accounts, more: open.cursor !== null },
+    open: bills.filter((bill) => !isPaid(bill)),
+    paid: bills.filter(isPaid),
+  };
+  return { ok: true, view };
+}
+
+export async function view(mcId: number): Promise<ToPayView> {
+  const primary = primaryOf(mcId);
+  const viewer = viewerOf(primary);
+  const answer = await readView(primary, viewer);
+  if (!answer.ok) return lastView(primary, viewer, answer);
+  // Somebody else may have signed in since, or lost a right.
+  if (viewerOf(primary) === viewer) keptView(primary, viewer).set(answer.view);
+  return answer.view;
+}
+
+export async function bill(mcId: number, id: string): Promise<Result<{ bill: ToPayBill; seat: ToPaySeat }>> {
+  const primary = primaryOf(mcId);
+  const viewer = viewerOf(primary);
+  const read = await getBill(primary, id);
+  if (!read.ok) return read;
+  billsReadBy(primary, viewer).set(read.bill.bill, read.bill);
+  const people = await companyPeople(primary);
+  const seat = await seatOf(primary, people, null);
+  const [facts] = await factsOf(primary, [read.bill], people);
+  return facts
+    ? { ok: true, bill: tpBillOf(read.bill, null, facts), seat }
+    : { ok: false, code: null, error: 'No such bill' };
+}

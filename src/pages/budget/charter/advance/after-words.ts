@@ -1,0 +1,127 @@
+/** What is said of an advance after its charter: the statement's rows, the banner, the table's cell and the refund's days. */
+import type { TimeZone } from '#shared/budget/words/formats';
+import type { ApaRefund, Statement, TrueUp } from '#shared/provisioning/charter';
+import { joinPresent } from '#shared/text';
+import { whenWords } from '../../words/approvals';
+import { dayLongWord } from '../../words/days';
+import { money2 } from '../../words/money';
+import { type ApaAfter, heldFor, waitingLateBill } from './after';
+
+type Row = [label: string, minor: number];
+
+export function statementRows(statement: Statement): Row[] {
+  const { received_minor, topups_minor = 0, spent_minor, leftovers_minor, due_back_minor } = statement;
+  const { holdback_minor, refund_now_minor, top_up_due_minor, note } = statement;
+  const thing = heldFor(note);
+  const rows: (Row | false)[] = [
+    ['Received', received_minor],
+    topups_minor > 0 && ['Top-ups', topups_minor],
+    ['Spent', spent_minor],
+    leftovers_minor !== 0 && ['Leftovers bought back by the yacht', -leftovers_minor],
+    ['Due back', due_back_minor],
+    holdback_minor !== 0 && [joinPresent(['Held back', thing && `the ${thing} is to come`]), -holdback_minor],
+    top_up_due_minor > 0 ? ['Top-up due', top_up_due_minor] : ['Refund now', refund_now_minor],
+  ];
+  return rows.filter((row) => row !== false);
+}
+
+type Late = NonNullable<ApaAfter['late']>;
+
+export function lateDayWords({ arrived_on, on }: Pick<Late, 'arrived_on' | 'on'>): string {
+  if (arrived_on) return `arrived ${dayLongWord(arrived_on)}`;
+  return on ? `dated ${dayLongWord(on)}` : '';
+}
+
+export function chartererOwes(minor: number, currency: string): string {
+  return minor > 0 ? `${money2(minor, currency)} is due from the charterer.` : 'Nothing is due from the charterer.';
+}
+
+function lateBanner(name: string, late: Late, { seq, note }: Statement, currency: string) {
+  const money = (minor: number) => money2(minor, currency);
+  const difference = late.actual_minor - late.estimate_minor;
+  const side = `${money(Math.abs(difference))} ${difference < 0 ? 'below' : 'above'} the ${money(late.estimate_minor)} estimate held back`;
+  const bill = joinPresent([late.supplier, late.number, money(late.actual_minor)], ' ');
+  const order = late.order ? ` for ${late.order}` : '';
+  return {
+    title: `${name}: the ${heldFor(note) ?? 'late bill'} arrived`,
+    sub: `${bill}${order}, ${side}: refund ${money(late.refund_minor)} on statement ${seq + 1}. ${chartererOwes(late.due_from_charterer_minor, currency)}`,
+    act: 'true_up' as const,
+  };
+}
+
+/** The next step of a close, while there is one. */
+export function apaBanner(name: string, span: string, after: ApaAfter, currency: string) {
+  const { statement, ack, refund, sentWords } = after;
+  const late = waitingLateBill(after);
+  if (late) return lateBanner(name, late, statement, currency);
+  if (!ack || !refund || refund.state === 'matched') return null;
+  const money = (minor: number) => money2(minor, currency);
+  const thing = heldFor(statement.note);
+  const when = sentWords.replace(/^sent /, '').replace(' · acknowledged ', ', acknowledged ');
+  const held =
+    statement.holdback_minor > 0 &&
+    `${money(statement.holdback_minor)} held back${thing ? ` until the ${thing} arrives` : ''}`;
+  const settles =
+    statement.top_up_due_minor > 0
+      ? `top-up due ${money(statement.top_up_due_minor)}`
+      : `refund now ${money(statement.refund_now_minor)}`;
+  return {
+    title: `${name} · ${span} is closed`,
+    sub: `${joinPresent([`Statement ${statement.seq} sent ${when}: ${settles}`, held])}.`,
+    act: 'close' as const,
+  };
+}
+
+export function refundNext(refund: ApaRefund | null, dueOn: string | null): string {
+  if (!refund && dueOn) return `due ${dayLongWord(dueOn)}`;
+  if (refund?.state === 'sent' && refund.on) return `paid ${dayLongWord(refund.on)}`;
+  if (refund?.expected_on && refund.state !== 'matched') return `expected ${dayLongWord(refund.expected_on)}`;
+  return 'next';
+}
+
+/** The days of a refund: approved, paid and matched, or when it is to come. Empty while nothing is known. */
+export function refundDays(refund: ApaRefund | null, timeZone: TimeZone, dueOn: string | null): string {
+  if (!refund) return dueOn ? `due ${dayLongWord(dueOn)}` : '';
+  const { approved, state, on, expected_on, matched_on } = refund;
+  const isPaid = state === 'matched' || state === 'sent';
+  const day = isPaid ? on && `paid ${dayLongWord(on)}` : expected_on && `expected ${dayLongWord(expected_on)}`;
+  return joinPresent([
+    approved?.at && `approved ${dayLongWord(approved.at, timeZone)}`,
+    day,
+    state === 'matched' && joinPresent(['matched', matched_on && dayLongWord(matched_on)], ' '),
+  ]);
+}
+
+/** The words in a chip, and those beside it. */
+export function apaCell(after: ApaAfter, currency: string): { chip: string; sub: string } {
+  const { word, statement, refund, dueOn, ack } = after;
+  const { seq, holdback_minor, refund_now_minor, top_up_due_minor } = statement;
+  const money = (minor: number) => money2(minor, currency);
+  const held = holdback_minor > 0 && `${money(holdback_minor)} held back`;
+  const late = waitingLateBill(after);
+  const isMatched = refund?.state === 'matched';
+  if (late) {
+    const which = late.number ?? `from ${late.supplier ?? 'the supplier'}`;
+    const chip = `${isMatched ? 'Settled' : word} · refund ${money(refund?.minor ?? refund_now_minor)} ${refund?.state ?? 'due'}`;
+    return {
+      chip,
+      sub: joinPresent([held, `late bill ${which} ${money(late.actual_minor)} ${lateDayWords(late)}`.trimEnd()]),
+    };
+  }
+  if (isMatched) {
+    const what = refund.kind === 'top_up' ? 'top-up' : 'refund';
+    return { chip: `Settled · ${what} ${money(refund.minor)} matched`, sub: held || '' };
+  }
+  const settles =
+    top_up_due_minor > 0
+      ? `top-up ${money(top_up_due_minor)} due`
+      : `refund ${money(refund_now_minor)} ${refundNext(refund, dueOn)}`;
+  const standing = ack ? `statement ${seq} acknowledged ${ack.when}` : `statement ${seq} sent`;
+  return { chip: word, sub: joinPresent([standing, settles, held]) };
+}
+
+/** Null until it is approved. */
+export function trueUpApprovedWords({ approved }: Pick<TrueUp, 'approved'>, timeZone: TimeZone): string | null {
+  if (!approved?.at) return null;
+  return `${whenWords(approved.at, timeZone)}${approved.by_label ? ` by ${approved.by_label}` : ''}`;
+}

@@ -1,0 +1,81 @@
+/** A charter whose advance is closed, or of which no more is known than the year's answer tells. */
+import type { CharterCard } from '#core/budget/service/charters';
+import { chip } from '#pages/kit/chip';
+import type { Child } from '#pages/kit/el';
+import { row } from '#pages/kit/layout';
+import { toneOf } from '#pages/kit/tone';
+import { joinPresent } from '#shared/text';
+import { isViewOnly } from '../../frame/context';
+import { note } from '../../parts/text';
+import { dayLongWord } from '../../words/days';
+import { money0 } from '../../words/money';
+import { apaState, charterNo, pct1, termsShort } from '../advance/week-words';
+import { type ChartersContext, referenceDay } from './model';
+import { box, charterCard, datesFact, type Facts, guestsAndCrew, resultFacts, resultFigure } from './parts';
+
+const REFUND_STATES: Partial<Record<string, string>> = {
+  matched: 'Matched',
+  sent: 'Sent, not matched yet',
+  received: 'Received, not matched yet',
+};
+
+function weekColumn(ctx: ChartersContext, each: CharterCard): Child[] {
+  const { period, week } = each;
+  const { words, tone } = apaState(each, referenceDay(ctx));
+  const cost = week && joinPresent([pct1(week.owner_cost_bp), week.usual_words]);
+  const facts = [charterNo(period), termsShort(period.charter.terms), ...guestsAndCrew(period)];
+  return [
+    resultFigure(each, ctx.ccy()),
+    row({ wrap: true }, cost && chip(cost, week.in_usual ? 'neutral' : 'ok'), chip(words, toneOf(tone))),
+    ...box('The week', [datesFact(each), ['Charter', joinPresent(facts)], ...resultFacts(each, ctx.ccy())]),
+  ];
+}
+
+function costsColumn(ctx: ChartersContext, { week }: CharterCard): Child[] {
+  const costs = week?.costs ?? [];
+  const facts = costs.map(
+    ({ what, line_name, head, on, amount_minor }) =>
+      [
+        what || line_name || 'A cost',
+        money0(amount_minor, ctx.ccy()),
+        joinPresent([line_name, head, on && dayLongWord(on)]),
+      ] as const,
+  );
+  const share = week && `Owner cost = (commission + week costs) ÷ fee = ${pct1(week.owner_cost_bp)}.`;
+  return box(`Week costs · ${costs.length}`, facts, share && note(share));
+}
+
+function advanceColumn(ctx: ChartersContext, { apa, refund, guest_day, period }: CharterCard): Child[] {
+  const money = (minor: number) => money0(minor, apa?.currency ?? ctx.ccy());
+  const isTopUp = refund?.kind === 'top_up';
+  const invoice = isViewOnly(ctx) && isTopUp && refund.topup.number ? refund.topup : null;
+  const isMatched = refund?.state === 'matched';
+  const refundDay = refund && ((isMatched && refund.matched_on) || refund.on);
+  const day = (on: string | null) => (on ? dayLongWord(on) : '—');
+  const food = period.charter.crew_food;
+  const facts: Facts = [
+    ['Received', money(apa?.received_minor ?? 0)],
+    refund && [isTopUp ? 'Top-up from the charterer' : 'Refunded to the charterer', money(refund.minor)],
+    refund && [REFUND_STATES[refund.state] ?? 'Due', day(refundDay)],
+    invoice && ['Invoice', joinPresent([invoice.number, invoice.reference, 'Paid'])],
+    invoice && [isMatched ? 'Paid and matched' : 'Paid', day(invoice.on)],
+    guest_day && ['Food and bar a guest-day', money(guest_day.minor)],
+    guest_day && ['Guest-days · APA rate', `${guest_day.guest_days} · ${money(guest_day.rate_minor)}`],
+  ];
+  const paid =
+    invoice?.on &&
+    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dayLongWord(invoice.on)} ${invoice.on.slice(0, 4)}${isMatched ? ' and matched to the APA the same day' : ''}.`;
+  const crewFood = food?.charged
+    ? 'Crew food is charged to the APA under these terms.'
+    : 'Crew food is in the fee, not charged to the APA.';
+  return [paid && note(paid), ...box('APA', facts, food && note(crewFood))];
+}
+
+export function closedDetail(ctx: ChartersContext, each: CharterCard): HTMLElement {
+  const { word, tone } = apaState(each, referenceDay(ctx));
+  return charterCard(each, chip(word, toneOf(tone)), [
+    weekColumn(ctx, each),
+    costsColumn(ctx, each),
+    advanceColumn(ctx, each),
+  ]);
+}

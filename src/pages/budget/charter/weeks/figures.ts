@@ -1,0 +1,108 @@
+/** The year's charter figures, above the list. */
+import type { CharterCard } from '#core/budget/service/charters';
+import { sumBy } from '#shared/collections';
+import { joinPresent, plural } from '#shared/text';
+import { isViewOnly } from '../../frame/context';
+import { bigMoney, figureRow, figureTile } from '../../parts/figures';
+import { dayLongWord } from '../../words/days';
+import { money0 } from '../../words/money';
+import { isOpen, justEnded, weekName } from '../advance/week-words';
+import { type ChartersContext, referenceDay, refundsWords } from './model';
+
+const USUAL_COMMISSION_BP = 1500;
+
+function receivedBy(charters: readonly CharterCard[]): number {
+  return sumBy(charters, ({ apa }) => apa?.received_minor ?? 0);
+}
+
+function feesOf(charters: readonly CharterCard[]): number {
+  return sumBy(charters, ({ week }) => week?.fee_minor ?? 0);
+}
+
+export function rateWords(bp: number): string {
+  return `${(bp / 100).toLocaleString('en-GB')}%`;
+}
+
+function topUpWords({ refund }: CharterCard, ccy: string): string | null {
+  if (refund?.kind !== 'top_up') return null;
+  const state = refund.state === 'matched' ? 'paid and matched' : refund.state;
+  return joinPresent(['top-up', money0(refund.minor, ccy), refund.topup.number, state], ' ');
+}
+
+/** For the owner, while some weeks are over and others are to come. */
+function closedFigures(ctx: ChartersContext): HTMLElement | null {
+  const day = referenceDay(ctx);
+  const { charters, year } = ctx.charters;
+  const closed = charters.filter((card) => !isOpen(card, day));
+  const [first] = closed;
+  const toCome = charters.length - closed.length;
+  if (!isViewOnly(ctx) || !first || toCome === 0) return null;
+  const ccy = ctx.ccy();
+  const big = (minor: number) => bigMoney(minor, ccy);
+  const fees = year.closed.fees_minor || feesOf(closed);
+  const commission = year.closed.commission_minor || sumBy(closed, ({ week }) => week?.commission_minor ?? 0);
+  const refunds = closed.flatMap(({ refund }) => (refund?.kind === 'refund' ? refund : []));
+  const matched = refunds.filter(({ state }) => state === 'matched').length;
+  const today = closed.filter(({ period }) => period.ends_on === day).map((card) => weekName(card));
+  const weeks = joinPresent([
+    today.length > 0 && `${today.join(', ')} closed today`,
+    `${toCome} to come`,
+    ...closed.flatMap((card) => topUpWords(card, ccy) ?? []).slice(0, 1),
+  ]);
+  return figureRow([
+    figureTile('Charter fees', big(fees), `${closed.length} closed · ${toCome} more planned to come`),
+    figureTile(
+      'Commission',
+      big(commission),
+      `${rateWords(first.week?.commission_bp ?? USUAL_COMMISSION_BP)} to the brokers`,
+    ),
+    figureTile(
+      'Net income',
+      big(year.closed.net_income_minor || fees - commission),
+      'fees less commission · closed weeks',
+    ),
+    figureTile('APA received', big(receivedBy(closed)), `${plural(closed.length, 'closed charter')} · kept apart`),
+    figureTile('APA refunds', big(sumBy(refunds, ({ minor }) => minor)), `${matched} matched`),
+    figureTile('Weeks closed', String(closed.length), weeks),
+  ]);
+}
+
+function feeWords(ctx: ChartersContext): string {
+  const day = referenceDay(ctx);
+  const { charters, year } = ctx.charters;
+  const closed = charters.filter((card) => !isOpen(card, day));
+  const ended = charters.filter((card) => justEnded(card, day));
+  if (ended.length > 0) {
+    const names = ended.map((card) => `${weekName(card)} ended ${dayLongWord(card.period.ends_on)}`);
+    return `${closed.length} closed · ${names.join(', ')}`;
+  }
+  const { count, fees_minor } = year.closed;
+  return `${count} closed · ${money0(fees_minor || feesOf(closed), ctx.ccy())}`;
+}
+
+export function figures(ctx: ChartersContext): (HTMLElement | null)[] {
+  const { charters, year } = ctx.charters;
+  const { plan, totals } = ctx.report;
+  const ccy = ctx.ccy();
+  const big = (minor: number) => bigMoney(minor, ccy);
+  const projected = year.projected_minor || totals.projected_minor;
+  const asOf = plan.as_of < referenceDay(ctx) ? ` as of ${dayLongWord(plan.as_of)}` : '';
+  return [
+    closedFigures(ctx),
+    figureRow([
+      figureTile(`Charter fees · ${plural(charters.length, 'week')}`, big(year.fees_minor), feeWords(ctx)),
+      figureTile('Net income', big(year.net_income_minor), `after commission ${money0(year.commission_minor, ccy)}`),
+      figureTile(
+        'Net cost of ownership',
+        big(year.net_cost_minor),
+        `projected ${money0(projected, ccy)}${asOf} − net income`,
+        { lead: true },
+      ),
+      figureTile(
+        'APA this year',
+        big(receivedBy(charters)),
+        `received · ${refundsWords(ctx)} · top-ups ${money0(year.topups_minor, ccy)}`,
+      ),
+    ]),
+  ];
+}

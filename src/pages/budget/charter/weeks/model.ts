@@ -1,0 +1,93 @@
+/** Which charter the page is about, and what is known of each. */
+import type { CharterCard, CharterYear } from '#core/budget/service/charters';
+import { bridge } from '#pages/kit/bridge';
+import { maxBy, sumBy } from '#shared/collections';
+import type { CharterDetail } from '#shared/provisioning/charter';
+import { compareText } from '#shared/text';
+import { heldRead } from '../../calendar/held-read';
+import { type BudgetContext, isViewOnly, type YearContext } from '../../frame/context';
+import { money0, money2 } from '../../words/money';
+import { type ApaAfter, apaAfter } from '../advance/after';
+import { endedLately, isOpen, justEnded, weekName } from '../advance/week-words';
+
+export type ChartersContext = YearContext & { charters: CharterYear };
+
+const HOME_ZONE = 'Europe/Monaco';
+
+export function zoneOf({ report }: YearContext): string {
+  return report.plan.time_zone || HOME_ZONE;
+}
+
+/** The day on which the page judges its charters: the plan's may be ahead of the calendar here. */
+export function referenceDay({ st, report }: YearContext): string {
+  const { as_of } = report.plan;
+  return compareText(as_of, st.today) > 0 ? as_of : st.today;
+}
+
+/**
+ * The charter that is shown until the person picks one: the one that ended lately, else the dearest that is closed. The
+ * owner also counts one that was closed on its last day (`endingToday`).
+ */
+export function defaultCharter(
+  charters: readonly CharterCard[],
+  day: string,
+  endingToday: boolean,
+): CharterCard | null {
+  const closedToday = ({ period }: CharterCard) => endingToday && period.ends_on === day && period.status === 'closed';
+  const ended = charters.findLast((card) => endedLately(card, day) || closedToday(card));
+  if (ended) return ended;
+  const closed = charters.filter((card) => !isOpen(card, day));
+  return maxBy(closed, ({ week }) => week?.costs_minor ?? 0) ?? charters[0] ?? null;
+}
+
+export function selected(ctx: ChartersContext): { card: CharterCard | null; isPicked: boolean } {
+  const { charters } = ctx.charters;
+  const picked = charters.find(({ period }) => period.qzid === ctx.ui.charter);
+  return {
+    card: picked ?? defaultCharter(charters, referenceDay(ctx), isViewOnly(ctx)),
+    isPicked: picked !== undefined,
+  };
+}
+
+const heldDetail = heldRead(async ({ mcId }, period: string): Promise<CharterDetail | null> => {
+  const answer = await bridge.provCharter(mcId, period);
+  return answer.ok ? answer.detail : null;
+});
+
+/** Null until it is read, and where provisioning does not answer: the charter then shows without it. */
+export function detailOf(ctx: BudgetContext, { period }: CharterCard): CharterDetail | null {
+  return heldDetail(ctx, period.qzid).answer;
+}
+
+const heldSuppliers = heldRead(async ({ mcId }) => {
+  const orders = await bridge.provOrders(mcId, { group: 'all' });
+  return new Map(orders.map(({ order, supplier }) => [order, supplier?.name ?? null]));
+});
+
+export function afterOf(ctx: YearContext, card: CharterCard): ApaAfter | null {
+  if (!justEnded(card, referenceDay(ctx))) return null;
+  const detail = detailOf(ctx, card);
+  const supplierOf = (order: string) => heldSuppliers(ctx, ctx.fy).answer?.get(order) ?? null;
+  return detail && apaAfter(detail, zoneOf(ctx), { supplierOf });
+}
+
+/** Provisioning may know of a matched refund before the year's sums do. */
+export function refundsWords(ctx: ChartersContext): string {
+  const { charters, year } = ctx.charters;
+  const ccy = ctx.ccy();
+  const extras = charters.flatMap((card) => {
+    const refund = card.refund?.state === 'matched' ? null : afterOf(ctx, card)?.refund;
+    return refund?.kind === 'refund' && refund.state === 'matched' ? { name: weekName(card), minor: refund.minor } : [];
+  });
+  const served = `refunds ${money0(year.refunds_minor, ccy)}`;
+  if (extras.length === 0) return served;
+  const total = year.refunds_minor + sumBy(extras, ({ minor }) => minor);
+  const terms = extras.map(({ name, minor }) => `${name} ${money2(minor, ccy)}`);
+  return `${[served, ...terms].join(' + ')} = ${money2(total, ccy)}`;
+}
+
+/** Closes the charter's advance in a sheet over the budget. Only the captain takes its steps. */
+export async function openApa({ mcId, label, readOnly, st }: BudgetContext, { period }: CharterCard): Promise<void> {
+  const { openApaSheet } = await import('#pages/provisioning/charters/hosts/sheet');
+  await openApaSheet({ mcId, label, period: period.qzid, readOnly: readOnly || st.role !== 'captain' });
+}

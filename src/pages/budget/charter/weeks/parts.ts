@@ -1,0 +1,66 @@
+/** What the cards of an open, an ended and a closed charter share. */
+import type { CharterCard } from '#core/budget/service/charters';
+import { headlineAmount } from '#pages/kit/amount';
+import { card } from '#pages/kit/card';
+import { type Child, type Content, el } from '#pages/kit/el';
+import { keyValues } from '#pages/kit/key-values';
+import { stack } from '#pages/kit/layout';
+import { eyebrow, muted, strong } from '#pages/kit/text';
+import { MINUS } from '#shared/money';
+import { plural } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { dayLongWord } from '../../words/days';
+import { money0 } from '../../words/money';
+import { nights, weekWords } from '../advance/week-words';
+import { rateWords } from './figures';
+
+export type Facts = Parameters<typeof keyValues>[0];
+
+export function charterCard(
+  each: CharterCard,
+  chip: HTMLElement,
+  columns: readonly Content[],
+  foot?: Content,
+): HTMLElement {
+  return card(
+    { title: `${weekWords(each)} · selected`, chips: chip, footer: foot },
+    el(
+      'div',
+      { class: 'b2-cards' },
+      columns.map((column) => stack({ gap: 3 }, column)),
+    ),
+  );
+}
+
+/** The week's result in large type. */
+export function resultFigure({ week }: CharterCard, ccy: string, words = 'week result'): HTMLElement {
+  return el('div', {}, headlineAmount(week ? money0(week.result_minor, ccy) : '—'), muted(words));
+}
+
+export function box(title: string, facts: Facts, ...more: Child[]): Child[] {
+  return [eyebrow(title), keyValues(facts, { spread: true }), ...more];
+}
+
+export function daysWords({ period }: CharterCard): string {
+  return `${dayLongWord(period.starts_on)} – ${dayLongWord(period.ends_on)}`;
+}
+
+export function datesFact(each: CharterCard): Facts[number] {
+  return ['Dates', `${daysWords(each)} · ${plural(nights(each.period), 'night')}`];
+}
+
+export function guestsAndCrew({ guests, crew }: CharterCard['period']): (string | false)[] {
+  return [isPresent(guests) && `${guests} guests`, isPresent(crew) && `${crew} crew`];
+}
+
+/** How the fee comes down to the week's result. */
+export function resultFacts({ week }: CharterCard, ccy: string): Facts {
+  if (!week) return [];
+  const less = (minor: number) => `${minor > 0 ? MINUS : ''}${money0(minor, ccy)}`;
+  return [
+    ['Fee', money0(week.fee_minor, ccy)],
+    [`Commission ${rateWords(week.commission_bp)}`, less(week.commission_minor)],
+    ['Week costs', less(week.costs_minor)],
+    [strong('Week result'), strong(money0(week.result_minor, ccy))],
+  ];
+}

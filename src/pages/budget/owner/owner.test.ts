@@ -1,0 +1,77 @@
+import { expect, test, vi } from 'vitest';
+import { newPlanBody } from '#shared/budget/plan/bodies';
+import type { Proposal } from '#shared/budget/plan/facts';
+import type { PlanBody } from '#shared/budget/plan/records';
+import { buildReport } from '#shared/budget/report/build';
+import { lineRow } from '#testing/budget-rows';
+import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
+import type { YearContext } from '../frame/context';
+import { historyOf, isLwYearPage } from './year-view';
+import { lwTileWords, monthNowWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
+
+vi.hoisted(() => vi.stubGlobal('quendrill', { capabilities: { app: 'lanternwick' } }));
+
+const DAYS = [
+  row('2026-10-05', 'Port', { paid_minor: 10_000 }),
+  row('2026-10-12', 'Shell', { committed_minor: 100 }),
+  PAYROLL,
+];
+
+test('the owner reads what each window holds under its figures', () => {
+  expect(lwTileWords(zoomOf('half', DAYS))).toMatchObject({ paid: 'Oct', committed: 'all of it in October' });
+  expect(lwTileWords(zoomOf('quarter', DAYS)).committed).toBe('€1.00 dated 12 Oct · €4,000.00 on 30 Oct');
+  expect(lwTileWords(zoomOf('quarter', [])).paid).toBe('none yet in Q4');
+  expect(lwTileWords(zoomOf('week', DAYS))).toEqual({
+    paid: 'Mon 19, to 08:30',
+    committed: 'nothing committed this week',
+    projected: 'dashed, 20–25 Oct',
+  });
+});
+
+test('the notes tell the month and the week in progress apart from what is to come', () => {
+  expect(monthNowWords(zoomOf('half', DAYS))).toBe(
+    'October: paid €100.00 · committed €4,001 (hatched, the €4,000.00 payroll run of Fri 30 Oct included) · projected €4,101.00, so €0.00 dashed. November and December: paid not known yet.',
+  );
+  expect(monthNowWords(zoomOf('half', DAYS, { anchor: '2026-02-01' }))).toBeNull();
+  expect(quarterNote(zoomOf('quarter', [], { unit: 'month' }))).toMatch(/^Q4: nothing paid yet; committed €0 and /);
+  expect(weekNote(zoomOf('week', DAYS))).toMatch(
+    /^Mon 19 \(past part, to 08:30\): plan €100.00 · paid €0.00\. 20–25 Oct/,
+  );
+  const byDay = seriesOf({ from: TODAY, to: '2026-10-25', unit: 'day' }, DAYS);
+  expect(weekNowNote(zoomOf('quarter', DAYS), byDay)).toMatch(
+    /^W43 is now: Mon 19 Oct .* W44 carries the October payroll run, .* W40 and W53 are part weeks\.$/,
+  );
+});
+
+function yearOf(body: Partial<PlanBody>, more: Partial<YearContext> = {}): YearContext {
+  const plan = { qzid: 'plan', rev: 1, body: { ...newPlanBody({ fiscal_year: 2027, kind: 'vessel' }), ...body } };
+  const input = { periods: [], apa: [], reserve: null, money: [], allocs: {}, as_of: TODAY };
+  const report = buildReport({ plan, lines: [lineRow('P02')], ...input });
+  // The rest of the context belongs to the frame.
+  return { flavor: 'lanternwick', report, facts: null, detail: null, people: {}, ...more } as YearContext;
+}
+
+const ASKED = { at: '2026-10-10T09:00:00Z', by: 'owner', comment: 'Bring it to € 480,000' };
+
+test('the coming year has a page of its own only for the owner, and once it concerns them', () => {
+  expect(isLwYearPage(yearOf({ status: 'proposed' }))).toBe(true);
+  expect(isLwYearPage(yearOf({ status: 'draft', changes_asked: ASKED }))).toBe(true);
+  expect(isLwYearPage(yearOf({ status: 'draft' }))).toBe(false);
+  expect(isLwYearPage(yearOf({ status: 'proposed', fiscal_year: 2026 }))).toBe(false);
+  expect(isLwYearPage(yearOf({ status: 'proposed' }, { flavor: 'thistlecomb' }))).toBe(false);
+});
+
+test('the history tells a request once, though the proposal after it and the plan both know of it', () => {
+  const proposal = (at: string, answered: boolean): Proposal => ({
+    ...{ n: 1, at, by: null, by_label: 'Callum Reid', note: answered ? 'Done.' : null, total_minor: 100_000 },
+    ...{ lines_sha: null, lines: null, planned_minor: null, operational_minor: null },
+    after_changes_asked: answered ? { at: ASKED.at, by_label: null, note: 'Less', target_total_minor: null } : null,
+  });
+  const proposals = [proposal('2026-10-01T09:00:00Z', false), proposal('2026-10-12T09:00:00Z', true)];
+  const facts = { proposals } as YearContext['facts'];
+  expect(historyOf(yearOf({ status: 'proposed', changes_asked: ASKED }, { facts })).map(([, words]) => words)).toEqual([
+    'Proposed by Callum Reid · €1,000.00',
+    'You asked for changes · “Less”',
+    'Proposed again · “Done.” · €1,000.00',
+  ]);
+});

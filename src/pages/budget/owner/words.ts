@@ -1,0 +1,32 @@
+/** What the pages of the owner's own edition share. */
+import type { Changes, ReportPlan } from '#shared/budget/report/records';
+import type { TimeZone } from '#shared/budget/words/formats';
+import { timeIn } from '#shared/budget/words/formats';
+import { shortDayText } from '#shared/days';
+import type { BudgetContext, YearContext } from '../frame/context';
+import { yearWindow } from '../frame/windows';
+import { versionInForce } from '../words/approvals';
+import { asOfWords, dayLongWord } from '../words/days';
+
+/** "Mon 19 Oct 2026, 14:05" */
+export function whenWithYear(at: string, timeZone: TimeZone): string {
+  const year = new Date(at).toLocaleDateString('en-GB', { year: 'numeric', timeZone: timeZone || 'UTC' });
+  return `${dayLongWord(at, timeZone)} ${year}, ${timeIn(at, timeZone)}`;
+}
+
+/** What the plan changes or, once it is approved, what its version changed. */
+export function changesOf({ report, facts }: Pick<YearContext, 'report' | 'facts'>): Changes | null {
+  return report.changes ?? facts?.version_changes?.[versionInForce(report.plan)] ?? null;
+}
+
+/** "1 Jan 2026 – 31 Dec 2026" */
+export function yearSpan(plan: Pick<ReportPlan, 'fiscal_year' | 'start_month'>): string {
+  const { from, to } = yearWindow(plan);
+  return `${shortDayText(from)} – ${shortDayText(to)}`;
+}
+
+/** "as of Mon 19 Oct 2026, 14:05 Monaco", and what follows it but for the basis. */
+export function asOfParts(ctx: { report: NonNullable<BudgetContext['report']> }): string[] {
+  const words = asOfWords(ctx, { bars: null }).replace('As of', 'as of');
+  return words.split(' · ').filter((part) => !part.startsWith('basis '));
+}

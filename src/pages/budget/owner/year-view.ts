@@ -1,0 +1,430 @@
+/** The owner's page of a yacht's year that has not begun: what is proposed or approved, and what it changes. */
+import { headlineAmount } from '#pages/kit/amount';
+import { banner } from '#pages/kit/banner';
+import { linkButton } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { type Child, type Content, el } from '#pages/kit/el';
+import { list, listRow } from '#pages/kit/list';
+import { table } from '#pages/kit/table';
+import { muted, strong } from '#pages/kit/text';
+import type { Bucket } from '#shared/budget/plan/records';
+import type { BudgetReport, ChangeRow, ReportLine } from '#shared/budget/report/records';
+import { pctSigned, timeIn } from '#shared/budget/words/formats';
+import { pointer } from '#shared/budget/words/screen-formats';
+import { indexBy, maxBy, range, sumBy } from '#shared/collections';
+import { addMonths } from '#shared/days';
+import { compareText, joinPresent, joinWords, plural } from '#shared/text';
+import { commentCounts } from '../approval/comments';
+import { otherYearOf } from '../approval/previous-year';
+import { approvalOf } from '../approval/stamp';
+import { type BudgetContext, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import { openAside } from '../frame/side-panel';
+import { yearWindow } from '../frame/windows';
+import { howCell, sideways } from '../lines/rows';
+import { donutCard } from '../overview/cards/donut';
+import { monthsCard } from '../overview/cards/months';
+import { figureRow, figureTile } from '../parts/figures';
+import { lineTable, type TableRow } from '../parts/line-table';
+import { note } from '../parts/text';
+import { quoted, versionInForce, whenWords } from '../words/approvals';
+import { asOfTime, dayLongWord, monWord, placeOf } from '../words/days';
+import { BUCKET_WORDS, ownLines } from '../words/lines';
+import { money0, money2, mx, sgn, signed0 } from '../words/money';
+import { personName } from '../words/people';
+import { lwYearPeriods } from './calendar-cards';
+import { changesOf, whenWithYear, yearSpan } from './words';
+
+type Standing = 'proposed' | 'asked' | 'approved';
+
+/** Null for a plan that the owner does not read on this page. */
+function standingOf({ plan }: BudgetReport): Standing | null {
+  if (plan.status === 'proposed' || plan.status === 'approved') return plan.status;
+  return plan.status === 'draft' && plan.changes_asked ? 'asked' : null;
+}
+
+export function isLwYearPage(ctx: BudgetContext): boolean {
+  if (!isViewOnly(ctx) || !hasReport(ctx) || hasBegun(ctx)) return false;
+  return ctx.report.plan.kind === 'vessel' && standingOf(ctx.report) !== null;
+}
+
+export function lwYearView(ctx: YearContext): Child[] {
+  const standing = standingOf(ctx.report) ?? 'approved';
+  const counts = commentCounts(ctx);
+  const isProposed = standing === 'proposed';
+  return [
+    standingBanner(ctx, standing),
+    note(asOfLine(ctx, standing)),
+    figures(ctx, standing),
+    changesCard(ctx, standing),
+    isProposed && captainsNote(ctx),
+    isProposed && commentsCard(ctx, counts),
+    ...(isProposed ? proposedCharts(ctx) : settledTables(ctx, standing)),
+    linesTable(ctx, 'planned', counts),
+    linesTable(ctx, 'operational', counts),
+    historyCard(ctx, standing),
+  ];
+}
+
+function versionWords({ report: { plan } }: YearContext): string {
+  return pointer('approved_version', { version: versionInForce(plan), fiscal_year: plan.fiscal_year });
+}
+
+function proposerOf(ctx: YearContext): string {
+  return personName(ctx, ctx.report.plan.proposed?.by) ?? 'the captain';
+}
+
+/** The captain and the manager, whom the owner's requests reach. */
+function readersOf({ people }: YearContext): string[] {
+  return Object.values(people).flatMap(({ role, name }) => ((role === 'captain' || role === 'manager') && name) || []);
+}
+
+function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
+  const { plan, totals } = ctx.report;
+  const { fiscal_year: fy, proposed, changes_asked: asked, time_zone } = plan;
+  const total = money2(totals.budget_minor, plan.currency);
+  if (standing === 'proposed') {
+    const on = proposed?.at ? ` on ${dayLongWord(proposed.at, time_zone)}` : '';
+    return banner({
+      tone: 'busy',
+      title: `Proposed to you${on} · waiting for you`,
+      text: `Budget ${fy} · ${total} · proposed by ${proposerOf(ctx)}. You read it here. ${pointer('approve_elsewhere')}`,
+    });
+  }
+  if (standing === 'asked' && asked) {
+    const names = readersOf(ctx).join(', ');
+    return banner({
+      tone: 'warn',
+      title: `You asked for changes at ${timeIn(asked.at, time_zone)} · “${asked.comment}”`,
+      text: `Sent to the captain and the manager${names && ` (${names})`}. The plan is a draft again until it is proposed to you. ${pointer('changes_asked')}`,
+    });
+  }
+  const stamp = approvalOf(ctx);
+  return banner({
+    tone: 'ok',
+    title: stamp ? pointer('approved_at', { at: stamp.at }, time_zone) : pointer('approved'),
+    text: `Budget ${fy} · ${total} · ${versionWords(ctx)}.`,
+  });
+}
+
+function asOfLine(ctx: YearContext, standing: Standing): string {
+  const { plan } = ctx.report;
+  const { as_of, as_of_at, time_zone } = plan;
+  const day = `${dayLongWord(as_of)} ${as_of.slice(0, 4)}`;
+  const [time, place] = [as_of_at ? asOfTime(ctx) : '', placeOf(time_zone)];
+  const moment = joinPresent([joinPresent([day, time], ', '), place], ' ');
+  const draft = joinPresent(['the draft as it stands', time && `at ${time}`, 'on', day, place], ' ');
+  return joinPresent([
+    yearSpan(plan),
+    standing === 'asked' ? draft : `as of ${moment}`,
+    standing === 'approved' && 'plan only',
+  ]);
+}
+
+/** "€1,950,000", as the owner wrote it into a request. */
+function askedAmount(comment: string): string {
+  const figure = /€ ?([\d,]*\d)/.exec(comment)?.[1];
+  return figure ? `€${figure}` : '—';
+}
+
+function figures(ctx: YearContext, standing: Standing): HTMLElement {
+  const { plan, totals, buckets, reserve } = ctx.report;
+  const { fiscal_year: fy, currency: ccy, vat_basis, changes_asked: asked, time_zone } = plan;
+  const value = (words: string) => headlineAmount(words, { inline: true });
+  const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
+  const words = {
+    proposed: 'proposed',
+    asked: joinPresent(['the draft', plan.as_of_at && `at ${asOfTime(ctx)}`], ' '),
+    approved: `approved v${versionInForce(plan)}`,
+  };
+  const vat = vat_basis === 'net' ? 'net of reclaimable VAT' : 'gross';
+  return figureRow([
+    figureTile(`Budget ${fy} · ${words[standing]}`, value(mx(totals.budget_minor, ccy)), vat, { lead: true }),
+    figureTile('Planned', value(mx(budgetOf('planned'), ccy)), 'fixed and scheduled'),
+    figureTile('Operational', value(mx(budgetOf('operational'), ccy)), 'driven by her use'),
+    figureTile('Set aside', value(money0(reserve?.target_annual_minor ?? 0, ccy)), 'refit & survey reserve, apart'),
+    ...againstFigures(ctx, standing),
+    standing === 'asked' &&
+      asked &&
+      figureTile('What you asked for', value(askedAmount(asked.comment)), whenWords(asked.at, time_zone)),
+    standing === 'approved' &&
+      figureTile(
+        'Paid · committed',
+        value(money0(totals.paid_minor + totals.committed_minor, ccy)),
+        `plan only: nothing in ${fy} yet`,
+      ),
+  ]);
+}
+
+function againstFigures(ctx: YearContext, standing: Standing): (HTMLElement | false)[] {
+  const changes = changesOf(ctx);
+  if (!changes) return [];
+  const { totals, plan } = ctx.report;
+  const ccy = plan.currency;
+  const { against, delta_minor, delta_bp, from_minor } = changes;
+  const year = against.fiscal_year;
+  const outturn = otherYearOf(ctx, year)?.report?.totals.projected_minor;
+  const share = delta_bp === null ? 'on' : `${pctSigned(delta_bp)} · on`;
+  const value = (words: string) => headlineAmount(words, { inline: true });
+  return [
+    figureTile(`Against the ${year} budget`, value(signed0(delta_minor, ccy)), `${share} ${money0(from_minor, ccy)}`),
+    standing === 'proposed' &&
+      Boolean(outturn) &&
+      figureTile(
+        `Against the ${year} outturn`,
+        value(sgn(totals.budget_minor - (outturn ?? 0), ccy)),
+        `the projected ${money2(outturn ?? 0, ccy)}`,
+      ),
+  ];
+}
+
+function unchangedLines({ report }: YearContext, changed: readonly ChangeRow[]): ReportLine[] {
+  const ids = new Set(changed.map(({ line }) => line));
+  return ownLines(report.lines).filter(({ qzid }) => !ids.has(qzid));
+}
+
+function headed({ head, name }: Pick<ReportLine, 'head' | 'name'>): string {
+  return joinPresent([head, name], ' ');
+}
+
+function changesCard(ctx: YearContext, standing: Standing): HTMLElement | null {
+  const changes = changesOf(ctx);
+  if (!changes) return null;
+  const ccy = ctx.ccy();
+  const { against, delta_minor, delta_bp, lines } = changes;
+  const unchanged = unchangedLines(ctx, lines);
+  const share = delta_bp === null ? '' : ` (${pctSigned(delta_bp)})`;
+  const count = unchanged.length > 0 && `${plural(unchanged.length, 'line is', 'lines are')} unchanged.`;
+  const rows = lines.map((line) =>
+    listRow({
+      title: headed(line),
+      subtitle: line.reason.text,
+      end: [
+        strong(sgn(line.delta_minor, ccy)),
+        standing === 'proposed' && muted(`${mx(line.from_minor, ccy)} → ${mx(line.to_minor, ccy)}`),
+      ],
+      wrap: true,
+    }),
+  );
+  const names = joinWords(unchanged.map(({ head, name }) => head ?? name));
+  return card(
+    {
+      title: `What changed against the ${against.fiscal_year} budget · ${signed0(delta_minor, ccy)}${share}`,
+      subtitle: joinPresent(
+        [`${plural(lines.length, 'line')} · one reason a line.`, standing !== 'approved' && count],
+        ' ',
+      ),
+      flush: true,
+      footer:
+        standing === 'approved' &&
+        unchanged.length > 0 &&
+        note(`${names} ${unchanged.length === 1 ? 'is' : 'are'} unchanged.`),
+    },
+    list(rows),
+  );
+}
+
+function captainsNote(ctx: YearContext): HTMLElement | null {
+  const { proposed, time_zone } = ctx.report.plan;
+  if (!proposed?.note) return null;
+  const name = personName(ctx, proposed.by) ?? 'The captain';
+  const when = proposed.at && whenWithYear(proposed.at, time_zone);
+  return card({ title: 'The captain’s note' }, quoted(proposed.note), note(joinPresent([`${name}, captain`, when])));
+}
+
+function threadLink(ctx: YearContext, { qzid }: ReportLine, count: number): HTMLElement {
+  return linkButton(plural(count, 'comment'), () => openAside(ctx, { kind: 'changes', line: true, qzid }));
+}
+
+type Counts = ReturnType<typeof commentCounts>;
+
+function commentsCard(ctx: YearContext, counts: Counts): HTMLElement | null {
+  const rows = ctx.report.lines.flatMap((line) => {
+    const count = counts[line.qzid] ?? line.comments ?? 0;
+    return count > 0 ? listRow({ title: headed(line), end: threadLink(ctx, line, count) }) : [];
+  });
+  if (rows.length === 0) return null;
+  return card({ title: 'Comments on the lines', flush: true, footer: note(pointer('comments')) }, list(rows));
+}
+
+function proposedCharts(ctx: YearContext): Child[] {
+  const { fiscal_year: fy } = ctx.report.plan;
+  return [
+    el('div', { class: 'b2-columns' }, donutCard(ctx, { title: `Where the money goes · plan ${fy}` }), monthsCard(ctx)),
+    note(`Plan only: ${fy} has nothing paid or committed yet.`),
+  ];
+}
+
+function settledTables(ctx: YearContext, standing: Standing): Child[] {
+  const column = standing === 'asked' ? 'Plan · the draft' : `Plan · approved v${versionInForce(ctx.report.plan)}`;
+  return [standing === 'asked' && lwYearPeriods(ctx), monthTable(ctx, column), shapeCard(ctx)].filter(
+    (part) => part !== false,
+  );
+}
+
+/** The fiscal months, as "Jan". */
+function monthNames({ report: { plan } }: YearContext): string[] {
+  const { from } = yearWindow(plan);
+  return range(12).map((index) => monWord(addMonths(from, index)));
+}
+
+function monthTable(ctx: YearContext, column: string): HTMLElement {
+  const { plan, lines, totals } = ctx.report;
+  const { fiscal_year: fy, currency: ccy } = plan;
+  const rows = monthNames(ctx).map((month, index): TableRow => {
+    const planned = sumBy(ownLines(lines), (line) => line.monthly_minor[index] ?? 0);
+    return [month, money2(planned, ccy)];
+  });
+  return card(
+    {
+      title: `Month by month · plan ${fy} · ${ccy}`,
+      flush: true,
+      footer: note(`Plan only: nothing paid or committed in ${fy} yet.`),
+    },
+    lineTable(['Month', column], [...rows, { total: ['Year', money2(totals.budget_minor, ccy)] }]),
+  );
+}
+
+/** How the largest line that follows her use lies over the year. */
+function shapeCard(ctx: YearContext): HTMLElement | null {
+  const driven = ownLines(ctx.report.lines).filter(
+    ({ method, monthly_minor }) => method === 'driver' && monthly_minor.length === 12,
+  );
+  const line = maxBy(driven, ({ budget_minor }) => budget_minor);
+  if (!line) return null;
+  const money = (minor: number) => money2(minor, ctx.ccy());
+  const { head, name, monthly_minor, budget_minor } = line;
+  return card(
+    {
+      title: `${headed(line)} · the calendar shape`,
+      flush: true,
+      footer: note(`${head ?? name} follows the calendar shape: the months with her trips and charters carry its use.`),
+    },
+    lineTable([head ?? '', ...monthNames(ctx), 'Year'], [[name, ...monthly_minor.map(money), money(budget_minor)]]),
+  );
+}
+
+interface ComparedRow {
+  name: Content;
+  how: string;
+  from: string;
+  to: string;
+  delta: string;
+  why: string;
+}
+
+function comparedRow(ctx: YearContext, line: ReportLine, change: ChangeRow | undefined, count: number): ComparedRow {
+  const ccy = ctx.ccy();
+  return {
+    name: [headed(line), count > 0 && [' ', threadLink(ctx, line, count)]].flat(),
+    how: line.how,
+    from: mx(change?.from_minor ?? line.budget_minor, ccy),
+    to: mx(line.budget_minor, ccy),
+    delta: change ? sgn(change.delta_minor, ccy) : '–',
+    why: change?.reason.text ?? 'Unchanged',
+  };
+}
+
+/** The reserve among the planned lines of a proposal. It is in no total. */
+function reserveRow({ report }: YearContext): ComparedRow | null {
+  const { reserve, lines, plan } = report;
+  if (!reserve) return null;
+  const target = money0(reserve.target_annual_minor, plan.currency);
+  const monthly = money0(Math.round(reserve.target_annual_minor / 12), plan.currency);
+  const head = lines.find(({ bucket }) => bucket === 'reserve')?.head ?? 'P11';
+  const how = `${monthly} a month into the reserve · kept apart from the budget`;
+  return { name: `${head} Refit & survey reserve (set aside)`, how, from: target, to: target, delta: '–', why: '' };
+}
+
+function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts: Counts): HTMLElement {
+  const { fiscal_year: fy, currency: ccy } = ctx.report.plan;
+  const standing = standingOf(ctx.report) ?? 'approved';
+  const isProposed = standing === 'proposed';
+  const changes = changesOf(ctx);
+  const year = changes?.against.fiscal_year ?? fy - 1;
+  const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
+  const lines = ctx.report.lines.filter((line) => line.bucket === bucket);
+  const from = sumBy(lines, (line) => changed.get(line.qzid)?.from_minor ?? line.budget_minor);
+  const to = sumBy(lines, (line) => line.budget_minor);
+  const planTitle = { proposed: `${fy} proposed`, approved: `${fy} approved`, asked: `Draft ${fy}` };
+  const setAside = isProposed && bucket === 'planned' ? reserveRow(ctx) : null;
+  const grid = table<ComparedRow>({
+    label: BUCKET_WORDS[bucket],
+    columns: [
+      { title: 'Line', wrap: true, cell: (row) => row.name, total: isProposed ? BUCKET_WORDS[bucket] : 'Total' },
+      isProposed && { title: `How it is budgeted · ${fy}`, wrap: true, cell: (row) => howCell(row.how) },
+      { title: `${year} budget`, numeric: true, cell: (row) => row.from, total: mx(from, ccy) },
+      { title: planTitle[standing], numeric: true, cell: (row) => row.to, total: mx(to, ccy) },
+      { title: 'What changed', numeric: true, cell: (row) => row.delta, total: sgn(to - from, ccy) },
+      standing === 'approved' && { title: 'Why', wrap: true, cell: (row) => howCell(row.why) },
+    ],
+    rows: [
+      ...lines.map((line) => comparedRow(ctx, line, changed.get(line.qzid), counts[line.qzid] ?? 0)),
+      ...(setAside ? [setAside] : []),
+    ],
+  });
+  const readOnly =
+    'Lines are read only here. The captain and the manager change them; you see each change and its reason.';
+  return card(
+    {
+      title: joinPresent([BUCKET_WORDS[bucket], plural(lines.length, 'line'), isProposed && `${year} against ${fy}`]),
+      flush: true,
+      footer: bucket === 'operational' && note(readOnly),
+    },
+    sideways(grid),
+  );
+}
+
+type Event = [at: string, words: string];
+
+function proposalEvents(ctx: YearContext): Event[] {
+  const { plan, totals } = ctx.report;
+  const ccy = plan.currency;
+  const proposals = ctx.facts?.proposals ?? [];
+  if (proposals.length === 0) {
+    if (!plan.proposed?.at) return [];
+    const waiting = plan.status === 'proposed' && 'waiting for you';
+    const words = joinPresent([`Proposed by ${proposerOf(ctx)}`, money2(totals.budget_minor, ccy), waiting]);
+    return [[plan.proposed.at, words]];
+  }
+  return proposals.flatMap(({ at, by, by_label, note: said, total_minor, after_changes_asked: asked }, index) => {
+    const who = by_label ?? personName(ctx, by) ?? 'the captain';
+    const what = index === 0 ? `Proposed by ${who}` : 'Proposed again';
+    const words = [what, index > 0 && quoted(said), money2(total_minor, ccy)];
+    const request: Event[] = asked ? [[asked.at, joinPresent(['You asked for changes', quoted(asked.note)])]] : [];
+    return [...request, [at, joinPresent(words)] satisfies Event];
+  });
+}
+
+/** What happened to the plan, the oldest first. */
+export function historyOf(ctx: YearContext): Event[] {
+  const { plan } = ctx.report;
+  const { changes_asked: asked, currency: ccy } = plan;
+  const events = proposalEvents(ctx);
+  if (asked && !events.some(([at]) => at === asked.at)) {
+    const readers = readersOf(ctx);
+    const sent = readers.length > 0 && `sent to ${readers.join(' and ')}`;
+    events.push([asked.at, joinPresent([`You asked for changes · “${asked.comment}”`, sent])]);
+  }
+  const set = ctx.detail?.plan.body.total_set;
+  if (set) {
+    const total = ctx.facts?.proposals?.find(({ at }) => at > set.at)?.total_minor ?? set.target_minor;
+    const who = set.by_label ?? personName(ctx, set.by) ?? 'the captain';
+    events.push([set.at, `Total set by ${who} · ${money2(total, ccy)}`]);
+  }
+  const approval = plan.status === 'approved' && approvalOf(ctx);
+  if (approval) {
+    const sha = ctx.facts?.proposals?.at(-1)?.lines_sha;
+    const fingerprint = sha && `Fingerprint ${sha.slice(0, 8)}`;
+    events.push([approval.at, joinPresent([pointer('approved'), versionWords(ctx), fingerprint])]);
+  }
+  return events.sort(([one], [other]) => compareText(one, other));
+}
+
+function historyCard(ctx: YearContext, standing: Standing): HTMLElement | null {
+  const { fiscal_year, time_zone } = ctx.report.plan;
+  const rows = historyOf(ctx).map(([at, words]) =>
+    listRow({ title: words, subtitle: whenWords(at, time_zone), wrap: true }),
+  );
+  const titles = { proposed: `Versions · ${fiscal_year}`, approved: 'Versions', asked: 'What happened' };
+  return rows.length > 0 ? card({ title: titles[standing], flush: true }, list(rows)) : null;
+}

@@ -1,0 +1,196 @@
+/** What the owner reads in a window of the year: under its figures, and under its chart. */
+import type { BarUnit, TimeWindow } from '#pages/charts/windows';
+import { dayIn } from '#shared/budget/words/formats';
+import { span0250 } from '#shared/budget/words/screen-formats';
+import { maxBy, minBy, sumBy, unique } from '#shared/collections';
+import { addDays, dayRange, monthOf, shortDayText } from '#shared/days';
+import { joinPresent, joinWords } from '#shared/text';
+import { columnSum, windowTotals } from '../charts/words';
+import type { DayRow, YearContext } from '../frame/context';
+import {
+  committedRows,
+  type Figures,
+  figuresOver,
+  holds,
+  isPayrollRun,
+  spanOfRows,
+  weekdayAndDate,
+  weekName,
+  type Zoom,
+  type ZoomView,
+} from '../overview/zoom/model';
+import { windowAround, windowName } from '../overview/zoom/window';
+import { dayLongWord, monthSpan, monthWord } from '../words/days';
+import { money0, money2, mx } from '../words/money';
+import { asOfParts } from './words';
+
+type Money = Pick<Zoom, 'view' | 'days' | 'ccy'>;
+
+const committedOf = (rows: readonly DayRow[]) => sumBy(rows, (row) => row.committed_minor);
+
+function weekWords(ctx: YearContext, { from, to }: TimeWindow, day: string): string {
+  const week = windowAround(ctx, 'week', day);
+  const isPart = week.from < from || week.to > to;
+  const span = span0250(week.from < from ? from : week.from, week.to > to ? to : week.to);
+  return `${weekName(day)} (${isPart ? `part, ${span}` : span})`;
+}
+
+function windowWords(ctx: YearContext, window: TimeWindow, unit: BarUnit): string {
+  const { kind, from, to, heading } = window;
+  if (kind === 'day') return `${dayLongWord(from)} ${from.slice(0, 4)}`;
+  if (kind === 'week') return `${weekName(from)} · ${weekdayAndDate(from)} – ${dayLongWord(to)} ${to.slice(0, 4)}`;
+  if (kind !== 'quarter') return `${shortDayText(from)} – ${shortDayText(to)}`;
+  if (unit !== 'week') return `${heading} by months`;
+  return `ISO weeks ${weekWords(ctx, window, from)} to ${weekWords(ctx, window, to)}`;
+}
+
+export function lwZoomAsOf(ctx: YearContext, window: TimeWindow, unit: BarUnit): string {
+  return joinPresent([windowWords(ctx, window, unit), ...asOfParts(ctx)]);
+}
+
+export interface TileWords {
+  paid?: string | null;
+  committed?: string | null;
+  projected?: string | null;
+}
+
+function halfWords({ view, today }: Zoom): TileWords {
+  const paidIn = view.buckets.filter((_bucket, index) => (view.total.paid_minor[index] ?? 0) > 0);
+  const committedIn = view.buckets.filter((_bucket, index) => view.total.committed_minor[index]);
+  const now = view.buckets.find(({ when }) => when === 'now');
+  const quiet = now && !paidIn.includes(now) && `nothing yet in ${monthWord(now.from)}`;
+  const [only, another] = committedIn;
+  return {
+    paid: paidIn.length > 0 ? joinPresent([monthSpan(paidIn.map(({ from }) => from)), quiet]) : null,
+    committed: only && !another && holds(only, today) ? `all of it in ${monthWord(only.from)}` : null,
+    projected: 'paid + committed + the rest of the projection',
+  };
+}
+
+function quarterWords(zoom: Zoom): TileWords {
+  const { window, view, ccy } = zoom;
+  const { paid, committed, forecast } = windowTotals(view);
+  const { runs, others } = committedRows(zoom);
+  const dated = others.length === 1 ? dayIn(others[0]?.on ?? '') : spanOfRows(others);
+  const parts = [
+    others.length > 0 && `${money2(committedOf(others), ccy)} dated ${dated}`,
+    ...runs.map((run) => `${money2(run.committed_minor, ccy)} on ${dayIn(run.on)}`),
+  ];
+  return {
+    paid: paid ? null : `none yet in ${windowName(window)}`,
+    committed: committed === 0 ? null : joinPresent(parts) || null,
+    projected: `${paid ? 'paid + ' : ''}committed + ${money2(forecast, ccy)} to come`,
+  };
+}
+
+function weekTileWords({ window, view, today, asOfTime }: Zoom): TileWords {
+  const isNow = view.buckets.some(({ from }) => from === today);
+  return {
+    paid: isNow ? `${weekdayAndDate(today)}, to ${asOfTime}` : null,
+    committed: windowTotals(view).committed === 0 ? 'nothing committed this week' : null,
+    projected: isNow && today < window.to ? `dashed, ${span0250(addDays(today, 1), window.to)}` : null,
+  };
+}
+
+/** The line under each figure; the page's own stands where there is none. */
+export function lwTileWords(zoom: Zoom): TileWords {
+  const { window, view, ccy } = zoom;
+  if (window.kind === 'quarter') return quarterWords(zoom);
+  if (window.kind === 'half') return halfWords(zoom);
+  if (window.kind === 'week') return weekTileWords(zoom);
+  if (window.kind !== 'month') return {};
+  const { paid, committed, forecast } = windowTotals(view);
+  return {
+    paid: paid ? null : `nothing paid yet in ${monthWord(window.from)}`,
+    committed: committed === 0 ? null : 'hatched',
+    projected: `${money2(forecast, ccy)} still to come`,
+  };
+}
+
+/** The month in progress, and the ones after it. Null where none is in progress. */
+export function monthNowWords({ view, days, ccy }: Money, { soFar = false } = {}): string | null {
+  const place = view.buckets.findIndex(({ when }) => when === 'now');
+  const month = view.buckets[place];
+  if (!month) return null;
+  const { paid, committed, projected } = figuresOver(view, month.from, month.to);
+  const run = days?.find((row) => isPayrollRun(row) && row.committed_minor !== 0 && holds(month, row.on));
+  const hatched = run ? `, the ${money2(run.committed_minor, ccy)} payroll run of ${dayLongWord(run.on)} included` : '';
+  const later = view.buckets.slice(place + 1).map(({ from }) => monthWord(from));
+  const sentences = [
+    `${monthWord(month.from)}: paid ${money2(paid, ccy)}${soFar ? ' so far' : ''} · committed ${(soFar ? money2 : mx)(committed, ccy)} (hatched${hatched}) · projected ${money2(projected, ccy)}, so ${money2(projected - committed - paid, ccy)} dashed.`,
+    later.length > 0 && `${joinWords(later)}: paid not known yet.`,
+  ];
+  return joinPresent(sentences, ' ');
+}
+
+/** The year's months, in place of the chart's own note. */
+export function lwMonthNow(money: Money): string | null {
+  return monthNowWords(money);
+}
+
+export function quarterNote({ window, view, ccy }: Zoom): string {
+  const { paid, committed, forecast } = windowTotals(view);
+  const paidWords = paid ? `paid ${money2(paid, ccy)}` : 'nothing paid yet';
+  return `${windowName(window)}: ${paidWords}; committed ${money0(committed, ccy)} and ${money2(forecast, ccy)} more projected.`;
+}
+
+/** The week in progress, whose days come in a series of their own. */
+export function weekNowNote(zoom: Zoom, byDay: Pick<ZoomView, 'buckets' | 'total'>): string | null {
+  const { view, today, ccy } = zoom;
+  const week = view.buckets.find((bucket) => holds(bucket, today));
+  if (!week || !byDay.buckets.some(({ from }) => from === today)) return null;
+  const past = figuresOver(byDay, today);
+  const rest = figuresOver(byDay, addDays(today, 1), week.to);
+  const restWords = `${span0250(addDays(today, 1), week.to)} plan ${money2(rest.plan, ccy)}, projected ${money2(rest.projected, ccy)}`;
+  const [run] = committedRows(zoom).runs;
+  const parts = view.buckets.filter(({ part }) => part).map(({ from }) => weekName(from));
+  const sentences = [
+    `${weekName(today)} is now: ${joinPresent([`${dayLongWord(today)} plan ${money2(past.plan, ccy)}, paid ${money2(past.paid, ccy)}`, today < week.to && restWords])}.`,
+    run &&
+      `${weekName(run.on)} carries the ${monthWord(run.on)} payroll run, ${money2(run.committed_minor, ccy)} on ${dayLongWord(run.on)} (hatched).`,
+    parts.length > 0 && `${joinWords(parts)} ${parts.length === 1 ? 'is a part week' : 'are part weeks'}.`,
+  ];
+  return joinPresent(sentences, ' ');
+}
+
+export function weekNote({ window, view, today, asOfTime, ccy }: Zoom): string | null {
+  if (!view.buckets.some(({ from }) => from === today)) return null;
+  const { plan, paid } = figuresOver(view, today);
+  const { committed } = windowTotals(view);
+  const later = today < window.to ? dayRange(addDays(today, 1), window.to) : [];
+  const rest = figuresOver(view, addDays(today, 1), window.to);
+  const each = later.map((day) => figuresOver(view, day).projected);
+  const range = unique([Math.min(...each), Math.max(...each)].map((minor) => money2(minor, ccy))).join('–');
+  const sentences = [
+    `${weekdayAndDate(today)} (past part, to ${asOfTime}): plan ${money2(plan, ccy)} · paid ${money2(paid, ccy)}.`,
+    later.length > 0 &&
+      `${span0250(addDays(today, 1), window.to)}: plan ${money2(rest.plan, ccy)} · projected ${money2(rest.projected, ccy)}, dashed, ${range} a day.`,
+    committed === 0 ? 'Nothing is committed this week.' : `${money2(committed, ccy)} is committed this week.`,
+  ];
+  return joinPresent(sentences, ' ');
+}
+
+/** The days of a month differ in their plan by the cent that does not divide, or by a cost planned for one of them. */
+function dayPlanWords({ view, ccy }: Zoom): string | null {
+  const days = view.buckets
+    .map(({ from }) => ({ from, plan: figuresOver(view, from).plan }))
+    .filter(({ plan }) => plan > 0);
+  const [highest, lowest] = [maxBy(days, ({ plan }) => plan), minBy(days, ({ plan }) => plan)];
+  if (!highest || !lowest || highest.plan === lowest.plan) return null;
+  const [one, other] = [highest, lowest].map(({ from, plan }) => `${weekdayAndDate(from)} is ${money2(plan, ccy)}`);
+  return `Day plans differ${highest.plan - lowest.plan === 1 ? ' by a cent' : ''}: ${one}, ${other}.`;
+}
+
+export function monthPaidWords(zoom: Zoom): string {
+  const { window, view, ccy } = zoom;
+  const run = committedRows(zoom).runs.find(({ on }) => monthOf(on) === monthOf(window.from));
+  const day: Figures | null = run ? figuresOver(view, run.on) : null;
+  const sentences = [
+    `Paid in ${monthWord(window.from)}: ${money2(columnSum(view.total.paid_minor), ccy)} so far.`,
+    run &&
+      day &&
+      `${dayLongWord(run.on)}: committed ${money2(run.committed_minor, ccy)} (the payroll run) and ${money2(day.projected - run.committed_minor, ccy)} more projected.`,
+    dayPlanWords(zoom),
+  ];
+  return joinPresent(sentences, ' ');
+}

@@ -1,0 +1,112 @@
+/** The lines of a coming year, to be read only: against the last budget, or against how last year turned out. */
+import { card } from '#pages/kit/card';
+import type { Content } from '#pages/kit/el';
+import { type Column, table } from '#pages/kit/table';
+import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
+import { indexBy, sum, sumBy } from '#shared/collections';
+import { plural } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { bucketLines, setLines, setTotalHow } from '../approval/set-total';
+import type { YearContext } from '../frame/context';
+import { howCell, moneyColumn, nameAndHead, sideways } from '../lines/rows';
+import { note } from '../parts/text';
+import { numWord } from '../words/days';
+import { BUCKET_WORDS, ownLines } from '../words/lines';
+import { money0, money2, mx, signed0 } from '../words/money';
+import { ownerName } from '../words/people';
+import { commentsCell } from './thread';
+
+const BUCKETS = ['planned', 'operational', 'single'] as const;
+
+function inBuckets(lines: readonly ReportLine[]): ReportLine[] {
+  return BUCKETS.flatMap((bucket) => lines.filter((line) => line.bucket === bucket));
+}
+
+function readOnlyGrid(
+  ctx: YearContext,
+  lines: readonly ReportLine[],
+  groupBy: (line: ReportLine) => string,
+  columns: readonly (Column<ReportLine> | false)[],
+): HTMLElement {
+  const first: Column<ReportLine> = {
+    title: 'Line',
+    wrap: true,
+    cell: nameAndHead,
+    total: plural(lines.length, 'line'),
+  };
+  return sideways(
+    table({
+      label: 'Lines',
+      columns: [first, ...columns],
+      rows: lines,
+      groupBy,
+      onOpen: ({ bucket, qzid }) =>
+        ctx.goTo(bucket === 'planned' || bucket === 'operational' ? bucket : 'lines', { line: qzid }),
+    }),
+  );
+}
+
+export function readOnlyLines(ctx: YearContext, { lines, changes }: BudgetReport): HTMLElement {
+  const ccy = ctx.ccy();
+  const money = (minor: number) => mx(minor, ccy);
+  const own = inBuckets(ownLines(lines));
+  const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
+  const before = ({ qzid, budget_minor }: ReportLine) => changed.get(qzid)?.from_minor ?? budget_minor;
+  const change = ({ qzid }: ReportLine): Content => {
+    const delta = changed.get(qzid)?.delta_minor;
+    return delta === undefined ? '–' : signed0(delta, ccy);
+  };
+  const sums = Object.fromEntries(
+    BUCKETS.map((bucket) => [bucket, sumBy(own, (line) => (line.bucket === bucket ? line.budget_minor : 0))]),
+  );
+  const grid = readOnlyGrid(ctx, own, ({ bucket }) => `${BUCKET_WORDS[bucket]} · ${mx(sums[bucket] ?? 0, ccy)}`, [
+    { title: 'How it is budgeted', wrap: true, cell: ({ how }) => howCell(how) },
+    moneyColumn(`${changes?.against.fiscal_year ?? ctx.fy - 1} budget`, own, before, money),
+    moneyColumn(`${ctx.fy} proposed`, own, ({ budget_minor }) => budget_minor, money),
+    {
+      title: 'What changed',
+      numeric: true,
+      cell: change,
+      total: changes ? signed0(changes.delta_minor, ccy) : '',
+    },
+    { title: 'Comments', cell: ({ qzid }) => commentsCell(ctx, qzid) },
+  ]);
+  return card({ title: 'Lines · read only', flush: true }, grid);
+}
+
+/** "The three lines set by Set the total read “…”." */
+function setWords(ctx: YearContext): string {
+  const words = setLines(ctx).flatMap((line) => setTotalHow(ctx, line) ?? []);
+  const said = words.find((each) => !each.includes('then set')) ?? words[0];
+  if (!said) return '';
+  const count = setLines(ctx).length;
+  const [lines, read] = count === 1 ? ['line', 'reads'] : ['lines', 'read'];
+  return ` The ${count > 9 ? count : numWord(count)} ${lines} set by Set the total ${read} “${said}”.`;
+}
+
+export function linesWithOutturn(ctx: YearContext, { lines, totals }: BudgetReport): HTMLElement {
+  const ccy = ctx.ccy();
+  const own = inBuckets(bucketLines(lines));
+  const outturnOf = ({ qzid }: ReportLine) => ctx.facts?.suggest[qzid]?.outturn?.minor;
+  const outturns = own.map(outturnOf);
+  const grid = readOnlyGrid(ctx, own, ({ bucket }) => BUCKET_WORDS[bucket], [
+    { title: 'How it is budgeted', wrap: true, cell: (line) => howCell(setTotalHow(ctx, line) ?? line.how) },
+    {
+      title: `${ctx.fy - 1} outturn`,
+      numeric: true,
+      cell: (line) => {
+        const minor = outturnOf(line);
+        return isPresent(minor) ? money0(minor, ccy) : '—';
+      },
+      total: outturns.every(isPresent) ? money2(sum(outturns), ccy) : '—',
+    },
+    {
+      title: String(ctx.fy),
+      numeric: true,
+      cell: ({ budget_minor }) => mx(budget_minor, ccy),
+      total: money2(totals.budget_minor, ccy),
+    },
+  ]);
+  const words = `Read-only while ${ownerName(ctx)} decides.${setWords(ctx)}`;
+  return card({ title: `Lines · ${own.length}`, flush: true, footer: note(words) }, grid);
+}

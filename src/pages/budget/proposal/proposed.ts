@@ -1,0 +1,219 @@
+/** A yacht's coming year that waits for the owner's first decision, for those who proposed it. */
+import { banner } from '#pages/kit/banner';
+import { linkButton } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Child, el } from '#pages/kit/el';
+import { stack } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { strong } from '#pages/kit/text';
+import type { Bucket } from '#shared/budget/plan/records';
+import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
+import { pctSigned, timeIn } from '#shared/budget/words/formats';
+import { pointer } from '#shared/budget/words/screen-formats';
+import { indexBy, sumBy } from '#shared/collections';
+import { dayAndMonth, daysBetween } from '#shared/days';
+import { capitalize, joinPresent, plural } from '#shared/text';
+import { wholeYear } from '../approval/set-total';
+import { changeRow } from '../approval/story';
+import { type BudgetContext, type Head, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import { yearWindow } from '../frame/windows';
+import { donutCard } from '../overview/cards/donut';
+import { monthsCard } from '../overview/cards/months';
+import { bigMoney, figureRow, figureTile } from '../parts/figures';
+import { note } from '../parts/text';
+import { quoted } from '../words/approvals';
+import { dayLongWord } from '../words/days';
+import { ownLines } from '../words/lines';
+import { money0, mx, signed0 } from '../words/money';
+import { firstName, isMe, norm, ownerName, personName } from '../words/people';
+import { readOnlyLines } from './lines';
+import { threadOf } from './thread';
+
+/** Whoever may approve decides on the overview instead. */
+export function isProposedPage(ctx: BudgetContext): boolean {
+  if (!hasReport(ctx) || hasBegun(ctx) || ctx.st.can.approve) return false;
+  return ctx.report.plan.kind === 'vessel' && ctx.report.plan.status === 'proposed';
+}
+
+/** Nothing can be compared or changed while the owner decides. */
+export function proposedHead(ctx: YearContext): Head {
+  return { actions: [ctx.slots.ownerReport?.(ctx), ctx.slots.export?.(ctx)] };
+}
+
+export function proposedView(ctx: YearContext): Child[] {
+  const report = wholeYear(ctx);
+  const changed = changedCard(ctx, report);
+  return [
+    waitingBanner(ctx, changed),
+    note(yearLine(ctx)),
+    figures(ctx, report),
+    captainsNote(ctx, report),
+    changed,
+    nextCard(ctx),
+    charts(ctx, report),
+    readOnlyLines(ctx, report),
+  ];
+}
+
+function waitingBanner(ctx: YearContext, changed: HTMLElement | null): HTMLElement {
+  const { fiscal_year: fy, proposed, time_zone } = ctx.report.plan;
+  const owner = ownerName(ctx);
+  const proposer = isMe(ctx, proposed?.by) ? 'You' : (personName(ctx, proposed?.by) ?? 'The captain');
+  const on = proposed?.at ? ` on ${dayLongWord(proposed.at, time_zone)}` : '';
+  return banner({
+    tone: 'busy',
+    title: `Budget ${fy} · waiting for ${owner}`,
+    text: `${proposer} proposed it${on}. ${capitalize(owner)} approves on iPhone with Face ID or in the online bank. Nothing in ${fy} can change while they decide.`,
+    actions:
+      changed &&
+      linkButton(`Waiting for ${owner} · what they see`, () => changed.scrollIntoView({ behavior: 'smooth' })),
+  });
+}
+
+/** "1 Jan – 31 Dec 2027 · starts in 5 days · plan only, nothing paid yet" */
+function yearLine({ report, st }: YearContext): string {
+  const { from, to } = yearWindow(report.plan);
+  const days = daysBetween(st.today, from);
+  return joinPresent([
+    `${dayAndMonth(from)} – ${dayAndMonth(to)} ${to.slice(0, 4)}`,
+    days > 0 && `starts in ${plural(days, 'day')}`,
+    'plan only, nothing paid yet',
+  ]);
+}
+
+function changeWords({ changes, plan }: BudgetReport): string | null {
+  if (!changes) return null;
+  const share = changes.delta_bp === null ? '' : ` (${pctSigned(changes.delta_bp)})`;
+  return `${signed0(changes.delta_minor, plan.currency)}${share}`;
+}
+
+function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
+  const { plan, totals, reserve, buckets, changes } = report;
+  const { currency: ccy, fiscal_year: fy } = plan;
+  const budgetOf = (wanted: Bucket) => mx(buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0, ccy);
+  const target = reserve?.target_annual_minor ?? 0;
+  const monthly = money0(Math.round(target / 12), ccy);
+  const against = changes
+    ? `${changeWords(report)} on the ${changes.against.fiscal_year} budget`
+    : 'the first budget of this yacht';
+  const owner = ownerName(ctx);
+  const readOnly = isViewOnly(ctx)
+    ? pointer('approve_elsewhere')
+    : `Read only while ${owner} decides. Ask for changes is theirs; the draft opens again only if they ask.`;
+  return el(
+    'div',
+    { class: 'k-stack' },
+    figureRow([
+      figureTile(`Proposed · ${fy}`, bigMoney(totals.budget_minor, ccy, true), against, { lead: true }),
+      figureTile('Planned', budgetOf('planned'), 'fixed and scheduled'),
+      figureTile('Operational', budgetOf('operational'), 'follows use'),
+      figureTile(
+        'Set aside',
+        money0(target, ccy),
+        reserve ? `apart · ${monthly} a month into the reserve` : 'no reserve set',
+      ),
+    ]),
+    note(readOnly),
+  );
+}
+
+function threadWords(ctx: YearContext, report: BudgetReport): string | null {
+  const thread = threadOf(ctx);
+  const line = report.lines.find(({ qzid }) => qzid === thread?.line);
+  if (!thread || !line) return null;
+  const { time_zone } = report.plan;
+  const { count, ask, answer } = thread;
+  const whoAsked = ask && firstName(ask.name ?? personName(ctx, ask.by) ?? ownerName(ctx));
+  const whoAnswered = answer && (answer.name ?? personName(ctx, answer.by));
+  return joinPresent([
+    `${plural(count, 'comment')} on ${joinPresent([line.head, line.name], ' ')}`,
+    ask && `${whoAsked} asked at ${timeIn(ask.at, time_zone)}`,
+    answer && `${whoAnswered ? firstName(whoAnswered) : 'the captain'} answered at ${timeIn(answer.at, time_zone)}`,
+  ]);
+}
+
+function captainsNote(ctx: YearContext, report: BudgetReport): HTMLElement | null {
+  const { proposed, time_zone } = report.plan;
+  if (!proposed?.note) return null;
+  const role = ctx.people[norm(proposed.by)]?.role === 'manager' ? 'manager' : 'captain';
+  const by = joinPresent([
+    personName(ctx, proposed.by) ?? `The ${role}`,
+    role,
+    proposed.at && dayLongWord(proposed.at, time_zone),
+  ]);
+  const thread = threadWords(ctx, report);
+  return card({ title: `The ${role}’s note` }, quoted(proposed.note), note(by), thread && note(thread));
+}
+
+function changedCard(ctx: YearContext, report: BudgetReport): HTMLElement | null {
+  const { changes } = report;
+  if (!changes) return null;
+  const ccy = ctx.ccy();
+  const changed = indexBy(changes.lines, ({ line }) => line);
+  const unchanged = ownLines(report.lines).filter(({ qzid }) => !changed.has(qzid));
+  const names = unchanged.map(({ head, name }) => head ?? name).join(', ');
+  const rows = changes.lines.map(({ head, name, reason, delta_minor }) =>
+    changeRow(joinPresent([name, head]), reason.text, strong(signed0(delta_minor, ccy))),
+  );
+  const title = `What changed against the ${changes.against.fiscal_year} budget · ${changeWords(report)}`;
+  return card(
+    { title },
+    el('div', { class: 'b2-changes' }, rows),
+    unchanged.length > 0 && note(`${plural(unchanged.length, 'line')} unchanged: ${names}.`),
+  );
+}
+
+/** "You and Ann and Paul Reed are told" */
+function toldWords(ctx: YearContext): string {
+  const others = Object.entries(ctx.people).flatMap(([id, { role, name }]) => {
+    if (!name || isMe(ctx, id)) return [];
+    if (role === 'captain') return firstName(name);
+    return role === 'manager' ? name : [];
+  });
+  return others.length > 0 ? `You and ${others.join(' and ')} are told` : 'You are told';
+}
+
+function nextCard(ctx: YearContext): HTMLElement {
+  const { fiscal_year: fy, version } = ctx.report.plan;
+  const owner = ownerName(ctx);
+  const approved = `Approved v${version || 1}`;
+  return card(
+    { title: 'What happens next', flush: true },
+    list([
+      listRow({
+        title: `If ${owner} approves`,
+        subtitle: `Budget ${fy} becomes ${approved}. ${toldWords(ctx)}: “Your budget was decided”.`,
+        end: chip(approved, 'ok'),
+        wrap: true,
+      }),
+      listRow({
+        title: `If ${owner} asks for changes`,
+        subtitle: 'The plan goes back to a draft with their words on it; change it, then propose it again.',
+        wrap: true,
+      }),
+    ]),
+  );
+}
+
+function payrollWords({ lines, plan }: BudgetReport): string | null {
+  const isPayroll = ({ head, method }: ReportLine) => head === 'P01' && method === 'monthly_fixed';
+  const payroll = lines.filter(isPayroll);
+  if (payroll.length === 0) return null;
+  const monthly = Math.round(sumBy(payroll, ({ budget_minor }) => budget_minor) / 12);
+  return `Payroll is a fixed ${money0(monthly, plan.currency)} a month; the rest follows the month curve.`;
+}
+
+function charts(ctx: YearContext, report: BudgetReport): HTMLElement {
+  const words = joinPresent(['Plan only: the year has not started.', payrollWords(report)], ' ');
+  return stack(
+    { gap: 4 },
+    el(
+      'div',
+      { class: 'b2-columns' },
+      donutCard(ctx, { title: `Where the ${ctx.fy} money goes · plan` }),
+      monthsCard(ctx),
+    ),
+    note(words),
+  );
+}

@@ -1,0 +1,121 @@
+/** A yacht's coming year that was proposed again after the owner asked for changes, or that is approved. */
+import { banner } from '#pages/kit/banner';
+import { linkButton } from '#pages/kit/button';
+import type { Child } from '#pages/kit/el';
+import { section } from '#pages/kit/layout';
+import type { BudgetReport } from '#shared/budget/report/records';
+import { dayIn, timeIn } from '#shared/budget/words/formats';
+import { sumBy } from '#shared/collections';
+import { capitalize, joinPresent, plural } from '#shared/text';
+import { wholeYear } from '../approval/set-total';
+import { approvalOf, approvedWords } from '../approval/stamp';
+import { changedCompact, lifeOf } from '../approval/story';
+import { monthsTables } from '../approval/story-tables';
+import { yearTopUp } from '../calendar/top-up';
+import { type BudgetContext, type Head, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import { yearWindow } from '../frame/windows';
+import { monthsCard } from '../overview/cards/months';
+import { bigMoney, figureRow, figureTile } from '../parts/figures';
+import { note } from '../parts/text';
+import { versionInForce } from '../words/approvals';
+import { monthWord } from '../words/days';
+import { BUCKET_WORDS, linesOfBucket } from '../words/lines';
+import { money0, money2, mx } from '../words/money';
+import { ownerName } from '../words/people';
+import { linesWithOutturn } from './lines';
+import { proposedHead } from './proposed';
+
+export function isYearAgainPage(ctx: BudgetContext): ctx is YearContext {
+  if (!hasReport(ctx) || !ctx.detail || hasBegun(ctx) || ctx.report.plan.kind !== 'vessel') return false;
+  const { status } = ctx.report.plan;
+  if (ctx.st.role === 'owner' && !(isViewOnly(ctx) && status === 'approved')) return false;
+  return status === 'approved' || (status === 'proposed' && lifeOf(ctx).again);
+}
+
+/** For the footer of every tab of such a year. */
+export function yearAgainNote(ctx: BudgetContext): string | null {
+  if (!isYearAgainPage(ctx)) return null;
+  const { status, time_zone } = ctx.report.plan;
+  if (status === 'approved') {
+    const stamp = approvalOf(ctx);
+    return stamp && `approved ${dayIn(stamp.at, time_zone)}`;
+  }
+  const { proposed } = lifeOf(ctx);
+  return proposed && `proposed again ${timeIn(proposed.at, time_zone)}, waiting for ${ownerName(ctx)}`;
+}
+
+export function yearAgainHead(ctx: YearContext): Head | null {
+  return ctx.report.plan.status === 'proposed' ? proposedHead(ctx) : null;
+}
+
+export function yearAgainView(ctx: YearContext): Child[] {
+  const report = wholeYear(ctx);
+  const whole = { ...ctx, report };
+  const isApproved = report.plan.status === 'approved';
+  return [
+    standingBanner(ctx),
+    figures(ctx, report),
+    changedCompact(whole, `Against the ${ctx.fy - 1} budget`),
+    isApproved && (yearTopUp(ctx) ?? ctx.slots.nextTopUp?.(ctx) ?? null),
+    months(ctx),
+    isApproved ? monthsTables(whole) : linesWithOutturn(ctx, report),
+  ];
+}
+
+function standingBanner(ctx: YearContext): HTMLElement | null {
+  const { fiscal_year: fy, time_zone } = ctx.report.plan;
+  const approved = approvedWords(ctx);
+  if (approved) {
+    const version = versionInForce(ctx.report.plan);
+    const text = `You were sent the push “Your budget was decided” at ${timeIn(approved.at, time_zone)}. Budget ${fy} is Approved v${version}.`;
+    return banner({ tone: 'ok', title: approved.title, text });
+  }
+  const { proposed } = lifeOf(ctx);
+  if (!proposed) return null;
+  const owner = ownerName(ctx);
+  const said = joinPresent([
+    `Proposed again to the owner at ${timeIn(proposed.at, time_zone)}`,
+    proposed.note && `“${proposed.note}”`,
+  ]);
+  return banner({
+    tone: 'busy',
+    title: `Budget ${fy} · waiting for ${owner}`,
+    text: `${said}${proposed.note ? '' : '.'} ${capitalize(owner)} was sent the push “A budget is waiting for your approval”; they approve on iPhone or in the online bank.`,
+    actions: linkButton(`Waiting for ${owner} · what they see`, () => ctx.go('approval')),
+  });
+}
+
+function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
+  const { plan, totals, reserve } = report;
+  const { currency: ccy, fiscal_year: fy } = plan;
+  const isApproved = plan.status === 'approved';
+  const [planned, operational] = (['planned', 'operational'] as const).map((bucket) => {
+    const lines = linesOfBucket(report, bucket);
+    return { title: BUCKET_WORDS[bucket], count: lines.length, minor: sumBy(lines, (line) => line.budget_minor) };
+  });
+  const setAside = money0(reserve?.target_annual_minor ?? 0, ccy);
+  const { totalSet } = lifeOf(ctx);
+  const asked =
+    totalSet?.total_minor === totals.budget_minor &&
+    `${money0(totalSet.target_minor, ccy)} · ${money2(totals.budget_minor, ccy)} exactly`;
+  const makeUp = `Planned ${money2(planned?.minor ?? 0, ccy)} · Operational ${money2(operational?.minor ?? 0, ccy)} · set aside ${setAside}`;
+  const standing = isApproved ? `Approved v${versionInForce(plan)}` : 'proposed again';
+  return figureRow([
+    figureTile(`Budget ${fy} · ${standing}`, bigMoney(totals.budget_minor, ccy, true), isApproved ? makeUp : asked, {
+      lead: true,
+    }),
+    ...[planned, operational].map((bucket) =>
+      bucket ? figureTile(bucket.title, mx(bucket.minor, ccy), plural(bucket.count, 'line')) : null,
+    ),
+    figureTile('Set aside', setAside, 'P11 · apart'),
+  ]);
+}
+
+function months(ctx: YearContext): HTMLElement {
+  const { plan } = ctx.report;
+  const words =
+    plan.status === 'approved'
+      ? `Nothing is paid yet: ${ctx.fy} starts on 1 ${monthWord(yearWindow(plan).from)}.`
+      : `Plan only: nothing is paid on a ${ctx.fy} budget yet.`;
+  return section({ title: `Plan by month · ${ctx.fy} · ${ctx.ccy()}` }, monthsCard(ctx), note(words));
+}

@@ -1,0 +1,62 @@
+/** The maintenance jobs priced against the budget: in the budget itself, and on the yacht's own page. */
+
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { linkButton } from '#pages/kit/button';
+import { fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import type { ScreenRecord } from '#pages/kit/screens/blocks';
+import { drawPage } from '#pages/kit/screens/hosts';
+import { navigate } from '#pages/navigation/routes';
+import { splitAct, type Viewer, viewerOf } from '../frame';
+import { readWords } from '../words';
+import { pricedScreen } from './cards';
+
+const NOT_YOUR_ROLE = 2095;
+const OTHER_DEPARTMENT = 2179;
+
+interface PricedOptions {
+  /** The head of the line to show. */
+  line?: string | null;
+  viewer?: Viewer;
+  signal: AbortSignal;
+  /** Whether to say under the page where its figures come from. */
+  foot?: boolean;
+  onYachtMaint(): unknown;
+}
+
+/** Null when nothing was drawn but a refusal. */
+type Drawn = { screen: ScreenRecord; read: string } | null;
+
+export async function pricedInto(host: HTMLElement, mcId: number, fy: number, options: PricedOptions): Promise<Drawn> {
+  const { line = null, signal, foot, onYachtMaint } = options;
+  const [answer, viewer] = await Promise.all([
+    bridge.p3Priced(mcId, fy, line).catch((error) => ({ ok: false as const, error: ipcErrorText(error), code: null })),
+    options.viewer ?? viewerOf(mcId),
+  ]);
+  if (signal.aborted) return null;
+  const showLine = (head: string | null) => pricedInto(host, mcId, fy, { ...options, viewer, line: head });
+
+  if (!answer.ok) {
+    const { code, error } = answer;
+    const isOthers = code === OTHER_DEPARTMENT;
+    const home = 'The priced view reads the budget: the captain and the manager read it in Budget › Maintenance.';
+    const title = isOthers
+      ? `${line ?? 'That line'} is another department’s line`
+      : 'The priced view is not open to you here';
+    const actions = isOthers && linkButton('Back to your department’s lines', () => showLine(null));
+    fill(host, banner({ tone: 'busy', title, text: code === NOT_YOUR_ROLE ? home : error, actions }));
+    return null;
+  }
+
+  const screen = pricedScreen(answer.data, viewer, line);
+  const read = readWords(answer.at, answer.offline);
+  const on = (act: string) => {
+    const [kind, id] = splitAct(act);
+    if (kind === 'yacht-maint') return onYachtMaint();
+    if (kind === 'line') return showLine(id);
+    return navigate({ mcId, module: 'provisioning', params: { order: id } });
+  };
+  drawPage(host, screen, { vals: {}, on }, foot ? `From this Mac’s log · ${read}` : undefined);
+  return { screen, read };
+}

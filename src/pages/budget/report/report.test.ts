@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest';
+import type { FleetAnswer } from '#shared/budget/service-reports/fleet';
+import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
+import { range } from '#shared/collections';
+import { fleetScreen } from '../fleet/page';
+import { newSet, setValues } from '../fleet/set-sheet';
+import { startingState } from './audit-export';
+import { ownerReportScreen } from './owner-report';
+import { calWhen, spanWords } from './priced-maintenance/words';
+import { m0, m2, mx, sx } from './words';
+
+const MANAGER = {
+  ...{ name: 'Marco Bellandi', role: 'manager', captain: 'Callum Reid' },
+  ...{ keepsJobs: false, managesSuppliers: true, admin: true, docs: true },
+} as const;
+
+test('money that rounds to nothing has no sign, and a rise has one', () => {
+  expect([m0(-40, 'EUR'), m0(-60, 'EUR'), m2(-40, 'EUR'), m0(null, 'EUR')]).toEqual(['€0', '−€1', '−€0.40', '—']);
+  expect([m0(150_000, 'CHF'), m0(150_000, 'USD')]).toEqual(['CHF 1,500', '$1,500']);
+  expect([mx(120_000, 'EUR'), mx(120_050, 'EUR'), sx(0, 'EUR'), sx(5, 'EUR')]).toEqual([
+    '€1,200',
+    '€1,200.50',
+    '€0',
+    '+€0.05',
+  ]);
+});
+
+test.each([
+  ['2026-03-15', [2026, 1], { through: '2026-02-28', from: '2026-01-01', to: '2026-02-28' }],
+  ['2026-03-15', [2025, 1], { through: '2026-02-28', from: '2025-01-01', to: '2026-02-28' }],
+  ['2026-01-10', [2026, 1], { through: '2025-12-31', from: '2026-01-01', to: '2026-12-31' }],
+  ['2026-06-15', [2026, 4], { through: '2026-05-31', from: '2026-04-01', to: '2026-05-31' }],
+] as const)(
+  'the export opened on %s for the year %j ends with the last whole month',
+  (day, [fiscal_year, start_month], days) => {
+    vi.useFakeTimers({ now: Date.parse(`${day}T12:00:00Z`) });
+    expect(startingState({ fiscal_year, start_month }, true)).toMatchObject(days);
+    vi.useRealTimers();
+  },
+);
+
+function reportWith(lines: number): OwnerReport {
+  const figures = { budget_minor: 0, projected_minor: 0, projected_pct: 0, delta_minor: 0, paid_minor: 0, paid_pct: 0 };
+  const sums = { committed_minor: 0, paid_committed_minor: 0, plan_to_date_minor: 0, against_plan_minor: 0 };
+  const needs_note = range(lines).map((index) => ({
+    line: `qz:rec:${index}`,
+    name: `Line ${index}`,
+    head: null,
+    state: 'over' as const,
+    delta_minor: index === 0 ? -500_00 : 500_00,
+  }));
+  return {
+    fiscal_year: 2026,
+    yacht: 'Aurelia',
+    as_of_at: '2026-06-15T10:00:00Z',
+    plan: { version: 1 },
+    send: { sent: null, needs_note, words: null, can_send: lines === 0 },
+    sections: { year: { ...figures, ...sums, left_minor: 0, needs_minor: 0 } },
+  };
+}
+
+test('a report is sent by who may, once its lines have their notes', () => {
+  const reader = { captain: null, owner: null, lines: null };
+  const screen = ownerReportScreen(reportWith(11), MANAGER, reader);
+  expect(screen.acts?.[0]).toMatchObject({ id: 'send', disabled: true, hint: '11 notes missing' });
+  expect(screen.blocks[0]).toMatchObject({ title: expect.stringMatching(/^11 lines still need a note/) });
+  expect(JSON.stringify(screen.blocks[1])).toContain('Under by €500 · Note needed');
+  expect(ownerReportScreen(reportWith(0), MANAGER, reader).acts?.[0]).toMatchObject({ disabled: false });
+  const crew = { ...MANAGER, admin: false };
+  const hint = 'The manager or the owner sends it';
+  expect(ownerReportScreen(reportWith(0), crew, reader).acts?.[0]).toMatchObject({ disabled: true, hint });
+  const owners = ownerReportScreen(reportWith(1), MANAGER, { ...reader, lines: [] });
+  expect(owners.acts?.map(({ id }) => id)).toEqual(['pdf', 'csv']);
+});
+
+test('the days of the next job are worded by what is known of them', () => {
+  const job = {
+    ...{ job: null, name: 'Haul-out', short: 'Haul-out', head: 'P09', status: 'open', price_minor: 0, last_done: null },
+    ...{ year: null, on: null, moved_from: null, booked: false, where: null, hours_left: null, every_words: null },
+    ...{ from_reserve: false, from: null, to: null, equipment: null, estimate: { items: [], current_minor: 0 } },
+  };
+  expect(calWhen(job)).toBe('date to confirm');
+  expect(calWhen({ ...job, status: 'deferred', year: 2027, moved_from: 2026 })).toBe('2027 · moved from 2026');
+  expect(calWhen({ ...job, on: '2026-07-25', booked: true, where: 'Antibes' })).toBe(
+    'Sat 25 Jul 2026 · booked, Antibes',
+  );
+  expect([spanWords('2027-11-02', '2027-12-15'), spanWords('2026-11-02', '2027-01-15'), spanWords(null, null)]).toEqual(
+    ['Nov – Dec 2027', 'Nov 2026 – Jan 2027', '—'],
+  );
+});
+
+test('a yacht without a rate keeps her own currency, and a typed price is read as money', () => {
+  const money = { budget_minor: 5_000_000, paid_minor: 0, committed_minor: 0, projected_minor: 0, delta_minor: 0 };
+  const unconverted = {
+    ...{ budget_reporting_minor: null, paid_reporting_minor: null, committed_reporting_minor: null },
+    ...{ projected_reporting_minor: null, delta_reporting_minor: null, per_metre_reporting_minor: null },
+  };
+  const facts = { loa_words: null, plan: { words: 'Draft' }, paid_pct: 0, projected_pct: 0, lines_words: null };
+  const yacht = { uid: 'u', name: 'Boreas', budget_on: true as const, currency: 'USD', next_cash: null };
+  const fleet = {
+    ...{ fiscal_year: 2026, reporting_currency: 'EUR', count: 1, title: null, managed_by: null, words: null },
+    ...{ holdings: [], holding_words: null, rows: [{ ...yacht, ...money, ...unconverted, ...facts }] },
+  };
+  const answer: FleetAnswer = { fleet, approvals: null, cash: null, assumptions: null };
+  expect(JSON.stringify(fleetScreen(answer))).toContain('$50,000');
+  const typed = { ...newSet(answer), fuel: '1,45', berth: '1,200.00', crew: '0' };
+  expect(setValues(typed, 'EUR')).toEqual({ fuel_l_minor: 145, berth_night_minor: 120_000 });
+});

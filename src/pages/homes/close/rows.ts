@@ -1,0 +1,114 @@
+/** How far each company is from closing a month, and what its operators are asked for. */
+import type { CloseCompanyFacts, CloseMonth, VatGlance } from '#core/homes/records';
+import { unique } from '#shared/collections';
+import { joinPresent, plural, pluralWord } from '#shared/text';
+import { dayOf, shortDate, shortWhen } from '../rules/words';
+import { quarterWord } from '../signals/day';
+
+export interface CloseCell {
+  text: string;
+  tone: 'ok' | 'warn' | 'muted' | 'none';
+}
+
+export interface CloseRow {
+  mcId: number;
+  company: string;
+  bank: CloseCell;
+  documents: CloseCell;
+  vat: CloseCell;
+  questions: CloseCell;
+  complete: boolean;
+}
+
+type ClosingCompany = Omit<CloseCompanyFacts, 'vat'> & { vat: VatGlance | null };
+
+/** What of the month is done. */
+interface Done {
+  bank: boolean;
+  documents: boolean;
+}
+
+const ASKED = ' · asked ';
+
+export function closeRow(company: ClosingCompany, month: CloseMonth, now: number): CloseRow {
+  const { mcId, label, bankAt, documents, vat, openQuestions } = company;
+  const readOn = dayOf(bankAt);
+  const done = {
+    bank: readOn !== null && readOn > month.to,
+    documents: documents.done >= documents.total,
+  };
+  return {
+    mcId,
+    company: label,
+    bank: bankCell(readOn, done, month),
+    documents: documentsCell(documents, done),
+    vat: vatCell(vat, done, month),
+    questions: questionsCell(company, done, now),
+    complete: done.bank && done.documents && openQuestions === 0 && isVatInOrder(vat, done, month),
+  };
+}
+
+function bankCell(readOn: string | null, done: Done, month: CloseMonth): CloseCell {
+  if (readOn === null) return { text: 'not read yet', tone: 'warn' };
+  if (done.bank) return { text: `complete to ${shortDate(month.to)}`, tone: 'ok' };
+  return { text: `only to ${shortDate(readOn)}`, tone: 'warn' };
+}
+
+function documentsCell({ done: filed, total }: CloseCompanyFacts['documents'], done: Done): CloseCell {
+  if (total === 0) return { text: 'none needed', tone: 'muted' };
+  return { text: `${filed} of ${total}`, tone: done.documents ? 'ok' : 'warn' };
+}
+
+function vatCell(vat: VatGlance | null, done: Done, month: CloseMonth): CloseCell {
+  if (!vat) return { text: 'no VAT profile', tone: 'muted' };
+  const quarter = quarterWord(vat);
+  if (vat.to !== month.to) return { text: `${quarter} ends ${shortDate(vat.to)}`, tone: 'muted' };
+  if (vat.kept) return { text: joinPresent([`${quarter} run kept`, vat.signed && 'signed']), tone: 'none' };
+  if (!done.bank) return { text: 'waits for the bank', tone: 'muted' };
+  if (vat.toCheck > 0) return { text: `${vat.toCheck} to check`, tone: 'warn' };
+  if (vat.returns.length + vat.refunds.length > 0) return { text: `${quarter} run ready`, tone: 'none' };
+  return { text: done.documents ? 'no VAT documents' : 'not started', tone: 'muted' };
+}
+
+function isVatInOrder(vat: VatGlance | null, done: Done, month: CloseMonth): boolean {
+  return !vat || vat.to !== month.to || vat.kept || (done.bank && vat.toCheck === 0);
+}
+
+function questionsCell(
+  { bankAt, documents, openQuestions, askedAt }: ClosingCompany,
+  done: Done,
+  now: number,
+): CloseCell {
+  const bank = bankAt ? 'bank needs reading again' : 'bank not connected yet';
+  const kind = documents.cards * 2 > documents.missing ? 'card receipt' : 'document';
+  const text = joinPresent([
+    !done.bank && bank,
+    !done.documents && `${plural(documents.missing, kind)} missing`,
+    openQuestions > 0 && `${plural(openQuestions, 'question')} waiting`,
+  ]);
+  if (!text) return { text: 'none', tone: 'muted' };
+  return { text: askedAt ? `${text}${ASKED}${shortWhen(askedAt, now)}` : text, tone: 'none' };
+}
+
+export function closeLead(rows: readonly Pick<CloseRow, 'complete'>[]): string {
+  const done = rows.filter(({ complete }) => complete).length;
+  const waiting = rows.length - done;
+  if (rows.length === 0) return 'No company to close yet.';
+  if (waiting === 0)
+    return rows.length === 1 ? 'The company is complete.' : `All ${rows.length} companies are complete.`;
+  const companies = pluralWord(rows.length, 'company is', 'companies are');
+  const operators = pluralWord(waiting, 'is waiting on its operator', 'are waiting on their operators');
+  return `${done} of ${rows.length} ${companies} complete. ${waiting} ${operators}.`;
+}
+
+/** The note that asks a company's operators to finish the month. */
+export function askOperatorsText({ company, bank, documents, questions }: CloseRow, month: string): string {
+  const [open = ''] = questions.text.split(ASKED);
+  const parts = [
+    bank.tone === 'warn' && `the bank is ${bank.text}`,
+    documents.tone === 'warn' && `documents ${documents.text}`,
+    open !== 'none' && open,
+  ];
+  const asked = unique(parts.filter((part) => typeof part === 'string' && part !== ''));
+  return `To close ${month} for ${company}: ${asked.join('; ') || 'please check the month'}.`;
+}

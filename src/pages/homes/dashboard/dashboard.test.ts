@@ -1,0 +1,101 @@
+import { expect, test, vi } from 'vitest';
+import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, withMoved } from './layout';
+import { docPct, paceOf } from './widgets/pieces';
+import { needRows, waitsElsewhere } from './widgets/work';
+
+const edition = vi.hoisted(() => {
+  const capabilities = { app: 'thistlecomb' };
+  vi.stubGlobal('quendrill', { capabilities });
+  return capabilities;
+});
+
+const place = (id: string, size: Placed['size'] = 's') => ({ id, size });
+const idsOf = (layout: readonly Placed[] | null) => layout?.map(({ id }) => id);
+
+test('a stored layout is used as far as it still can be', () => {
+  const known = knownFor('shore');
+  const clean = (widgets: object[], more: object = {}) => cleanLayout({ widgets, known, ...more }, 'shore');
+  // A size that the widget lacks, one that is there twice, another kind's and an unknown one.
+  expect(clean([place('tax', 'l'), place('docs', 'm'), place('docs'), place('owed'), place('gone')])).toEqual([
+    place('tax'),
+    place('docs', 'm'),
+  ]);
+  expect(clean([])).toEqual([]);
+  expect(clean([place('gone')])).toBeNull();
+  expect(clean([place('tax')], { forType: 'holding' })).toBeNull();
+  expect(cleanLayout({ columns: [] }, 'shore')).toBeNull();
+});
+
+test('defaults that the person has never seen come in beside their neighbours', () => {
+  const widgets = [place('docs'), place('cash', 'l')];
+  expect(idsOf(cleanLayout({ widgets }, 'none'))).toEqual([
+    'docs',
+    'flow',
+    'payments',
+    'coming',
+    'spend',
+    'auto',
+    'cash',
+    'needs',
+  ]);
+  const known = knownFor('none').filter((id) => id !== 'cash');
+  expect(idsOf(cleanLayout({ widgets: [place('docs')], known }, 'none'))).toEqual(['cash', 'docs']);
+});
+
+test('the view-only edition has six widgets and one layout', () => {
+  edition.app = 'lanternwick';
+  expect(knownFor('personal')).toHaveLength(6);
+  expect(idsOf(defaultsFor('vessel'))).toEqual(idsOf(defaultsFor('personal')));
+  edition.app = 'thistlecomb';
+});
+
+test.each([
+  ['a', 2, 'bac'],
+  ['a', 1, 'abc'],
+  ['a', 3, 'bca'],
+  ['c', 0, 'cab'],
+  ['b', 9, 'acb'],
+  ['x', 0, 'abc'],
+])('"%s" moved to before place %i gives %s', (id, to, order) => {
+  const layout = [place('a'), place('b'), place('c')];
+  expect(idsOf(withMoved(layout, id, to))?.join('')).toBe(order);
+});
+
+test('a small widget without a small neighbour takes the room of two', () => {
+  const layout = [place('a'), place('b'), place('c'), place('d', 'l'), place('e')];
+  expect([...loneSmalls(layout)]).toEqual(['c', 'e']);
+});
+
+test('spending is judged against what was expected by today', () => {
+  const words = [0, 84, 85, 100, 101, 115, 116].map((spent) => paceOf(spent, 100).label);
+  expect(words).toEqual(['Below plan', 'Below plan', 'On track', 'On track', 'Watch', 'Watch', 'Over plan']);
+  expect([paceOf(0, 0).label, paceOf(5, 0).label]).toEqual(['On track', 'Spending early']);
+  expect([docPct(0, 0), docPct(3, 10), docPct(null, 10)]).toEqual([null, 0.7, null]);
+});
+
+test('what needs the person leads only to screens that the company has', () => {
+  const needs = {
+    paymentsWaiting: 2,
+    paymentsAmount: { EUR: 1500, USD: 20 },
+    documentsToCheck: 3,
+    documentsNotRead: 1,
+    vatRun: { period: 'Q3 2026', from: '2026-07-01', to: '2026-09-30', kept: false, ended: true },
+  };
+  const opened: string[] = [];
+  const rowsWith = (...modules: string[]) => {
+    const rows = needRows({ d: { needs }, has: (id) => modules.includes(id), go: (id) => opened.push(id) });
+    for (const { go } of rows) go();
+    return rows.map(({ text }) => text);
+  };
+  expect(rowsWith('payments', 'documents', 'tax')).toEqual([
+    '2 payments to approve or send · €1,500.00 · US$20.00',
+    '3 documents to check · 1 not read yet',
+    'The Q3 VAT run is ready to keep',
+  ]);
+  expect(rowsWith('documents')).toHaveLength(1);
+  expect(rowsWith()).toEqual([]);
+  expect(waitsElsewhere({ ...needs, documentsToCheck: 0, documentsNotRead: 0 })).toEqual([
+    '2 payments to approve or send — under “Payments…” in Banking',
+  ]);
+  expect(opened).toEqual(['payments', 'tax', 'tax', 'documents']);
+});

@@ -1,0 +1,95 @@
+/** The layout on screen and the edit of it. Nothing is stored before the edit is done. */
+
+import type { JsonRecord } from '#shared/values';
+import { cleanLayout, defaultsFor, knownFor, type Placed, widgetOf, withAdded, withMoved } from './layout';
+import type { KindKey, WidgetSize } from './view';
+
+export interface LayoutEditor {
+  readonly layout: readonly Placed[];
+  readonly kind: KindKey;
+  readonly isEditing: boolean;
+  /** Whether the widget was added during this edit. */
+  isNew(id: string): boolean;
+  indexOf(id: string): number;
+  start(): void;
+  cancel(): void;
+  reset(): void;
+  /** Ends the edit and answers the record to store. */
+  finish(): { widgets: Placed[]; forType: KindKey; known: string[] };
+  add(id: string, place?: number): void;
+  /** Moves a widget to before the one that is at `place` now. */
+  move(id: string, place: number): void;
+  resize(id: string, size: WidgetSize): void;
+  remove(id: string): void;
+  /** Takes what is stored. An edit that is under way goes on. */
+  receive(kind: KindKey, stored: JsonRecord | null): void;
+  saved(widgets: readonly Placed[]): void;
+}
+
+export function layoutEditor(paint: () => void): LayoutEditor {
+  let kind: KindKey = 'none';
+  let saved: readonly Placed[] | null = null;
+  let layout: readonly Placed[] = [];
+  let isEditing = false;
+  const added = new Set<string>();
+
+  function show(next: readonly Placed[]): void {
+    layout = next;
+    paint();
+  }
+
+  function end(): void {
+    isEditing = false;
+    added.clear();
+  }
+
+  return {
+    get layout() {
+      return layout;
+    },
+    get kind() {
+      return kind;
+    },
+    get isEditing() {
+      return isEditing;
+    },
+    isNew: (id) => added.has(id),
+    indexOf: (id) => layout.findIndex((placed) => placed.id === id),
+    start() {
+      if (isEditing) return;
+      isEditing = true;
+      paint();
+    },
+    cancel() {
+      if (!isEditing) return;
+      end();
+      show(saved ?? defaultsFor(kind));
+    },
+    reset: () => show(defaultsFor(kind)),
+    finish() {
+      end();
+      paint();
+      return { widgets: layout.map(({ id, size }) => ({ id, size })), forType: kind, known: knownFor(kind) };
+    },
+    add(id, place = layout.length) {
+      const widget = widgetOf(id);
+      if (!widget || layout.some((placed) => placed.id === id)) return;
+      added.add(id);
+      show(withAdded(layout, { id, size: widget.size }, place));
+    },
+    move: (id, place) => show(withMoved(layout, id, place)),
+    resize: (id, size) => show(layout.map((placed) => (placed.id === id ? { id, size } : placed))),
+    remove(id) {
+      added.delete(id);
+      show(layout.filter((placed) => placed.id !== id));
+    },
+    receive(nextKind, stored) {
+      kind = nextKind;
+      saved = stored && cleanLayout(stored, kind);
+      if (!isEditing) layout = saved ?? defaultsFor(kind);
+    },
+    saved(widgets) {
+      saved = widgets;
+    },
+  };
+}

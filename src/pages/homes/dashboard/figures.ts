@@ -1,0 +1,56 @@
+/** How the dashboard writes amounts, shares and days. */
+import { shortMoney } from '#pages/charts/words';
+import { fmtMoney } from '#pages/kit/format';
+import type { Balances } from '#shared/balances';
+import { now } from '#shared/clock';
+import { dayAndMonth, dayParts, localDay, shortDayText } from '#shared/days';
+import { compareText } from '#shared/text';
+
+const FITS = 14;
+
+export const money = fmtMoney;
+
+/** "€1.2k" */
+export function compact(major: number, currency?: string | null): string {
+  return shortMoney(major, currency || 'EUR');
+}
+
+/** The full amount where it is at most `max` characters long, else the short one. */
+export function fitted(major: number, currency: string | null | undefined, max = FITS): string {
+  const full = money(major, currency);
+  return full.length <= max ? full : compact(major, currency);
+}
+
+export function centsFit(minor: number, currency: string | null | undefined, max = FITS): string {
+  return fitted(minor / 100, currency, max);
+}
+
+export function pct(fraction: number): string {
+  return `${Math.round(fraction * 100)}%`;
+}
+
+/** The largest in size first. */
+export function byMagnitude(amounts: Balances): [currency: string, amount: number][] {
+  return Object.entries(amounts)
+    .filter(([, amount]) => Number.isFinite(amount))
+    .sort(([codeA, a], [codeB, b]) => Math.abs(b) - Math.abs(a) || compareText(codeA, codeB));
+}
+
+/** "5 Mar", with the year when it is not this one. */
+export function dayText(day: string): string {
+  return dayParts(day).year === dayParts(localDay(now())).year ? dayAndMonth(day) : shortDayText(day);
+}
+
+let countries: Intl.DisplayNames | undefined;
+
+/** The English name of a country's code. What is no code stays as it is. */
+export function countryName(code: string): string {
+  if (!/^[a-z]{2}$/i.test(code)) return code;
+  countries ??= new Intl.DisplayNames('en-GB', { type: 'region' });
+  return countries.of(code.toUpperCase()) ?? code;
+}
+
+/** "ISM · technical" */
+export function roleText(roles: readonly string[]): string {
+  return roles.map((role) => (role.toLowerCase() === 'ism' ? 'ISM' : role)).join(' · ');
+}

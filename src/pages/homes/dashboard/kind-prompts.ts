@@ -1,0 +1,111 @@
+/** Asks what kind of company it is, or whether the kind that was read is right. */
+import { personalOn } from '#pages/account/identity/personal-state';
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { card, tile } from '#pages/kit/card';
+import { type Content, el } from '#pages/kit/el';
+import { icon } from '#pages/kit/icon';
+import { row } from '#pages/kit/layout';
+import { muted, strong } from '#pages/kit/text';
+import { toast, toastError } from '#pages/kit/toast';
+import { KIND_ICONS } from '#pages/shell/company-kind/icons';
+import { openKindSheet } from '#pages/shell/company-kind/sheet';
+import { confidenceWords, KIND_SHORT, kindsOffered } from '#pages/shell/company-kind/words';
+import type { CompanyKind } from '#shared/company-kind';
+import { isViewOnly } from './layout';
+import type { DashboardView } from './view';
+
+const DESCRIPTIONS: Record<CompanyKind, string> = {
+  vessel: 'A yacht or ship and the company that owns it',
+  shore: 'A yacht manager, crew agency or service provider',
+  holding: 'Owns other companies — shows the group',
+  personal: 'One person’s own money — banks, cash, bills, income',
+};
+
+function phrase(kind: CompanyKind): string {
+  return KIND_SHORT[kind].toLowerCase();
+}
+
+/** `reload` follows a change of the kind. */
+export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): Content {
+  const { label, profile } = d;
+  const { entityType, suggestion } = profile;
+  const isInferred = entityType !== null && profile.source === 'inferred';
+
+  async function set(kind: CompanyKind, savedWords: string): Promise<void> {
+    if (!('accountProfileSet' in bridge)) return toast('This build cannot set the kind of company', { tone: 'error' });
+    try {
+      await bridge.accountProfileSet(mcId, { entityType: kind });
+    } catch (error) {
+      return toastError(error, 'Could not set the type');
+    }
+    toast(savedWords);
+    reload();
+  }
+
+  async function choose(preset?: CompanyKind): Promise<void> {
+    await openKindSheet(mcId, { name: label, preset, onSaved: reload });
+  }
+
+  async function ask(): Promise<void> {
+    try {
+      const { error } = await bridge.accountProfileSuggest(mcId);
+      if (error) toast(error, { tone: 'error' });
+    } catch (error) {
+      toastError(error, 'The AI did not answer');
+    }
+    reload();
+  }
+
+  const askButton = () =>
+    'accountProfileSuggest' in bridge && button('Ask Tolvik’s AI', { busyLabel: 'Reading…', onClick: ask });
+
+  if (profile.mayChange === false) {
+    if (entityType && !isInferred) return null;
+    const known = entityType
+      ? `Looks like a ${phrase(entityType)}`
+      : `What kind of company ${label} is has not been chosen yet`;
+    const notice = banner({ text: `${known} · its Owners and Managers, or Tolvik, choose it` });
+    notice.title = profile.changeBlocked ?? '';
+    return notice;
+  }
+
+  if (entityType && isInferred) {
+    const byAi = suggestion?.entityType === entityType ? suggestion : null;
+    const reading = byAi
+      ? `Tolvik’s AI, ${confidenceWords(byAi)} sure: ${byAi.reasons[0] ?? ''}`
+      : 'read from the account name, not yet set';
+    const notice = banner({
+      text: `Looks like a ${phrase(entityType)} — confirm · ${reading}`,
+      actions: [
+        !byAi && askButton(),
+        button('Choose another type', { onClick: () => choose() }),
+        button('Confirm', { kind: 'primary', onClick: () => set(entityType, `Saved as ${phrase(entityType)}`) }),
+      ],
+    });
+    notice.title = byAi?.reasons.join('\n') ?? '';
+    return notice;
+  }
+
+  if (entityType || isViewOnly()) return null;
+  const choices = kindsOffered(entityType, personalOn()).map((kind) =>
+    tile(
+      {
+        onClick: () => (kind === 'personal' ? choose(kind) : set(kind, `${label} is now a ${phrase(kind)} account`)),
+      },
+      icon(KIND_ICONS[kind], { size: 20 }),
+      strong(KIND_SHORT[kind]),
+      muted(DESCRIPTIONS[kind]),
+    ),
+  );
+  return card(
+    {
+      title: `What kind of company is ${label}?`,
+      subtitle:
+        'The dashboard and the modules follow the type. You can change it later; it is kept with the company and synced.',
+    },
+    el('div', { class: 'db-kinds' }, choices),
+    !suggestion && row({}, muted('Not sure? '), askButton()),
+  );
+}

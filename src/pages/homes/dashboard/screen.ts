@@ -1,0 +1,143 @@
+/** A company's Overview: a grid of widgets that each person arranges for themselves. */
+import './dashboard.css';
+import { Plus } from 'lucide';
+import type { DashboardSummary } from '#core/homes/dashboard/records';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { icon } from '#pages/kit/icon';
+import { page } from '#pages/kit/layout';
+import { coalesced, debounced, until } from '#pages/kit/lifetime';
+import { repaint } from '#pages/kit/repaint';
+import { loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { toast, toastError } from '#pages/kit/toast';
+import type { MountContext } from '#pages/navigation/modules';
+import { owedModel } from '#pages/payments/owed';
+import { ask } from '#pages/payments/personal';
+import { vaultStrip } from '#pages/shell/workspace/vault-strip';
+import { onSyncOverview } from '#pages/sync/feed';
+import { onLongPress, wireDragging } from './drag';
+import { type LayoutEditor, layoutEditor } from './editor';
+import { followRecords, readSummary, unreadable, viewOf } from './facts';
+import { editCell, keepingFocus, widgetFrame } from './frame';
+import { dashboardHeader } from './header';
+import { kindPrompts } from './kind-prompts';
+import { isViewOnly, loneSmalls, offers, widgetOf } from './layout';
+import { widgetShelf } from './shelf';
+import { type DashboardView, kindKeyOf } from './view';
+
+const LAYOUT = 'dashboard_layout';
+const LAST = 'last';
+const EVENTS = 6;
+const RELOAD_AFTER_MS = 250;
+
+export async function mountOverview(surface: Surface, { mcId, label, signal }: MountContext): Promise<void> {
+  let summary: DashboardSummary | null = null;
+  const more: Pick<DashboardView, 'events' | 'owed'> = { events: [], owed: null };
+  let isPaintDue = false;
+
+  const editor = layoutEditor(paint);
+  const shelf = widgetShelf(editor);
+  const paintHeader = dashboardHeader(surface, { editor, done });
+  const prompts = el('div');
+  const grid = el('div', { class: 'db-grid' });
+  const drag = wireDragging(grid, editor, signal, () => isPaintDue && paint());
+  const reload = debounced(signal, RELOAD_AFTER_MS, () => load().then(paint));
+  const strip = vaultStrip(mcId, reload);
+
+  const load = coalesced(async () => {
+    const [d, events, layouts] = await Promise.all([
+      readSummary(mcId),
+      bridge.networkEvents(mcId, { limit: EVENTS }).catch(() => []),
+      bridge.recordsList(mcId, LAYOUT).catch(() => []),
+    ]);
+    if (signal.aborted) return;
+    summary = d;
+    more.events = events;
+    if (!d) return;
+    if (d.profile.entityType === 'personal' && !isViewOnly()) void readOwed();
+    editor.receive(kindKeyOf(d.profile.entityType), layouts[0]?.body ?? null);
+  });
+
+  async function readOwed(): Promise<void> {
+    const answer = await ask('owedToMe', owedModel);
+    more.owed = answer.ok ? { model: answer.v, words: null } : { model: null, words: answer.words };
+    paint();
+  }
+
+  /** What is under the pointer stays in place while a widget is dragged. */
+  function paint(): void {
+    if (signal.aborted) return;
+    isPaintDue = drag.isDragging();
+    if (isPaintDue) return;
+    if (!summary) {
+      surface.setTitle(label);
+      fill(surface.root, unreadable());
+      return;
+    }
+    const view = viewOf(mcId, summary, more);
+    paintHeader(view);
+    repaint(prompts, kindPrompts(view, reload));
+    keepingFocus(grid, () => fill(grid, tiles(view, editor)));
+    if (!surface.root.contains(grid)) fill(surface.root, page({}, strip.el, prompts, grid));
+    if (editor.isEditing) shelf.paint();
+    else shelf.close();
+  }
+
+  function paintSync(): void {
+    if (!summary || signal.aborted) return;
+    const view = viewOf(mcId, summary, more);
+    paintHeader(view);
+    const shown = grid.querySelector('[data-widget="network"]');
+    const [tile] = editor.isEditing ? [] : widgetsOf(editor).filter(({ widget }) => widget.id === 'network');
+    if (shown && tile) keepingFocus(grid, () => shown.replaceWith(widgetFrame(view, tile.widget, tile.placed.size)));
+  }
+
+  async function done(): Promise<void> {
+    const body = editor.finish();
+    if (!('recordsSave' in bridge)) return toast('This build cannot save the layout', { tone: 'error' });
+    try {
+      await bridge.recordsSave(mcId, LAYOUT, { body });
+      editor.saved(body.widgets);
+    } catch (error) {
+      toastError(error, 'Could not save the layout');
+    }
+  }
+
+  fill(surface.root, loadingState('Reading the company…'));
+  until(signal, strip.dispose, shelf.close);
+  surface.onEscape(editor.cancel);
+  // A copy that is only read has no "Done" to end an edit with.
+  onLongPress(grid, signal, () => !editor.isEditing && !grid.closest('.tc-view'), editor.start);
+  await load();
+  paint();
+  followRecords(mcId, signal, (kind) => {
+    if (kind !== LAYOUT || !editor.isEditing) reload();
+  });
+  until(signal, onSyncOverview(paintSync));
+}
+
+function widgetsOf({ layout, kind }: LayoutEditor) {
+  return layout.flatMap((placed) => {
+    const widget = widgetOf(placed.id);
+    return widget && offers(widget, kind) ? { widget, placed } : [];
+  });
+}
+
+/** The last tile is a small one: the way to more widgets or, while the layout is edited, a place to drop them. */
+function tiles(view: DashboardView, editor: LayoutEditor): HTMLElement[] {
+  const shown = widgetsOf(editor);
+  const drawn = shown.map(({ widget, placed }) =>
+    editor.isEditing ? editCell(view, widget, placed, editor) : widgetFrame(view, widget, placed.size),
+  );
+  const last = editor.isEditing ? el('div', { class: 'db-slot' }, 'Drop a widget here') : addTile(editor.start);
+  const lone = loneSmalls([...shown.map(({ placed }) => placed), { id: LAST, size: 's' }]);
+  for (const tile of [...drawn, last]) tile.toggleAttribute('data-lone', lone.has(tile.dataset.widget ?? LAST));
+  return [...drawn, last];
+}
+
+function addTile(onClick: () => void): HTMLElement {
+  const tile = el('button', { type: 'button', class: 'db-add tc-widget-edit' }, icon(Plus), 'Add a widget');
+  tile.addEventListener('click', onClick);
+  return tile;
+}

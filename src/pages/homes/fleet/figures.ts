@@ -1,0 +1,209 @@
+/** The figures of the manager's home: what waits, what is missing, what runs over. */
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { cashMoney } from '#pages/kit/surfaces/money';
+import { navigate } from '#pages/navigation/routes';
+import { maxBy, minBy, sumBy } from '#shared/collections';
+import { agoWords, localDaysAgo, parseStamp } from '#shared/stamps';
+import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
+import { type KpiCardInput, kpiCard } from '../blocks/cards';
+import { budgetOver } from '../rules/budget';
+import { daysLate } from '../rules/due';
+import { categoryWords, shortDate } from '../rules/words';
+import { overPlan } from '../signals/glance';
+import { type FleetCompany, largestSum } from './company';
+import { fleetTotals } from './rows';
+
+/** A count of nothing says something once the bank has a week behind it. */
+const WEEK = 7;
+const TOLD_OVERRUNS = 2;
+const TOLD_CURRENCIES = 2;
+
+export function figureCards(
+  companies: readonly FleetCompany[],
+  historyFrom: string | null,
+  now: number,
+): HTMLElement[] {
+  const hasWeek = historyFrom !== null && daysLate(historyFrom, now) >= WEEK;
+  const figures = [ownersFigure(companies, hasWeek, now), receiptsFigure(companies, hasWeek), budgetsFigure(companies)];
+  return figures.map(kpiCard);
+}
+
+function companiesWords(count: number): string {
+  return plural(count, 'company', 'companies');
+}
+
+function ownersFigure(companies: readonly FleetCompany[], hasWeek: boolean, now: number): KpiCardInput {
+  const label = 'Waiting for owners';
+  const waiting = companies.flatMap((company) => company.waitingOwner.map((payment) => ({ ...payment, company })));
+  if (waiting.length === 0) {
+    if (hasWeek) return { label, figure: 'None', sub: 'Nothing waits for an owner', chip: 'clear', tone: 'ok' };
+    const sub = 'A payment an operator asks the owner about lands here, with who asked and why.';
+    return { label, figure: '—', sub, chip: 'none yet', tone: 'ghost', ghost: true };
+  }
+  const sum = largestSum(waiting.map(({ amount, currency }) => ({ [currency]: amount })));
+  const oldest = minBy(
+    waiting.filter(({ askedAt }) => askedAt),
+    ({ askedAt }) => parseStamp(askedAt),
+  );
+  const days = localDaysAgo(oldest?.askedAt, now);
+  const sub =
+    oldest && days !== null
+      ? `Oldest asked ${agoWords(days)} · ${oldest.company.label}`
+      : plural(waiting.length, 'payment');
+  return { label, figure: `${waiting.length} · ${sum}`, sub, chip: 'decide', tone: 'warn' };
+}
+
+function receiptsFigure(companies: readonly FleetCompany[], hasWeek: boolean): KpiCardInput {
+  const label = 'Receipts missing';
+  const missing = companies.map(({ undocumented }) => undocumented).filter(({ count }) => count > 0);
+  const count = sumBy(missing, (one) => one.count);
+  if (count === 0) {
+    if (hasWeek) return { label, figure: 'None', sub: 'Every payment has its document', chip: 'clear', tone: 'ok' };
+    const sub = 'Card and bank payments without their receipt are counted once the bank has a week behind it.';
+    return { label, figure: '—', sub, chip: 'from next week', tone: 'ghost', ghost: true };
+  }
+  const areCards = sumBy(missing, ({ cards }) => cards) * 2 > count;
+  const [oldest] = missing.flatMap((one) => one.oldest ?? []).sort();
+  return {
+    label,
+    figure: `${count} · ${largestSum(missing.map(({ byCurrency }) => byCurrency))}`,
+    sub: joinPresent([
+      `${areCards ? 'Card payments' : 'Payments'} without a receipt`,
+      oldest && `oldest ${shortDate(oldest)}`,
+    ]),
+    chip: companiesWords(missing.length),
+    tone: 'warn',
+  };
+}
+
+function budgetsFigure(companies: readonly FleetCompany[]): KpiCardInput {
+  const label = 'Budgets';
+  const planned = companies.filter(({ budgets }) => budgets.length > 0);
+  if (planned.length === 0) {
+    const [first] = companies;
+    return {
+      label,
+      figure: 'Not set',
+      sub: 'A budget per company shows what is over plan, category by category.',
+      chip: 'set up',
+      tone: 'rose',
+      ghost: true,
+      action: { label: 'Set a budget', run: () => first && navigate({ mcId: first.mcId, module: 'budget' }) },
+    };
+  }
+  const over = planned
+    .flatMap((company) =>
+      company.budgets.flatMap((line) => {
+        const percent = line.state ? budgetOver(line) : overPlan(line.actualCents, line.expectedCents);
+        return percent === null ? [] : { company: company.label, category: line.category, percent };
+      }),
+    )
+    .sort((one, other) => other.percent - one.percent);
+  const [worst] = over;
+  if (!worst) {
+    const have = `${planned.length} ${pluralWord(planned.length, 'company has', 'companies have')} a budget`;
+    const sub = `${have} · no category is over where it should be today`;
+    return { label, figure: 'None over', sub, chip: 'clear', tone: 'ok' };
+  }
+  const lines = over.slice(0, TOLD_OVERRUNS).map(({ category, percent }) => {
+    return `${capitalize(categoryWords(category))} +${percent}%`;
+  });
+  const sub = `${lines.join(' · ')}, ${worst.company}`;
+  return { label, figure: `${over.length} over plan`, sub, chip: 'look', tone: 'warn' };
+}
+
+/** Holds the card of the cash books, once there are any. */
+export function cashFleetSlot(mcIds: readonly number[], signal: AbortSignal): HTMLElement {
+  const slot = el('div', { hidden: '' });
+  async function show(): Promise<void> {
+    const switches = await bridge.featureFlags().catch(() => null);
+    if (!switches?.cash_book || signal.aborted) return;
+    const books = (await bridge.cashFleet().catch(() => [])).filter(({ mcId }) => mcIds.includes(mcId));
+    const [first] = books;
+    if (!first || signal.aborted) return;
+    fill(slot, kpiCard(booksFigure(books, () => navigate({ mcId: first.mcId, module: 'cash' }))));
+    slot.hidden = false;
+  }
+  void show();
+  return slot;
+}
+
+interface Book {
+  label: string;
+  byCurrency: Record<string, number>;
+  warning: boolean;
+}
+
+function booksFigure(books: readonly Book[], openBook: () => void): KpiCardInput {
+  const totals = fleetTotals(books);
+  const sums = totals
+    .slice(0, TOLD_CURRENCIES)
+    .map(({ minor, currency }) => cashMoney(minor, currency).replace(/\.00$/, ''));
+  const others = totals.length - sums.length;
+  const short = books.filter(({ warning }) => warning).map(({ label }) => label);
+  const keep = `${books.length} ${pluralWord(books.length, 'company keeps', 'companies keep')} a cash book`;
+  return {
+    label: 'Cash onboard across the fleet',
+    figure: sums.length > 0 ? `${sums.join(' · ')}${others > 0 ? ` +${others}` : ''}` : '—',
+    sub:
+      short.length > 0
+        ? `${short.join(', ')}: more spent than the book holds — count the box`
+        : `${keep} · each currency on its own`,
+    chip: short.length > 0 ? 'count' : 'cash',
+    tone: short.length > 0 ? 'warn' : 'ok',
+    action: { label: 'Open the book', run: openBook },
+  };
+}
+
+interface ToPayRow {
+  mcId: number;
+  on: boolean | null;
+  counts: Readonly<Record<'open' | 'asked_of_me' | 'ready_to_pay' | 'needs_info', number>>;
+}
+
+/** The bills of every company that has To Pay; null when none has. */
+export function fleetToPay(rows: readonly ToPayRow[]) {
+  const on = rows.filter((row) => row.on === true);
+  const most = Math.max(...on.map(({ counts }) => counts.asked_of_me));
+  const busiest = maxBy(
+    on.filter(({ counts }) => counts.asked_of_me === most),
+    ({ counts }) => counts.open,
+  );
+  if (!busiest) return null;
+  return {
+    open: sumBy(on, ({ counts }) => counts.open),
+    askedOfMe: sumBy(on, ({ counts }) => counts.asked_of_me),
+    readyToPay: sumBy(on, ({ counts }) => counts.ready_to_pay),
+    needsInfo: sumBy(on, ({ counts }) => counts.needs_info),
+    companies: on.filter(({ counts }) => counts.open > 0).length,
+    /** The company that asks most of the person. */
+    first: busiest.mcId,
+  };
+}
+
+/** Null when no company has To Pay, and once the person has left. */
+export async function toPayFleetCard(mcIds: number[], signal: AbortSignal): Promise<HTMLElement | null> {
+  const switches = await bridge.featureFlags().catch(() => null);
+  if (mcIds.length === 0 || !switches?.to_pay || signal.aborted) return null;
+  const bills = fleetToPay(await bridge.toPaySummary(mcIds).catch(() => []));
+  if (!bills || signal.aborted) return null;
+  const { open, askedOfMe, readyToPay, needsInfo, companies, first } = bills;
+  const label = 'To Pay across the fleet';
+  if (open === 0) {
+    return kpiCard({ label, figure: 'None', sub: 'No bill waits in any company', chip: 'clear', tone: 'ok' });
+  }
+  const waiting = joinPresent([
+    askedOfMe > 0 && `${askedOfMe} asked of you`,
+    readyToPay > 0 && `${readyToPay} ready to pay`,
+    needsInfo > 0 && `${needsInfo} need info`,
+  ]);
+  return kpiCard({
+    label,
+    figure: `${open} open`,
+    sub: waiting || 'Nothing waits for you',
+    chip: companiesWords(companies),
+    tone: askedOfMe > 0 ? 'rose' : 'warn',
+    action: { label: 'Open To Pay', run: () => navigate({ mcId: first, module: 'topay' }) },
+  });
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import type { HomeExtra } from '#core/homes/records';
+import { answeredWords, paidThisWeek } from '../rules/money';
+import { fleetToPay } from './figures';
+import { whoFrom } from './who';
+
+const NOW = new Date('2026-06-17T12:00').getTime();
+
+function member(name: string, role: string, abilities: string[] = [], status = 'active') {
+  return { status, role, abilities, person: { uid: name.toUpperCase(), name } };
+}
+
+test('who should act is a person of the right role who can, and never who looks', () => {
+  const people = [
+    member('Marco', 'manager', ['bank.hold', 'payroll.run']),
+    member('Odile', 'operator'),
+    member('Callum', 'captain', ['bank.hold']),
+    member('Gone', 'owner', [], 'suspended'),
+  ];
+  const nameOf = (whoRole: Parameters<typeof whoFrom>[0]['whoRole'], whoName: string | null = null) =>
+    whoFrom({ whoRole, whoName }, people, 'marco').label;
+  expect(nameOf('bank')).toBe('Callum');
+  expect(nameOf('bank', 'Odile Ferrand')).toBe('Odile Ferrand');
+  expect(nameOf('operator')).toBe('Odile');
+  expect(nameOf('owner')).toBe('The owner');
+  expect(nameOf('payroll')).toBe('Not assigned yet');
+  expect(whoFrom({ whoRole: 'bank', whoName: null }, null, null)).toEqual({
+    name: null,
+    label: 'Whoever holds the bank',
+    role: 'Holds the bank',
+  });
+});
+
+test('To Pay is summed over the companies that have it, and opens where most is asked', () => {
+  const counts = (open: number, asked_of_me: number) => ({ open, asked_of_me, ready_to_pay: 1, needs_info: 0 });
+  const rows = [
+    { mcId: 1, on: true, counts: counts(2, 1) },
+    { mcId: 2, on: true, counts: counts(5, 1) },
+    { mcId: 3, on: null, counts: counts(9, 9) },
+  ];
+  expect(fleetToPay(rows)).toEqual({ open: 7, askedOfMe: 2, readyToPay: 2, needsInfo: 0, companies: 2, first: 2 });
+  expect(fleetToPay(rows.slice(2))).toBeNull();
+});
+
+test('the banks answered today, or when the stalest did', () => {
+  const [morning, noon, yesterday] = ['2026-06-17T09:05', '2026-06-17T11:30', '2026-06-16T18:00'].map((time) =>
+    new Date(time).toISOString(),
+  );
+  const words = (...times: (string | null | undefined)[]) =>
+    answeredWords(
+      times.map((time) => time ?? null),
+      'the banks',
+      NOW,
+    );
+  expect(words(noon, morning)).toBe('the banks answered at 09:05');
+  expect(words(noon, yesterday, null)).toBe('the banks answered at 11:30 · 2 not read today');
+  expect(words(yesterday)).toBe('the banks answered at 18:00 on 16 Jun');
+  expect(words(null)).toBeNull();
+});
+
+test('the week’s payments are shown in one currency, the main one if any went out in it', () => {
+  const week = (paid: Record<string, number>) =>
+    ({ week: { paidCount: Object.keys(paid).length, paid, filed: 0, decided: 0 } }) as Partial<HomeExtra> as HomeExtra;
+  expect(paidThisWeek([week({ USD: 900 }), week({ EUR: 50 })], 'EUR')).toEqual({
+    count: 2,
+    sum: { amount: 50, currency: 'EUR' },
+  });
+  expect(paidThisWeek([week({ USD: 900, GBP: 5 })], 'EUR').sum).toEqual({ amount: 900, currency: 'USD' });
+  expect(paidThisWeek([week({})], 'EUR')).toEqual({ count: 0, sum: null });
+});

@@ -1,0 +1,190 @@
+/** The manager's home: what needs someone today across a whole fleet of companies. */
+import './fleet.css';
+import { allAccess, getStatus } from '#pages/account/identity';
+import { signedInPerson } from '#pages/account/identity/words';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { coalesced } from '#pages/kit/lifetime';
+import type { Surface } from '#pages/kit/surfaces';
+import { openBanking } from '#pages/navigation/ledger-link';
+import { navigate } from '#pages/navigation/routes';
+import { now } from '#shared/clock';
+import { joinPresent, plural, pluralWord } from '#shared/text';
+import { cashCard } from '../blocks/cash-card';
+import { timeline } from '../blocks/timeline';
+import { roleWord } from '../choice';
+import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
+import { personName } from '../frame/people';
+import { refreshEverything } from '../frame/refresh';
+import { lastSeen, sinceSlot } from '../frame/since';
+import { stepUpSlot } from '../frame/step-up';
+import type { HomeContext } from '../registry';
+import { answeredWords, type HomeMoney, homeMoney } from '../rules/money';
+import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
+import { vatInScope } from '../rules/vat';
+import { longDay, partOfDay } from '../rules/words';
+import { timelineEvents } from '../signals/calendar';
+import { hasBank } from '../signals/day';
+import { budgetsCard } from './budgets';
+import type { FleetCompany } from './company';
+import { cashFleetSlot, figureCards, toPayFleetCard } from './figures';
+import { glanceCard, whereCard } from './glance';
+import { needsCard, sendSummary, setupNeedsCard } from './needs';
+import { type FleetRow, fleetLead, fleetRows } from './rows';
+import { setupWaitingCard, waitingCard } from './waiting';
+
+const LINE_DAYS = 30;
+
+/** What one drawing of the home knows. */
+interface Fleet {
+  at: number;
+  context: HomeContext;
+  person: string | null;
+  since: string | null;
+  companies: FleetCompany[];
+  rows: FleetRow[];
+  money: HomeMoney;
+  /** Null once the companies are settled in. */
+  setup: SetupRow[] | null;
+  redraw: () => Promise<void>;
+}
+
+export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
+  const { app, mcIds, signal } = context;
+  const redraw: () => Promise<void> = coalesced(async () => {
+    const at = now();
+    const since = lastSeen(app);
+    const [facts, person] = await Promise.all([
+      bridge.roleHomeFacts('fleet', { mcIds, ...(since && { since }) }).catch(() => null),
+      personName(),
+    ]);
+    if (signal.aborted) return;
+    if (!facts) {
+      fill(root, unreadable());
+      return;
+    }
+    const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
+    const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
+    const isNew = settingUp(
+      companies.map(({ extra }) => extra),
+      at,
+    );
+    const setup = isNew ? setupRows(ready) : null;
+    const rows = fleetRows(companies, at);
+    fill(root, fleetPage({ at, context, person, since, companies, rows, money: homeMoney(companies), setup, redraw }));
+  });
+  await redraw();
+}
+
+function fleetPage(fleet: Fleet): HTMLElement {
+  const { at, context, person, since, companies, rows, money, setup } = fleet;
+  const { signal } = context;
+  const mcIds = companies.map(({ mcId }) => mcId);
+  const figures = el(
+    'div',
+    { class: 'fh-figures' },
+    figureCards(companies, money.historyFrom, at),
+    cashFleetSlot(mcIds, signal),
+  );
+  void toPayFleetCard(mcIds, signal).then((card) => card && figures.append(card));
+  const ownUid = signedInPerson(getStatus())?.uid.toLowerCase() ?? null;
+  return el(
+    'div',
+    { class: 'rh-page' },
+    stepUpSlot(signal),
+    header(fleet),
+    sinceSlot(since, companies, money.main, at),
+    el(
+      'div',
+      { class: 'fh-top' },
+      moneyCard(fleet),
+      figures,
+      setup ? setupWaitingCard(setup) : waitingCard(companies, at),
+    ),
+    el(
+      'div',
+      { class: 'fh-middle' },
+      setup
+        ? setupNeedsCard(setup, { companies, person })
+        : needsCard(rows, { companies, main: money.main, person, ownUid, signal }),
+      budgetsCard(companies, () => openFirst(fleet, 'budget')),
+      whereCard(companies, at),
+    ),
+    glanceCard(companies, at),
+    calendar(fleet),
+    overviewLink(context.showOverview),
+  );
+}
+
+function openFirst({ companies: [first] }: Fleet, module: string): void {
+  if (first) navigate({ mcId: first.mcId, module });
+}
+
+function header(fleet: Fleet): HTMLElement {
+  const { at, context, person, companies, rows, setup, redraw } = fleet;
+  const role = roleWord('fleet', allAccess(), getStatus()?.godmode === true);
+  const count = plural(companies.length, 'company', 'companies');
+  const send = homeButton('Send the team a summary', { kind: 'pri', onClick: () => sendSummary(rows, at) });
+  send.disabled = rows.length === 0;
+  return homeHeader({
+    eyebrow: joinPresent(['Thistlecomb', person, role, count]),
+    title: `The fleet this ${partOfDay(at)}`,
+    lead: setup ? setupLead(setup, count, at) : fleetLead(rows, at),
+    side: [
+      ...refreshEverything(context.signal, redraw),
+      homeButton('Ask Tolvik', { onClick: () => openFirst(fleet, 'ask') }),
+      setup ? homeButton('Invite the team', { kind: 'pri', onClick: () => openFirst(fleet, 'people') }) : send,
+    ],
+  });
+}
+
+function setupLead(steps: readonly SetupRow[], count: string, at: number): string {
+  const left = steps.filter(({ done }) => !done).length;
+  return `${longDay(at)} · Welcome aboard — ${count} in, ${plural(left, 'step')} to a full cockpit.`;
+}
+
+function moneyCard({ at, companies, money }: Fleet): HTMLElement {
+  const { main } = money;
+  const banked = companies.filter(hasBank);
+  const scope = `${banked.length} of ${companies.length} ${pluralWord(companies.length, 'company', 'companies')}`;
+  const times = banked.map(({ bankAt }) => bankAt);
+  const answered = answeredWords(times, 'the banks', at) ?? 'the banks answered at —';
+  const inMain =
+    main === null
+      ? []
+      : companies.map(({ label, cash, extra }) => {
+          return { name: label, amount: cash?.byCurrency[main] ?? 0, values: extra?.series.balance[main] };
+        });
+  const [first] = companies;
+  return cashCard({
+    ...money,
+    flow: null,
+    title: 'Money in banks',
+    when: banked.length > 0 ? joinPresent([scope, answered]) : 'no bank connected yet',
+    split: inMain.filter(({ amount }) => amount > 0).sort((one, other) => other.amount - one.amount),
+    byCompany: inMain.flatMap(({ name, values }) => (values ? { name, values: values.slice(-LINE_DAYS) } : [])),
+    firstWords: 'The fleet’s line draws itself from tomorrow',
+    onConnect: () => first && openBanking(first.mcId),
+  });
+}
+
+function calendar(fleet: Fleet): HTMLElement {
+  const { at, companies } = fleet;
+  const events = timelineEvents({
+    now: at,
+    several: companies.length > 1,
+    companies: companies.map(({ extra, waitingOwner, ...company }) => {
+      return { ...company, waiting: waitingOwner.length, nextDue: extra?.nextDue };
+    }),
+  });
+  const meta = 'payroll days, renewals, the VAT, invoices due, owner decisions';
+  return timeline('The next 30 days, every company', meta, events, at, {
+    title: 'Nothing on the fleet’s calendar yet',
+    sub: 'Each company’s payroll day, certificate renewals, VAT returns and invoices due land here by themselves once their papers are in.',
+    actions: [
+      ['Add certificates', () => openFirst(fleet, 'company')],
+      ['Set the payroll days', () => openFirst(fleet, 'payroll')],
+      ['Confirm the VAT profiles', () => openFirst(fleet, 'tax')],
+    ],
+  });
+}

@@ -1,0 +1,195 @@
+/** What needs someone today, company by company, and how that is put to the people who should act. */
+import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import { sumBy } from '#shared/collections';
+import { dayParts, daysBetween, localDay } from '#shared/days';
+import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
+import { isKeyOf } from '#shared/values';
+import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
+import { daysUntil, dueDate, ordinalDay } from '../rules/due';
+import { byLargest, categoryWords, dayOf, longDay, monthName, shortDate, shortWhen } from '../rules/words';
+
+/** A bank whose last answer is this many days old needs someone. */
+export const BANK_LATE_DAYS = 2;
+export const RENEW_DAYS = 30;
+export const PAYROLL_DAYS = 30;
+
+export const RUN_WORD: Record<PayrollGlance['run'], string> = {
+  none: 'draft not started',
+  draft: 'draft not approved yet',
+  approved: 'approved · not all paid',
+  paid: 'paid',
+};
+
+/** In the order in which they are listed. */
+const KINDS = ['bank', 'owner', 'budget', 'renewal', 'payroll', 'receipts'] as const;
+
+export interface FleetRow {
+  kind: (typeof KINDS)[number];
+  mcId: number;
+  company: string;
+  title: string;
+  sub: string;
+  /** Who should act, and their name where it is known. */
+  whoRole: 'bank' | 'owner' | 'you' | 'captain' | 'payroll' | 'operator';
+  whoName: string | null;
+}
+
+type Need = Pick<FleetRow, 'kind' | 'title' | 'sub' | 'whoRole'> & { whoName?: string | null };
+
+export type NeedyCompany = Pick<
+  FleetCompanyFacts,
+  | 'mcId'
+  | 'label'
+  | 'cash'
+  | 'bankAt'
+  | 'bankHolder'
+  | 'waitingOwner'
+  | 'budgets'
+  | 'renewals'
+  | 'payroll'
+  | 'undocumented'
+>;
+
+export function fleetRows(companies: readonly NeedyCompany[], now: number): FleetRow[] {
+  return companies
+    .flatMap((company) =>
+      needsOf(company, now).map((need): FleetRow => {
+        return { whoName: null, ...need, mcId: company.mcId, company: company.label };
+      }),
+    )
+    .sort((a, b) => KINDS.indexOf(a.kind) - KINDS.indexOf(b.kind) || a.company.localeCompare(b.company));
+}
+
+function needsOf(company: NeedyCompany, now: number): Need[] {
+  return [
+    ...bankNeeds(company, now),
+    ...company.waitingOwner.map((payment) => ownerNeed(payment, now)),
+    ...company.budgets.flatMap(budgetNeeds),
+    ...company.renewals.flatMap((renewal) => renewalNeeds(renewal, now)),
+    ...payrollNeeds(company.payroll, now),
+    ...receiptNeeds(company.undocumented),
+  ];
+}
+
+function bankNeeds({ bankAt, cash, bankHolder }: NeedyCompany, now: number): Need[] {
+  const who = { kind: 'bank', whoRole: 'bank', whoName: bankHolder } as const;
+  const day = dayOf(bankAt);
+  if (day === null) {
+    if (cash !== null) return [];
+    return [{ ...who, title: 'The bank has not been read yet', sub: 'Nothing from the bank is in Tolvik yet' }];
+  }
+  const days = daysBetween(day, localDay(now));
+  if (days < BANK_LATE_DAYS) return [];
+  const sub = 'Payments made since then are not in Tolvik yet';
+  return [{ ...who, title: `The bank last answered ${days} days ago`, sub }];
+}
+
+function ownerNeed(payment: FleetCompanyFacts['waitingOwner'][number], now: number): Need {
+  const { amount, currency, beneficiaryName, reference, askedAt, askNote, firstToPayee } = payment;
+  const since = askedAt ? ` since ${shortWhen(askedAt, now)}` : '';
+  const note = askNote ? `“${askNote}”` : beneficiaryName && reference;
+  return {
+    kind: 'owner',
+    title: `${wholeMoney(amount, currency)} waits for the owner${since}`,
+    sub: joinPresent([beneficiaryName || reference || 'Payment', firstToPayee ? 'first payment to this payee' : note]),
+    whoRole: 'owner',
+  };
+}
+
+function budgetNeeds(line: BudgetLineUse): Need[] {
+  const over = budgetOver(line);
+  if (over === null) return [];
+  const { category, currency, state, actualCents, expectedCents, annualCents, projectedCents = 0 } = line;
+  const name = capitalize(categoryWords(category));
+  const money = (cents: number) => wholeMoney(cents / 100, currency);
+  const need = { kind: 'budget', whoRole: 'you' } as const;
+  if (!state) {
+    const title = `${name} ${isPlural(category) ? 'are' : 'is'} ${over}% over budget`;
+    return [{ ...need, title, sub: `${money(actualCents)} spent of ${money(expectedCents)} expected by now` }];
+  }
+  const how = isKeyOf(state, V2_OVER) ? V2_OVER[state] : 'over plan';
+  const spent = `${money(actualCents)} spent and committed of a ${money(annualCents)} budget`;
+  return [
+    {
+      ...need,
+      title: `${name}: ${how} · ${over}% over at year end`,
+      sub: `${spent} · projected ${money(projectedCents)}`,
+    },
+  ];
+}
+
+function renewalNeeds({ name, expiresOn }: RenewalDue, now: number): Need[] {
+  const days = daysUntil(expiresOn, now);
+  if (days === null || days > RENEW_DAYS) return [];
+  const sub = `Ends ${shortDate(expiresOn)} · the renewal is not on file yet`;
+  return [{ kind: 'renewal', title: `${name} ${endWords(days)}`, sub, whoRole: 'captain' }];
+}
+
+function endWords(days: number): string {
+  if (days > 0) return `ends in ${plural(days, 'day')}`;
+  if (days === 0) return 'ends today';
+  return days === -1 ? 'ended yesterday' : `ended ${-days} days ago`;
+}
+
+function payrollNeeds(payroll: PayrollGlance | null, now: number): Need[] {
+  if (!payroll || payroll.run === 'paid') return [];
+  const due = dueDate(payroll);
+  const days = daysUntil(due, now);
+  if (days !== null && days > PAYROLL_DAYS) return [];
+  const when = due ? `payroll is due on the ${ordinalDay(dayParts(due).date)}` : 'payroll · no pay day set';
+  const sub = `${payroll.crew} crew · ${RUN_WORD[payroll.run]}`;
+  return [{ kind: 'payroll', title: `${monthName(payroll.period)} ${when}`, sub, whoRole: 'payroll' }];
+}
+
+function receiptNeeds({ count, byCurrency, cards, oldest }: FleetCompanyFacts['undocumented']): Need[] {
+  if (count === 0) return [];
+  const [largest] = byLargest(byCurrency);
+  const sub = joinPresent([
+    largest && wholeMoney(largest[1], largest[0]),
+    cards * 2 > count && 'mostly crew cards',
+    oldest && `oldest ${shortDate(oldest)}`,
+  ]);
+  return [{ kind: 'receipts', title: `${plural(count, 'receipt')} missing`, sub, whoRole: 'operator' }];
+}
+
+export function fleetLead(rows: readonly unknown[], now: number): string {
+  const things = `${rows.length} ${pluralWord(rows.length, 'thing needs', 'things need')} someone today`;
+  return joinPresent([longDay(now), rows.length > 0 ? things : 'nothing needs anyone today']);
+}
+
+type Told = Pick<FleetRow, 'title' | 'sub'>;
+
+/** A note that reminds someone of one row. */
+export function reminderText({ title, sub }: Told, to: string | null): string {
+  return `${to ? `For ${to}: ` : ''}${title}${sub ? ` — ${sub}` : ''}.`;
+}
+
+/** A note that tells a company's people all that it needs today. */
+export function teamSummary(company: string, rows: readonly Told[], now: number): string {
+  const lines = rows.map(({ title, sub }) => `• ${title}${sub ? ` (${sub})` : ''}`);
+  return [`${company} · ${longDay(now)}`, ...lines].join('\n');
+}
+
+/** The line under the crew's receipts of the week. */
+export function crewLine(receipts: readonly Pick<CrewReceipt, 'matched'>[]): string {
+  const matched = receipts.filter((receipt) => receipt.matched).length;
+  const left = receipts.length - matched;
+  if (receipts.length === 0) return 'No receipts from the crew this week.';
+  return joinPresent([matched > 0 && `${matched} matched automatically`, left > 0 && `${left} to look at`]);
+}
+
+/** What the fleet's cash books hold: euros first, then the largest. */
+export function fleetTotals(
+  books: readonly { byCurrency: Readonly<Record<string, number>> }[],
+): { currency: string; minor: number }[] {
+  const entries = books.flatMap(({ byCurrency }) => Object.entries(byCurrency));
+  return [...Map.groupBy(entries, ([currency]) => currency)]
+    .map(([currency, amounts]) => ({ currency, minor: sumBy(amounts, ([, minor]) => minor) }))
+    .sort(
+      (a, b) =>
+        Number(b.currency === 'EUR') - Number(a.currency === 'EUR') ||
+        Math.abs(b.minor) - Math.abs(a.minor) ||
+        a.currency.localeCompare(b.currency),
+    );
+}

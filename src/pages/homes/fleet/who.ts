@@ -1,0 +1,56 @@
+/** Who should act on what a company needs. */
+import type { Member } from '#pages/people/members';
+import type { Ability, Role } from '#shared/abilities';
+import type { FleetRow } from './rows';
+
+export interface Who {
+  name: string | null;
+  /** The name, or the words in its place. */
+  label: string;
+  role: string;
+}
+
+type Person = Pick<Member, 'status' | 'role' | 'abilities'> & { person: Pick<Member['person'], 'uid' | 'name'> };
+
+interface Search {
+  /** The first of these that anyone has. */
+  roles: Role[];
+  ability?: Ability;
+}
+
+const WHO: Record<FleetRow['whoRole'], { label: string; role: string; search: Search[] }> = {
+  you: { label: 'You', role: 'Manager', search: [] },
+  bank: {
+    label: 'Whoever holds the bank',
+    role: 'Holds the bank',
+    search: [{ roles: ['operator', 'captain', 'manager'], ability: 'bank.hold' }, { roles: ['operator'] }],
+  },
+  owner: { label: 'The owner', role: 'Owner', search: [{ roles: ['owner'] }] },
+  captain: { label: 'Not assigned yet', role: 'Captain', search: [{ roles: ['captain'] }] },
+  payroll: {
+    label: 'Not assigned yet',
+    role: 'Payroll',
+    search: [{ roles: ['operator', 'manager', 'captain'], ability: 'payroll.run' }],
+  },
+  operator: { label: 'The operators', role: 'Operator', search: [{ roles: ['operator', 'captain'] }] },
+};
+
+/** `members` is null while the company's people are not known. The person who looks is never named to themselves. */
+export function whoFrom(
+  { whoRole, whoName }: Pick<FleetRow, 'whoRole' | 'whoName'>,
+  members: readonly Person[] | null,
+  ownUid: string | null,
+): Who {
+  const { label, role, search } = WHO[whoRole];
+  const others = (members ?? []).filter(
+    ({ status, person }) => status !== 'suspended' && (ownUid === null || person.uid?.toLowerCase() !== ownUid),
+  );
+  const found = search.map((each) => firstOf(others, each)).find(Boolean);
+  const name = whoName || found?.person.name.trim() || null;
+  return { name, label: name ?? label, role };
+}
+
+function firstOf(people: readonly Person[], { roles, ability }: Search): Person | undefined {
+  const able = ability ? people.filter(({ abilities }) => abilities.includes(ability)) : people;
+  return roles.map((role) => able.find((person) => person.role === role)).find(Boolean);
+}

@@ -1,0 +1,70 @@
+/** Brings every company up to date, and says how fresh they are. */
+import { RotateCw } from 'lucide';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { el } from '#pages/kit/el';
+import { isShortcut } from '#pages/kit/keys';
+import { until } from '#pages/kit/lifetime';
+import { isModalOpen } from '#pages/kit/sheets';
+import { updatedWords } from '#pages/shell/header-refresh/words';
+import { SERVICE_NAME } from '#shared/addresses';
+import { now } from '#shared/clock';
+import { plural } from '#shared/text';
+
+const REFRESHING = 'Refreshing…';
+
+/** The words and the button for a home's header. `reload` draws the home again, with a new button. */
+export function refreshEverything(signal: AbortSignal, reload: () => unknown): HTMLElement[] {
+  if (!('companyRefresh' in bridge)) return [];
+  let pressed = false;
+  const words = el('span', { class: 'rh-meta hb-upd', 'aria-live': 'polite' });
+  const control = button('Refresh everything', {
+    icon: RotateCw,
+    title: `Bring every company up to date from ${SERVICE_NAME} — a bank too, if it is already signed in (⌘R)`,
+    onClick: () => void refresh(),
+    attributes: { class: 'rh-btn glass' },
+  });
+  const show = (text: string, isRunning: boolean) => {
+    words.textContent = text;
+    control.disabled = isRunning;
+  };
+
+  async function refresh(): Promise<void> {
+    pressed = true;
+    show(REFRESHING, true);
+    const answer = await bridge.companyRefresh(null).catch(() => null);
+    if (signal.aborted) return;
+    if (answer?.ok) await reload();
+    else show(failureWords(answer?.failedFiles ?? 0), false);
+  }
+
+  /** Follows a refresh that was started elsewhere. One started here has words of its own. */
+  async function readStatus(): Promise<void> {
+    const status = await bridge.companyRefreshStatus(null).catch(() => null);
+    if (!status || signal.aborted || pressed) return;
+    const { running, at } = status;
+    const idle = at ? updatedWords(at, now()) : '';
+    show(running ? REFRESHING : idle, running);
+  }
+  void readStatus();
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (!isShortcut(event, 'r') || !control.isConnected || isModalOpen()) return;
+      event.preventDefault();
+      control.click();
+    },
+    { signal },
+  );
+  until(
+    signal,
+    bridge.onCompanyRefreshChanged(() => void readStatus()),
+  );
+  return [words, control];
+}
+
+function failureWords(failedFiles: number): string {
+  return failedFiles > 0
+    ? `${plural(failedFiles, 'file')} could not be fetched`
+    : `${SERVICE_NAME} did not answer in full`;
+}

@@ -1,0 +1,81 @@
+/** The strip that tells what happened since the person last looked, and the stamp that remembers when that was. */
+
+import type { HomeExtra } from '#core/homes/records';
+import { el } from '#pages/kit/el';
+import { readStored, writeStored } from '#pages/kit/storage';
+import { openBanking } from '#pages/navigation/ledger-link';
+import { navigate } from '#pages/navigation/routes';
+import { nowIso } from '#shared/clock';
+import type { AppFlavor } from '#shared/edition';
+import { type SincePart, seenSince, seenWhen, sinceParts } from '../rules/since';
+
+const STAMP_KEY = 'home.lastSeen.v1.';
+
+const SINCE_DOT: Record<SincePart['key'], 'in' | 'out' | 'ok' | 'rose'> = {
+  in: 'in',
+  out: 'out',
+  docs: 'ok',
+  receipts: 'rose',
+  decisions: 'rose',
+};
+
+interface SinceCompany {
+  mcId: number;
+  extra?: Pick<HomeExtra, 'since'> | null;
+}
+
+/** What this run of the page has settled, by edition. */
+const thisRun = new Map<AppFlavor, string>();
+
+/** From when to count. Null when no home of this edition was drawn before this run of the page. */
+export function lastSeen(flavor: AppFlavor): string | null {
+  const key = `${STAMP_KEY}${flavor}`;
+  const seen = seenSince(readStored(key), thisRun.get(flavor) ?? null, nowIso());
+  thisRun.set(flavor, seen.thisRun);
+  if (seen.store) writeStored(key, seen.store);
+  return seen.since;
+}
+
+export function sinceStrip(when: string, parts: readonly SincePart[], onPart: (part: SincePart) => void): HTMLElement {
+  const buttons = parts.map((part) => {
+    const control = el(
+      'button',
+      { type: 'button' },
+      el('i', { class: 'k-dot', 'data-dot': SINCE_DOT[part.key] }),
+      part.text,
+    );
+    control.addEventListener('click', () => onPart(part));
+    return control;
+  });
+  const nothing = 'Nothing new — no money in or out, no document read, nothing from the crew or the owners';
+  return el(
+    'nav',
+    { class: 'rh-since', 'aria-label': 'Since you last looked' },
+    el('span', { class: 'rh-eb' }, `SINCE YOU LAST LOOKED · ${when.toUpperCase()}`),
+    parts.length > 0 ? buttons : el('span', { class: 'k-muted' }, nothing),
+  );
+}
+
+/** Null when there is nothing to count from. */
+export function sinceSlot(
+  since: string | null,
+  companies: readonly SinceCompany[],
+  main: string | null,
+  now: number,
+): HTMLElement | null {
+  if (since === null) return null;
+  const parts = sinceParts(
+    companies.map(({ extra }) => extra?.since),
+    main,
+  );
+  return sinceStrip(seenWhen(since, now), parts, ({ key, top }) => {
+    const company = companies[top] ?? companies[0];
+    if (company) openPart(key, company.mcId);
+  });
+}
+
+function openPart(key: SincePart['key'], mcId: number): void {
+  if (key === 'in' || key === 'out') openBanking(mcId);
+  else if (key === 'decisions') navigate({ mcId, module: 'payments' });
+  else navigate({ mcId, module: 'documents', params: { tab: key === 'docs' ? 'library' : 'reconcile' } });
+}

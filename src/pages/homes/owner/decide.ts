@@ -1,0 +1,182 @@
+/** The payments that wait for the owner: those asked of them here, and those that lie at a bank. */
+import type { ApprovalFacts, BankWait, OwnerHomeFacts } from '#core/homes/records';
+import type { ApprovalItem } from '#core/payments/approval';
+import type { DecisionWord } from '#core/payments/approval/decisions';
+import { amount } from '#pages/kit/amount';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { row } from '#pages/kit/layout';
+import { muted, toned } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { noteBox } from '#pages/payments/approval-cards';
+import { isOpenApproval } from '#pages/payments/approval-cards/words';
+import { SERVICE_NAME } from '#shared/addresses';
+import { getOrCreate } from '#shared/collections';
+import { DAY_MS, isoWeekday, localDay, localTime, SHORT_WEEKDAY_NAMES } from '#shared/days';
+import { isoUtc } from '#shared/stamps';
+import { capitalize, compareText, joinPresent } from '#shared/text';
+import { card, chip } from '../blocks/pieces';
+import { shortDate } from '../rules/words';
+import { bankWaitChip, decideContextLine } from './words/decide';
+
+type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
+
+const DONE: Record<Decision, string> = {
+  approved: 'Approved — the operator can send it',
+  declined: 'Declined',
+  question: 'Question sent',
+};
+
+const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
+  question: 'You asked a question — waiting for the answer',
+  changed: 'Changed since you approved it — decide again',
+};
+
+const NOTHING =
+  'Nothing waits for your decision. When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
+
+interface DecideOptions {
+  facts: OwnerHomeFacts;
+  companyOf(mcId: number): string | null;
+  now: number;
+  signal: AbortSignal;
+  /** How many payments wait; null while they are being read. */
+  onCount(count: number | null): void;
+}
+
+/** Fills the host now, again once the asked payments are read, and after every decision. */
+export function decideSection(host: HTMLElement, options: DecideOptions): void {
+  const { facts, companyOf, now, signal, onCount } = options;
+  const waits = facts.companies.flatMap(({ label, bankWaits }) => bankWaits.map((wait) => bankWaitCard(wait, label)));
+  let asked: ApprovalItem[] | null = facts.companies.length > 0 ? null : [];
+
+  // A card stays while its payment does, with the note that is being written in it.
+  const cards = new Map<ApprovalItem, HTMLElement>();
+  const cardOf = (item: ApprovalItem) => {
+    const about = { company: companyOf(item.managedClientId), context: facts.decide[item.paymentRecordId], now };
+    return askedCard(item, about, (decision, note) => decide(item, decision, note));
+  };
+
+  function paint(): void {
+    const total = asked && asked.length + waits.length;
+    let quiet: string | null = null;
+    if (asked === null) quiet = 'Looking for the payments that wait for you…';
+    else if (total === 0) quiet = NOTHING;
+    fill(
+      host,
+      el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', total?.toString()])),
+      quiet && card('oh-quiet', 'Decide', muted(quiet)),
+      (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
+      waits,
+    );
+    onCount(total);
+  }
+
+  /** Answers whether the decision was taken. */
+  async function decide(item: ApprovalItem, decision: Decision, note: string): Promise<boolean> {
+    const answer = await bridge
+      .approvalDecide(item.managedClientId, item.paymentRecordId, decision, note || undefined)
+      .catch((error: unknown) => ({ ok: false, error: ipcErrorText(error) }));
+    if (!answer.ok) {
+      const refusal = 'error' in answer && answer.error;
+      toast(refusal || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
+      return false;
+    }
+    toast(DONE[decision]);
+    asked = (asked ?? []).flatMap((each) => {
+      if (each !== item) return each;
+      return decision === 'question' ? { ...each, state: decision } : [];
+    });
+    if (!signal.aborted) paint();
+    return true;
+  }
+
+  async function read(): Promise<void> {
+    const lists = await Promise.all(facts.companies.map(({ mcId }) => bridge.approvalsList(mcId).catch(() => [])));
+    if (signal.aborted) return;
+    asked = lists
+      .flat()
+      .filter((item) => isOpenApproval(item) && item.canDecide)
+      .sort((one, other) => compareText(askedAt(one), askedAt(other)));
+    paint();
+  }
+
+  paint();
+  if (asked === null) void read();
+}
+
+function askedAt({ askedAt: at, payment }: ApprovalItem): string {
+  return isoUtc(at) ?? isoUtc(payment.createdAt) ?? '';
+}
+
+interface About {
+  company: string | null;
+  context: ApprovalFacts | undefined;
+  now: number;
+}
+
+function askedCard(
+  item: ApprovalItem,
+  { company, context, now }: About,
+  decide: (decision: Decision, note: string) => Promise<boolean>,
+): HTMLElement {
+  const { payment, askedBy, askNote, state } = item;
+  const asker = askedBy && joinPresent([`asked by ${askedBy}`, clockOrDay(item.askedAt, now)], ', ');
+  const line = STATE_LINES[state];
+  const known = decideContextLine(context);
+  const withNote = (decision: Decision, label: string, goLabel: string, required: boolean) => () =>
+    noteBox(element, label, goLabel, (note) => decide(decision, note), required);
+  const element: HTMLElement = paymentCard(
+    payment,
+    joinPresent([company, payment.reference, asker]),
+    line && toned('warn', line),
+    askNote && el('p', {}, `“${askNote}”`),
+    known && muted(capitalize(known)),
+    row(
+      { wrap: true, justify: 'end' },
+      button('Decline', { onClick: withNote('declined', 'Why not? (optional)', 'Decline', false) }),
+      button('Ask a question', { onClick: withNote('question', 'Your question for the operator', 'Ask', true) }),
+      button('Approve', { kind: 'primary', onClick: () => decide('approved', '') }),
+    ),
+  );
+  return element;
+}
+
+/** It has no buttons: the payment is finished in the bank. */
+function bankWaitCard(wait: BankWait, company: string): HTMLElement {
+  const place = `waiting in ${wait.bankName.replace(/ Business$/, '')}`;
+  const sub = joinPresent([company, wait.reference, place]);
+  return paymentCard(wait, sub, row({}, chip(bankWaitChip(wait), 'warn')));
+}
+
+function paymentCard(
+  payment: Pick<BankWait, 'amount' | 'currency' | 'beneficiaryName' | 'reference'>,
+  sub: string,
+  ...rest: Content[]
+): HTMLElement {
+  const payee = payment.beneficiaryName || payment.reference || 'Payment';
+  return card(
+    'oh-payment',
+    payee,
+    el(
+      'div',
+      { class: 'oh-payment-top' },
+      el('div', {}, el('h3', {}, payee), muted(sub)),
+      amount(payment.amount, payment.currency),
+    ),
+    ...rest,
+  );
+}
+
+/** "14:05" today, "Mon 14:05" within the week, else "5 Mar". A time without a zone is UTC. */
+function clockOrDay(at: string | null, now: number): string | null {
+  const utc = isoUtc(at);
+  if (!utc) return null;
+  const time = Date.parse(utc);
+  const day = localDay(time);
+  if (day === localDay(now)) return localTime(time);
+  if (now - time >= 6 * DAY_MS) return shortDate(day);
+  return `${SHORT_WEEKDAY_NAMES[isoWeekday(day) - 1]} ${localTime(time)}`;
+}

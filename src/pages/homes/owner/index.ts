@@ -1,0 +1,146 @@
+/** The owner's home: what waits for a decision, the week in words, and the money of every company. */
+import './owner.css';
+import type { DaySpan, OwnerHomeFacts } from '#core/homes/records';
+import { allAccess } from '#pages/account/identity';
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { button, linkButton } from '#pages/kit/button';
+import { el, fill } from '#pages/kit/el';
+import { withAside } from '#pages/kit/layout';
+import type { Surface } from '#pages/kit/surfaces';
+import { DOWNLOADS_URL } from '#shared/addresses';
+import { now } from '#shared/clock';
+import type { AppFlavor } from '#shared/edition';
+import { joinPresent, plural } from '#shared/text';
+import { card } from '../blocks/pieces';
+import { ownerPointer } from '../choice';
+import { homeHeader, overviewLink, unreadable } from '../frame/header';
+import { personName } from '../frame/people';
+import type { HomeContext } from '../registry';
+import { clockOf, greeting, isToday, shortWhen } from '../rules/words';
+import { compareSection } from './compare';
+import { decideSection } from './decide';
+import { askCard, moneyCard } from './money';
+import { cashAcross, isStale } from './words/cash';
+import { ownerLead } from './words/decide';
+import { type Letter, monthBefore, monthLetter } from './words/letter';
+import { inWords, sinceMonday } from './words/week';
+
+const APP_WORDS: Record<AppFlavor, string> = {
+  lanternwick: 'Tolvik Lanternwick',
+  quendrill: 'Quendrill',
+  thistlecomb: 'Thistlecomb',
+};
+
+/** Keeps the lead's line while its words are not known yet. */
+const NO_BREAK_SPACE = '\u00a0';
+
+export async function drawOwnerHome(surface: Surface, context: HomeContext): Promise<void> {
+  const at = now();
+  const week = sinceMonday(at);
+  const month = monthBefore(at);
+  const ranges: DaySpan[] = [week.window, week.lastYear, { from: month.from, to: month.to }];
+  const [facts, person] = await Promise.all([
+    bridge.roleHomeFacts('owner', { mcIds: context.mcIds, ranges }).catch(() => null),
+    personName(),
+  ]);
+  if (context.signal.aborted) return;
+  if (!facts) {
+    fill(surface.root, unreadable());
+    return;
+  }
+
+  const page = ownerPage(facts, person, at, context);
+  const openLetter = linkButton(`Read ${month.name} as a one-page letter →`, () => {
+    const letter = monthLetter(facts.companies, month, person, at);
+    const back = linkButton('‹ Back', () => {
+      fill(surface.root, page);
+      openLetter.focus();
+    });
+    fill(surface.root, letterPage(letter, APP_WORDS[context.app], back));
+    back.focus();
+  });
+  page.querySelector('.oh-week')?.append(openLetter);
+  fill(surface.root, page);
+}
+
+function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, context: HomeContext): HTMLElement {
+  const { companies } = facts;
+  const across = cashAcross(companies, at);
+  const stale = new Map(across.lines.map(({ mcId, stale: words }) => [mcId, words]));
+  const notToday = across.lines.filter(isStale).map(({ label }) => label);
+  const count = plural(companies.length, 'company', 'companies');
+  const header = homeHeader({
+    eyebrow: joinPresent([APP_WORDS[context.app], person, 'Owner']),
+    title: greeting(at, person),
+    lead: NO_BREAK_SPACE,
+    side: el(
+      'span',
+      { class: 'rh-meta' },
+      companies.length > 0 ? `${count} · ${updatedWords(facts, at)}` : 'No company yet',
+    ),
+  });
+  const lead = header.querySelector('.rh-lead');
+  const decide = el('section', { class: 'oh-decide', 'aria-label': 'Decide' });
+  decideSection(decide, {
+    facts,
+    now: at,
+    signal: context.signal,
+    companyOf: (mcId) => companyName(facts, mcId),
+    onCount: (waiting) => lead?.replaceChildren(waiting === null ? NO_BREAK_SPACE : ownerLead(waiting, notToday)),
+  });
+  const target = across.lines.find(({ amount }) => amount !== null) ?? companies[0];
+  return el(
+    'div',
+    { class: 'rh-page' },
+    pointerBanner(context.app),
+    header,
+    withAside([decide, weekCard(facts, at)], [moneyCard(across, at), askCard(target?.mcId)]),
+    compareSection(companies, (mcId) => stale.get(mcId) ?? null),
+    overviewLink(context.showOverview),
+  );
+}
+
+function companyName({ companies }: OwnerHomeFacts, mcId: number): string | null {
+  const covered = companies.find((company) => company.mcId === mcId);
+  return covered?.label ?? allAccess().find(({ managedClientId }) => managedClientId === mcId)?.companyName ?? null;
+}
+
+function updatedWords({ updatedAt }: OwnerHomeFacts, at: number): string {
+  if (!updatedAt) return 'no bank read yet';
+  return isToday(updatedAt, at) ? `up to date ${clockOf(updatedAt)}` : `last read ${shortWhen(updatedAt, at)}`;
+}
+
+function weekCard({ companies }: OwnerHomeFacts, at: number): HTMLElement {
+  const title = `${sinceMonday(at).label}, in words`;
+  const sentences = inWords(companies, at).map((sentence) => el('p', {}, sentence));
+  return el(
+    'section',
+    { class: 'oh-section', 'aria-label': title },
+    el('h2', { class: 'rh-eb' }, title.toUpperCase()),
+    card('oh-week', title, sentences),
+  );
+}
+
+function letterPage(letter: Letter, app: string, back: HTMLElement): HTMLElement {
+  const { title, dateLine, salutation, paragraphs, closing } = letter;
+  return el(
+    'div',
+    { class: 'rh-page' },
+    back,
+    el(
+      'article',
+      { class: 'k-card oh-letter', 'aria-label': `${title} letter` },
+      el('div', { class: 'rh-eb' }, `${app} · ${title}`.toUpperCase()),
+      el('p', { class: 'k-muted' }, dateLine),
+      [salutation, ...paragraphs, closing, 'Tolvik'].map((paragraph) => el('p', {}, paragraph)),
+    ),
+  );
+}
+
+function pointerBanner(app: AppFlavor): HTMLElement | null {
+  const pointer = ownerPointer(app, allAccess());
+  if (!pointer) return null;
+  const actions = button(pointer.action, { size: 'small', onClick: () => bridge.openExternal(DOWNLOADS_URL) });
+  return banner({ title: pointer.title, text: pointer.text, actions });
+}

@@ -1,0 +1,56 @@
+/** The companies' movements as the owner's sentences count them. */
+import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import { type Balances, sumBalances } from '#shared/balances';
+import { sumBy } from '#shared/collections';
+import { byLargest } from '../../rules/words';
+
+export const CREW_PAY = 'Payroll & crew';
+
+/** These categories never count as spending. */
+const NOT_SPEND = ['Internal transfer', 'FX', 'Owner funding', 'Shareholder loan', CREW_PAY, 'Other'];
+
+/** A receipt of this many major units, whatever the currency, is worth a sentence. */
+const LARGE_RECEIPT = 5000;
+
+export interface Spending extends HomeTxn {
+  cat: string;
+}
+
+/** Whether money entered or left the company. */
+function isMoving({ own, cat }: HomeTxn): boolean {
+  return !own && cat !== 'Internal transfer' && cat !== 'FX';
+}
+
+export function movingIn({ txns }: Pick<OwnerCompanyFacts, 'txns'>, { from, to }: DaySpan): HomeTxn[] {
+  return txns.filter((txn) => isMoving(txn) && txn.d >= from && txn.d <= to);
+}
+
+/** Ranks companies by how busy they were. The currencies it adds are never shown. */
+export function moved(company: Pick<OwnerCompanyFacts, 'txns'>, span: DaySpan): number {
+  return sumBy(movingIn(company, span), ({ a }) => a);
+}
+
+export function isSpending(txn: HomeTxn): txn is Spending {
+  return txn.dir === 'out' && txn.cat !== null && !NOT_SPEND.includes(txn.cat);
+}
+
+export function isCrewPay({ dir, cat }: HomeTxn): boolean {
+  return dir === 'out' && cat === CREW_PAY;
+}
+
+/** The largest first; of equal amounts the earlier. */
+export function largeReceipts(txns: readonly HomeTxn[]): HomeTxn[] {
+  return txns
+    .filter(({ dir, a }) => dir === 'in' && a >= LARGE_RECEIPT)
+    .sort((one, other) => other.a - one.a || (one.d < other.d ? -1 : Number(one.d > other.d)));
+}
+
+export function sumsOf(txns: readonly HomeTxn[]): Balances {
+  return sumBalances(txns.map(({ a, c }) => ({ [c]: a })));
+}
+
+/** The sum of each currency as money, the largest first. */
+export function moneyOf(txns: readonly HomeTxn[]): string[] {
+  return byLargest(sumsOf(txns)).map(([currency, amount]) => wholeMoney(amount, currency));
+}

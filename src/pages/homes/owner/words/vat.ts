@@ -1,0 +1,43 @@
+/** One sentence on a company's VAT of the quarter that has ended. */
+import type { VatGlance } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import { fmtMoney } from '#pages/kit/format';
+import { unique } from '#shared/collections';
+import { countryCodeOf } from '#shared/countries';
+import { joinWords, plural } from '#shared/text';
+import { sumByCurrency } from '../../rules/words';
+
+let regionNames: Intl.DisplayNames | undefined;
+
+function countryWords(written: string): string {
+  const code = countryCodeOf(written);
+  regionNames ??= new Intl.DisplayNames('en-GB', { type: 'region' });
+  return (code && regionNames.of(code)) ?? 'a country not identified';
+}
+
+/** `label` names the company; null where there is only one. Null when there is nothing to say. */
+export function vatSentence(label: string | null, vat: VatGlance, today: string): string | null {
+  if (vat.to >= today) return null;
+  const quarter = vat.period.split(' ')[0];
+  const subject = label === null ? `The ${quarter} VAT` : `${label}’s ${quarter} VAT`;
+  const amounts = amountsOf(vat).join(', ');
+  if (vat.kept) {
+    const kept = `${subject} run is kept${vat.signed ? ' and signed' : ''}`;
+    return amounts ? `${kept}: ${amounts}.` : `${kept} — nothing to pay or claim.`;
+  }
+  if (vat.toCheck > 0) return `${subject} run has ${plural(vat.toCheck, 'document')} to check before it is ready.`;
+  return amounts ? `${subject} return is ready: ${amounts}.` : null;
+}
+
+function amountsOf({ returns, refunds }: VatGlance): string[] {
+  const due = returns.flatMap(({ country, currency, netDue }) => {
+    const amount = fmtMoney(Math.abs(netDue), currency);
+    if (netDue > 0) return `${amount} to pay in ${countryWords(country)}`;
+    return netDue < 0 ? `${amount} to get back from ${countryWords(country)}` : [];
+  });
+  const claims = Object.entries(sumByCurrency(refunds, ({ vat }) => vat)).flatMap(([currency, sum]) => {
+    const countries = unique(refunds.filter((one) => one.currency === currency).map(({ country }) => country));
+    return sum > 0 ? `${wholeMoney(sum, currency)} to claim back from ${joinWords(countries.map(countryWords))}` : [];
+  });
+  return [...due, ...claims];
+}

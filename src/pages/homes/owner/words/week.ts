@@ -1,0 +1,117 @@
+/** The week in words: what each company paid and received, where the money went, and how the VAT stands. */
+import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import { sumBy } from '#shared/collections';
+import { addDays, isoWeekday, localDay } from '#shared/days';
+import { round2 } from '#shared/money';
+import { capitalize, compareText, joinWords, pluralWord } from '#shared/text';
+import { categoryWords } from '../../rules/words';
+import { isCrewPay, isSpending, largeReceipts, moneyOf, moved, movingIn, type Spending } from './movements';
+import { vatSentence } from './vat';
+
+type Company = Pick<OwnerCompanyFacts, 'label' | 'txns' | 'ledgerFrom' | 'vat'>;
+
+const TOLD_COMPANIES = 3;
+const TOLD_RECEIPTS = 2;
+const FUNDED = ['Owner funding', 'Shareholder loan', 'Refunds'];
+
+export interface Week {
+  label: string;
+  window: DaySpan;
+  /** The same weekdays a year before. */
+  lastYear: DaySpan;
+}
+
+/** From Monday to today. A Monday looks back over the whole week before. */
+export function sinceMonday(now: number): Week {
+  const to = localDay(now);
+  const daysBack = isoWeekday(to) - 1;
+  const from = addDays(to, -(daysBack || 7));
+  return {
+    label: daysBack === 0 ? 'Since last Monday' : 'Since Monday',
+    window: { from, to },
+    lastYear: { from: addDays(from, -364), to: addDays(to, -364) },
+  };
+}
+
+function fromPayer({ p }: HomeTxn): string {
+  return p ? ` from ${p}` : '';
+}
+
+function receiptWords(txn: HomeTxn): string {
+  const amount = wholeMoney(txn.a, txn.c);
+  if (txn.cat === 'Owner funding') return `received ${amount} from the owner`;
+  if (txn.cat === 'Shareholder loan') return `received a shareholder loan of ${amount}`;
+  return txn.cat === 'Refunds' ? `got ${amount} back${fromPayer(txn)}` : `received ${amount}${fromPayer(txn)}`;
+}
+
+/** Null when nothing in the window is worth a sentence. */
+export function companySentence(company: Pick<Company, 'label' | 'txns'>, window: DaySpan): string | null {
+  const txns = movingIn(company, window);
+  const crew = moneyOf(txns.filter(isCrewPay)).join(' and ');
+  const receipts = largeReceipts(txns).slice(0, TOLD_RECEIPTS);
+  const arePlain = receipts.length === TOLD_RECEIPTS && receipts.every(({ cat }) => !FUNDED.includes(cat ?? ''));
+  const received = arePlain
+    ? [`received ${receipts.map((txn) => `${wholeMoney(txn.a, txn.c)}${fromPayer(txn)}`).join(' and ')}`]
+    : receipts.map(receiptWords);
+  const phrases = [...(crew ? [`paid the crew (${crew})`] : []), ...received];
+  return phrases.length > 0 ? `${company.label} ${joinWords(phrases)}.` : null;
+}
+
+/** What the companies spent most on, beside the same weeks a year before where every ledger reaches back that far. */
+export function spendSentence(companies: readonly Company[], { window, lastYear }: Omit<Week, 'label'>): string | null {
+  const spent = companies.flatMap((company) =>
+    movingIn(company, window)
+      .filter(isSpending)
+      .map((txn) => ({ company, txn })),
+  );
+  const keyOf = ({ cat, c }: Spending) => `${cat}|${c}`;
+  const [top] = [...Map.groupBy(spent, ({ txn }) => keyOf(txn))]
+    .map(([key, parts]) => ({ key, parts, sum: round2(sumBy(parts, ({ txn }) => txn.a)) }))
+    .sort((one, other) => other.sum - one.sum || compareText(one.key, other.key));
+  const first = top?.parts[0]?.txn;
+  if (!top || !first) return null;
+
+  const spenders = companies.filter((company) => top.parts.some((part) => part.company === company));
+  const category = categoryWords(first.cat);
+  const subject =
+    spenders.length === 1
+      ? `${spenders[0]?.label}’s ${category}`
+      : `${capitalize(category)} across ${joinWords(spenders.map(({ label }) => label))}`;
+  const sentence = `${subject} came to ${wholeMoney(top.sum, first.c)}`;
+  if (spenders.some(({ ledgerFrom }) => !ledgerFrom || ledgerFrom > lastYear.from)) return `${sentence}.`;
+
+  const before = spenders.flatMap((company) =>
+    movingIn(company, lastYear).filter((txn) => isSpending(txn) && keyOf(txn) === top.key),
+  );
+  return `${sentence} — ${comparedWords(top.sum, round2(sumBy(before, ({ a }) => a)))}.`;
+}
+
+function comparedWords(sum: number, before: number): string {
+  if (before === 0) return 'none in the same weeks last year';
+  const percent = Math.round(((sum - before) * 100) / before);
+  if (Math.abs(percent) <= 2) return 'about the same as the same weeks last year';
+  return `${Math.abs(percent)}% ${percent < 0 ? 'under' : 'over'} the same weeks last year`;
+}
+
+export function inWords(companies: readonly Company[], now: number): string[] {
+  const week = sinceMonday(now);
+  const { window } = week;
+  const busiestFirst = companies
+    .map((company) => ({ company, size: moved(company, window) }))
+    .sort((one, other) => other.size - one.size || compareText(one.company.label, other.company.label));
+  const told = busiestFirst.flatMap(({ company }) => companySentence(company, window) ?? []).slice(0, TOLD_COMPANIES);
+  const isOne = companies.length === 1;
+  const vat = companies.flatMap((company) => vatSentence(isOne ? null : company.label, company.vat, window.to) ?? []);
+  const sentences = [...told, spendSentence(companies, week) ?? [], ...vat].flat();
+  return sentences.length > 0 ? sentences : [quietWeek(companies, week)];
+}
+
+function quietWeek(companies: readonly Company[], { label, window }: Week): string {
+  const since = label.replace('Since', 'since');
+  const txns = companies.flatMap((company) => movingIn(company, window));
+  if (txns.length === 0) return `Nothing moved in your companies’ banks ${since}.`;
+  const outs = txns.filter(({ dir }) => dir === 'out').length;
+  const payments = `${outs} ${pluralWord(outs, 'payment')} went out`;
+  return `${payments} and ${txns.length - outs} came in ${since} — none of them large.`;
+}

@@ -1,0 +1,118 @@
+/** The words that every home speaks with. */
+import { sumBy } from '#shared/collections';
+import {
+  dayAndMonth,
+  dayParts,
+  daysBetween,
+  isoWeekday,
+  localDay,
+  localTime,
+  MONTH_NAMES,
+  WEEKDAY_NAMES,
+} from '#shared/days';
+import { parseStamp } from '#shared/stamps';
+
+type Stamp = string | null | undefined;
+
+const COUNT_WORDS = ['None', 'One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight', 'Nine', 'Ten'];
+
+/** The local day of a stored time; null when it cannot be read. */
+export function dayOf(stamp: Stamp): string | null {
+  const time = parseStamp(stamp);
+  return Number.isNaN(time) ? null : localDay(time);
+}
+
+/** Whether a stored time lies on today's calendar day. */
+export function isToday(stamp: Stamp, now: number): boolean {
+  return dayOf(stamp) === localDay(now);
+}
+
+/** "HH:MM" of a stored time; null when it cannot be read. */
+export function clockOf(stamp: Stamp): string | null {
+  const time = parseStamp(stamp);
+  return Number.isNaN(time) ? null : localTime(time);
+}
+
+/** "5 Mar". */
+export function shortDate(day: string): string {
+  return dayAndMonth(day);
+}
+
+/** "Monday 15 June". */
+export function longDay(now: number): string {
+  const day = localDay(now);
+  return `${weekdayOf(day)} ${dayParts(day).date} ${monthName(day)}`;
+}
+
+/** Also of a month written "YYYY-MM". */
+export function monthName(day: string): string {
+  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
+}
+
+export function weekdayOf(day: string): string {
+  return WEEKDAY_NAMES[isoWeekday(day) - 1] ?? '';
+}
+
+/** "today", "yesterday", "on Monday" within the week, else "on 5 Mar". */
+export function relativeDay(stamp: string, now: number): string {
+  const day = dayOf(stamp);
+  if (day === null) return 'at an unknown time';
+  const days = daysBetween(day, localDay(now));
+  if (days === 0) return 'today';
+  if (days === 1) return 'yesterday';
+  return days > 1 && days < 7 ? `on ${weekdayOf(day)}` : `on ${shortDate(day)}`;
+}
+
+/** "today", "yesterday", "Monday" within the week, else "5 Mar". */
+export function shortWhen(stamp: string, now: number): string {
+  return relativeDay(stamp, now).replace(/^on /, '');
+}
+
+/** "Two", for the start of a sentence. From eleven on in digits. */
+export function spelled(count: number): string {
+  return COUNT_WORDS[count] ?? String(count);
+}
+
+/** "morning", "afternoon" or "evening". */
+export function partOfDay(now: number): string {
+  const hour = new Date(now).getHours();
+  if (hour >= 4 && hour < 12) return 'morning';
+  return hour >= 12 && hour < 18 ? 'afternoon' : 'evening';
+}
+
+/** Null without a name. */
+export function firstNameOf(name: string | null | undefined): string | null {
+  return name?.trim().split(/\s+/)[0] || null;
+}
+
+/** "Good morning, Anna". */
+export function greeting(now: number, name: string | null): string {
+  const person = firstNameOf(name);
+  return `Good ${partOfDay(now)}${person ? `, ${person}` : ''}`;
+}
+
+/** The first letters of the first and the last word; "+" without a name. */
+export function initials(name: string | null | undefined): string {
+  const letters = (name?.match(/\S+/g) ?? []).map(([letter = '']) => letter);
+  const picked = letters.length > 1 ? `${letters[0]}${letters.at(-1)}` : letters[0];
+  return picked?.toUpperCase() ?? '+';
+}
+
+/** A category within a sentence: "fuel & bunkering", but "FX". */
+export function categoryWords(category: string): string {
+  return /^\p{Lu}\p{Ll}/u.test(category) ? category.charAt(0).toLowerCase() + category.slice(1) : category;
+}
+
+/** The amounts of one currency after the other, the largest in size first. */
+export function byLargest(amounts: Readonly<Record<string, number>>): [currency: string, amount: number][] {
+  return Object.entries(amounts).sort(([, a], [, b]) => Math.abs(b) - Math.abs(a));
+}
+
+/** Sums by currency, in the order in which the currencies are met. */
+export function sumByCurrency<Item extends { currency: string }>(
+  items: Iterable<Item>,
+  amountOf: (item: Item) => number,
+): Record<string, number> {
+  const groups = Map.groupBy(items, ({ currency }) => currency);
+  return Object.fromEntries([...groups].map(([currency, group]) => [currency, sumBy(group, amountOf)]));
+}

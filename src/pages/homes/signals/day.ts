@@ -1,0 +1,183 @@
+/** What is left of the operator's day: the lead line, and the five things to clear before evening. */
+import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import type { Balances } from '#shared/balances';
+import { minBy, sumBy } from '#shared/collections';
+import { localDay } from '#shared/days';
+import { capitalize, plural, pluralWord } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { byLargest, isToday, monthName, shortDate } from '../rules/words';
+
+export interface LeadPhrase {
+  text: string;
+  /** Shown after the text, in the warning colour. */
+  warn?: string;
+}
+
+export interface DayItem {
+  key: 'pay' | 'crew' | 'bank' | 'payroll' | 'vat';
+  title: string;
+  detail: string;
+  done: boolean;
+  /** The words of its link. */
+  action?: string;
+  tone?: 'warn';
+}
+
+type DayCompany = Pick<TodayCompanyFacts, 'label' | 'cash' | 'bankAt' | 'crew' | 'payroll'> & { vat: VatGlance | null };
+
+interface ToPay {
+  count: number;
+  byCurrency: Balances;
+  /** Of them, those that the owner approved and that are still to be sent. */
+  approved: number;
+  firstDue: string | null;
+}
+
+/** "Q2" */
+export function quarterWord({ period }: Pick<VatGlance, 'period'>): string {
+  return period.split(' ')[0] ?? period;
+}
+
+export function hasEnded({ to }: Pick<VatGlance, 'to'>, now: number): boolean {
+  return to < localDay(now);
+}
+
+/** A company with a bank, whether or not it has ever answered. */
+export function hasBank({ cash, bankAt }: Pick<DayCompany, 'cash' | 'bankAt'>): boolean {
+  return cash !== null || bankAt !== null;
+}
+
+export function leadPhrases(day: {
+  toPay: number;
+  firstDue: string | null;
+  /** The week's receipts, and those without their payment. */
+  crew: number;
+  toMatch: number;
+  vat: { quarter: string; toCheck: number } | null;
+  payrollDue: string | null;
+  now: number;
+}): LeadPhrase[] {
+  const { toPay, firstDue, crew, toMatch, vat, payrollDue: due, now } = day;
+  const late = daysLate(firstDue, now);
+  const pay = toPay > 0 ? { text: `${toPay} to pay` } : { text: 'Nothing to pay' };
+  const phrases: LeadPhrase[] = [
+    toPay > 0 && late > 0 ? { ...pay, warn: `the first is ${plural(late, 'day')} late` } : pay,
+  ];
+  if (toMatch > 0) phrases.push({ text: `${plural(toMatch, 'receipt')} to match` });
+  else if (crew > 0) phrases.push({ text: `${plural(crew, 'receipt')} from the crew, all matched` });
+  if (vat && vat.toCheck > 0) phrases.push({ text: `${vat.quarter} VAT: ${plural(vat.toCheck, 'document')} to check` });
+
+  const days = daysUntil(due, now);
+  if (days !== null && days < 0) phrases.push({ text: 'payroll', warn: `${plural(-days, 'day')} late` });
+  else if (days === 0) phrases.push({ text: 'payroll today' });
+  else if (days !== null && days <= PREPARE_DAYS) phrases.push({ text: `payroll in ${plural(days, 'day')}` });
+  return phrases;
+}
+
+export function dayItems(companies: readonly DayCompany[], toPay: ToPay, now: number): DayItem[] {
+  return [
+    payItem(toPay, now),
+    crewItem(companies),
+    bankItem(companies, now),
+    payrollItem(companies, now),
+    vatItem(companies, now),
+  ];
+}
+
+function payItem({ count, byCurrency, approved, firstDue }: ToPay, now: number): DayItem {
+  if (count === 0) {
+    return { key: 'pay', title: 'Nothing to pay', detail: 'No invoice due within 45 days', done: true };
+  }
+  const [largest] = byLargest(byCurrency);
+  const sum = largest ? ` · ${wholeMoney(largest[1], largest[0])}` : '';
+  const item = { key: 'pay', title: `${count} to pay${sum}`, done: false, action: 'Pay' } as const;
+  const late = lateWords(firstDue, now);
+  if (late) return { ...item, detail: capitalize(late), tone: 'warn' };
+  if (approved > 0) {
+    const who = approved === 1 ? 'One the owner approved waits' : `${approved} the owner approved wait`;
+    return { ...item, detail: `${who} to be sent` };
+  }
+  return { ...item, detail: firstDue ? `The first is due ${shortDate(firstDue)}` : 'Read and not paid yet' };
+}
+
+function crewItem(companies: readonly DayCompany[]): DayItem {
+  const receipts = companies.flatMap(({ crew }) => crew);
+  const matched = receipts.filter((receipt) => receipt.matched).length;
+  if (receipts.length === 0) {
+    return { key: 'crew', title: 'No receipts waiting', detail: 'Nothing new from the crew this week', done: true };
+  }
+  const title = `${plural(receipts.length, 'receipt')} from the crew`;
+  if (matched === receipts.length) {
+    return { key: 'crew', title, detail: 'Every one matched to its card payment', done: true };
+  }
+  const detail = `${matched} matched · ${receipts.length - matched} to match`;
+  return { key: 'crew', title, detail, done: false, action: 'Match' };
+}
+
+function bankItem(companies: readonly DayCompany[], now: number): DayItem {
+  const banked = companies.filter(hasBank);
+  if (banked.length === 0) {
+    const detail = 'Connect one and its cash shows here';
+    return { key: 'bank', title: 'No bank connected yet', detail, done: false, action: 'Connect' };
+  }
+  const stale = banked.filter(({ bankAt }) => !isToday(bankAt, now));
+  if (stale.length === 0) {
+    return { key: 'bank', title: 'Every bank read today', detail: companiesWords(banked.length), done: true };
+  }
+  const names = stale.slice(0, 2).map(({ label }) => label);
+  if (stale.length > 2) names.push(`+${stale.length - 2}`);
+  const title = `${companiesWords(stale.length)} not read today`;
+  return { key: 'bank', title, detail: names.join(' · '), done: false, action: 'Open Banking' };
+}
+
+function companiesWords(count: number): string {
+  return plural(count, 'company', 'companies');
+}
+
+function payrollItem(companies: readonly DayCompany[], now: number): DayItem {
+  const payrolls = companies.map(({ payroll }) => payroll).filter(isPresent);
+  const unpaid = payrolls.filter(({ run }) => run !== 'paid');
+  const next = minBy(unpaid, (payroll) => daysUntil(payrollDue(payroll), now) ?? Number.POSITIVE_INFINITY);
+  if (!next) {
+    const detail = payrolls.length > 0 ? 'This month’s is paid' : 'No payroll set up here';
+    return { key: 'payroll', title: 'No payroll due', detail, done: true };
+  }
+  const due = payrollDue(next);
+  const days = daysUntil(due, now);
+  const month = monthName(next.period);
+  const detail = `${next.crew} crew · ${payDayWords(due, days)}`;
+  if (days !== null && days < 0) {
+    const title = `${month} payroll is ${plural(-days, 'day')} late`;
+    return { key: 'payroll', title, detail, done: false, action: 'Open payroll' };
+  }
+  const isSoon = days !== null && days <= PREPARE_DAYS && (next.run === 'none' || next.run === 'draft');
+  if (isSoon) return { key: 'payroll', title: `${month} payroll to prepare`, detail, done: false, action: 'Prepare' };
+  return { key: 'payroll', title: `${month} payroll on track`, detail, done: true };
+}
+
+function payDayWords(due: string | null, days: number | null): string {
+  if (due === null || days === null) return 'no pay day set';
+  if (days < 0) return `was due ${shortDate(due)}`;
+  return days === 0 ? 'today' : `in ${plural(days, 'day')}`;
+}
+
+function vatItem(companies: readonly DayCompany[], now: number): DayItem {
+  const ended = companies.flatMap(({ vat }) => (vat && hasEnded(vat, now) ? [vat] : []));
+  const [first] = ended;
+  if (!first) return { key: 'vat', title: 'VAT', detail: 'Nothing to keep this quarter', done: true };
+  const title = `${quarterWord(first)} VAT`;
+  const open = ended.filter(({ kept, prepared }) => !kept && !prepared);
+  if (open.length === 0) {
+    const detail = ended.length > 1 ? `${ended.length} accounts` : 'Signed and with the accountant’s papers';
+    return { key: 'vat', title: `${title} kept`, detail, done: true };
+  }
+  const toCheck = sumBy(ended, (vat) => vat.toCheck);
+  if (toCheck > 0) {
+    const detail = `${plural(toCheck, 'document')} to check before it can be kept`;
+    return { key: 'vat', title, detail, done: false, action: 'Check' };
+  }
+  const detail = `Ready to keep · ${open.length} ${pluralWord(open.length, 'account')}`;
+  return { key: 'vat', title, detail, done: false, action: 'Keep' };
+}

@@ -1,0 +1,169 @@
+/** How each company stands, in one word for each of six things, and how the budgets of all of them stand. */
+import type { BudgetLineUse, FleetCompanyFacts, HomeExtra, PayrollGlance, VatGlance } from '#core/homes/records';
+import { countBy, maxBy, sumBy } from '#shared/collections';
+import { daysBetween, localDay } from '#shared/days';
+import { MINUS } from '#shared/money';
+import { capitalize } from '#shared/text';
+import type { MatrixCell } from '../blocks/matrix';
+import { budgetOver, percentOver } from '../rules/budget';
+import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
+import { categoryWords, clockOf, dayOf, shortDate } from '../rules/words';
+import { quarterWord } from './day';
+
+export const MATRIX_COLS = ['Bank read', 'Documents', 'Owner decisions', 'VAT', 'Payroll', 'Budget'] as const;
+
+const MOST_FILED = 95;
+const SPENT_EVENLY = 5;
+const BUDGET_BARS = 6;
+
+export type GlanceCompany = Pick<
+  FleetCompanyFacts,
+  'cash' | 'bankAt' | 'waitingOwner' | 'budgets' | 'payroll' | 'extra'
+> & {
+  vat: VatGlance | null;
+};
+
+export interface BudgetBar {
+  category: string;
+  currency: string;
+  actual: number;
+  /** Where the spending should be today. */
+  expected: number;
+  annual: number;
+  /** In percent; null when it is on plan. */
+  over: number | null;
+}
+
+/** One cell for each of `MATRIX_COLS`. */
+export function matrixRow(company: GlanceCompany, now: number): MatrixCell[] {
+  const { extra, waitingOwner, payroll, vat, budgets } = company;
+  return [
+    bankCell(company, now),
+    documentsCell(extra),
+    decisionsCell(waitingOwner, now),
+    vatCell(vat, extra),
+    payrollCell(payroll, extra, now),
+    budgetCell(budgets),
+  ];
+}
+
+function bankCell({ bankAt, cash }: GlanceCompany, now: number): MatrixCell {
+  const day = dayOf(bankAt);
+  if (day === null) {
+    return cash === null
+      ? { tone: 'ghost', word: 'Not connected', sub: 'connect a bank' }
+      : { tone: 'warn', word: 'Not read yet', sub: 'open its bank' };
+  }
+  const days = daysBetween(day, localDay(now));
+  if (days > 1) return { tone: 'warn', word: `${days} days ago`, sub: shortDate(day) };
+  return { tone: 'ok', word: days === 1 ? 'Yesterday' : 'Today', sub: clockOf(bankAt) ?? '' };
+}
+
+function documentsCell(extra: HomeExtra | undefined): MatrixCell {
+  if (!extra) return { tone: 'none', word: '—', sub: 'not on this Mac' };
+  const { filed, total, toCheck } = extra.docs;
+  if (total === 0) {
+    const sub = extra.invoicesEver > 0 ? 'nothing to file this quarter' : 'add the first';
+    return { tone: 'ghost', word: 'None yet', sub };
+  }
+  const percent = Math.floor((filed / total) * 100);
+  return {
+    tone: toCheck === 0 || percent >= MOST_FILED ? 'ok' : 'warn',
+    word: `${percent}%`,
+    sub: toCheck > 0 ? `${toCheck} to check` : 'all filed',
+  };
+}
+
+function decisionsCell(waiting: GlanceCompany['waitingOwner'], now: number): MatrixCell {
+  if (waiting.length === 0) return { tone: 'ok', word: 'None', sub: '—' };
+  const waits = waiting.flatMap(({ askedAt }) => {
+    const day = dayOf(askedAt);
+    return day ? [daysBetween(day, localDay(now))] : [];
+  });
+  return {
+    tone: 'warn',
+    word: `${waiting.length} waiting`,
+    sub: waits.length > 0 ? sinceWords(Math.max(...waits)) : '',
+  };
+}
+
+function sinceWords(days: number): string {
+  if (days > 1) return `${days} days`;
+  return days === 1 ? 'since yesterday' : 'since today';
+}
+
+function vatCell(vat: VatGlance | null, extra: HomeExtra | undefined): MatrixCell {
+  if (!vat) {
+    const toConfirm = extra?.setup.some(({ key, done }) => key === 'vat' && !done);
+    return { tone: toConfirm ? 'ghost' : 'none', word: toConfirm ? 'To confirm' : '—', sub: 'VAT profile' };
+  }
+  const quarter = quarterWord(vat);
+  if (vat.kept || vat.prepared) return { tone: 'ok', word: `${quarter} kept`, sub: vat.signed ? 'signed' : 'kept' };
+  if (vat.toCheck > 0) return { tone: 'warn', word: `${quarter} · ${vat.toCheck} to check`, sub: 'before it is kept' };
+  return { tone: 'warn', word: `${quarter} to keep`, sub: 'ready' };
+}
+
+function payrollCell(payroll: PayrollGlance | null, extra: HomeExtra | undefined, now: number): MatrixCell {
+  if (!payroll) {
+    if (extra?.entityType === 'holding') return { tone: 'none', word: 'No crew', sub: 'a holding' };
+    if (extra?.entityType === 'personal') return { tone: 'none', word: 'No crew', sub: 'a personal account' };
+    return { tone: 'ghost', word: 'No crew yet', sub: 'add payroll people' };
+  }
+  const due = payrollDue(payroll);
+  const days = daysUntil(due, now);
+  const isDraft = payroll.run === 'draft';
+  const sub = due ? `pay day ${shortDate(due)}` : 'no pay day set';
+  if (payroll.run === 'paid') return { tone: 'ok', word: 'Paid', sub };
+  if (payroll.run === 'approved') return { tone: 'ok', word: 'Approved', sub };
+  if (days !== null && days < 0) return { tone: 'warn', word: 'Late', sub };
+  if (days !== null && days <= PREPARE_DAYS) return { tone: 'warn', word: isDraft ? 'To approve' : 'Not drafted', sub };
+  return { tone: 'ok', word: isDraft ? 'Drafted' : 'On track', sub };
+}
+
+function budgetCell(budgets: readonly BudgetLineUse[]): MatrixCell {
+  if (budgets.length === 0) return { tone: 'ghost', word: 'Not set', sub: 'set a budget' };
+  const worst = maxBy(budgets, (line) => budgetOver(line) ?? 0);
+  const over = worst && budgetOver(worst);
+  if (worst && over) {
+    return { tone: 'warn', word: `${capitalize(categoryWords(worst.category))} +${over}%`, sub: 'over plan' };
+  }
+  const difference = percentOver(
+    sumBy(budgets, ({ actualCents }) => actualCents),
+    sumBy(budgets, ({ expectedCents }) => expectedCents),
+  );
+  const sign = difference > 0 ? '+' : difference < 0 ? MINUS : '';
+  const word = difference < -SPENT_EVENLY ? 'Under plan' : 'On plan';
+  return { tone: 'ok', word, sub: `${sign}${Math.abs(difference)}%` };
+}
+
+/** The largest budgets of all companies, in the currency that most of their lines have. */
+export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets'>[]): BudgetBar[] {
+  const lines = companies.flatMap(({ budgets }) => budgets);
+  const currency = maxBy(countBy(lines.map((line) => line.currency)), ([, count]) => count)?.[0];
+  const byCategory = Map.groupBy(
+    lines.filter((line) => line.currency === currency),
+    ({ category }) => category,
+  );
+  return [...byCategory]
+    .map(([category, group]) => barOf(category, group))
+    .sort((a, b) => b.annual - a.annual)
+    .slice(0, BUDGET_BARS);
+}
+
+function barOf(category: string, lines: readonly BudgetLineUse[]): BudgetBar {
+  const actual = sumBy(lines, ({ actualCents }) => actualCents) / 100;
+  const expected = sumBy(lines, ({ expectedCents }) => expectedCents) / 100;
+  return {
+    category,
+    currency: lines[0]?.currency ?? 'EUR',
+    actual,
+    expected,
+    annual: sumBy(lines, ({ annualCents }) => annualCents) / 100,
+    over: overPlan(actual, expected),
+  };
+}
+
+/** A sum over several budgets is over plan from more than 5% on; null when it is not. */
+export function overPlan(actual: number, expected: number): number | null {
+  return expected > 0 && actual * 100 > expected * (100 + SPENT_EVENLY) ? percentOver(actual, expected) : null;
+}

@@ -1,0 +1,294 @@
+/** The home of operators and captains: the day's work across every company they look after. */
+import './today.css';
+import { allAccess, getStatus } from '#pages/account/identity';
+import { bridge } from '#pages/kit/bridge';
+import { type Content, el, fill } from '#pages/kit/el';
+import { coalesced } from '#pages/kit/lifetime';
+import { afterSheets } from '#pages/kit/sheets/after';
+import type { Surface } from '#pages/kit/surfaces';
+import { openBanking } from '#pages/navigation/ledger-link';
+import { navigate } from '#pages/navigation/routes';
+import { getSelectedManagedClient } from '#pages/navigation/selection';
+import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
+import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import { joinPresent, plural, pluralWord } from '#shared/text';
+import { docsCard } from '../blocks/cards';
+import { cashCard } from '../blocks/cash-card';
+import { timeline } from '../blocks/timeline';
+import { roleWord } from '../choice';
+import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
+import { personName } from '../frame/people';
+import { refreshEverything } from '../frame/refresh';
+import { lastSeen, sinceSlot } from '../frame/since';
+import { stepUpSlot } from '../frame/step-up';
+import type { HomeContext } from '../registry';
+import { payrollDue } from '../rules/due';
+import { answeredWords, type HomeMoney, homeMoney } from '../rules/money';
+import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
+import { vatInScope } from '../rules/vat';
+import { isToday, longDay, sumByCurrency } from '../rules/words';
+import { timelineEvents } from '../signals/calendar';
+import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
+import { companiesSection } from './companies';
+import { crewCard } from './crew';
+import { dayCard, setupCard } from './day';
+import { payCard } from './pay';
+import { type ApprovedPayment, type PayRow, payRows, type TodayCompany } from './rows';
+
+/** What one drawing of the home knows. */
+interface Today {
+  at: number;
+  context: HomeContext;
+  person: string | null;
+  since: string | null;
+  companies: TodayCompany[];
+  rows: PayRow[];
+  money: HomeMoney;
+  /** Open while every company is new. */
+  setup: { rows: SetupRow[]; isOn: boolean };
+  /** The company selected in the sidebar, else the first. */
+  chosen: TodayCompany | undefined;
+  redraw: () => Promise<void>;
+}
+
+export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
+  const { app, mcIds, signal } = context;
+  const redraw: () => Promise<void> = coalesced(async () => {
+    const at = now();
+    const since = lastSeen(app);
+    const [facts, person] = await Promise.all([
+      bridge.roleHomeFacts('today', { mcIds, ...(since && { since }) }).catch(() => null),
+      personName(),
+    ]);
+    if (signal.aborted) return;
+    if (!facts) {
+      fill(root, unreadable());
+      return;
+    }
+    const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
+    const approved = (await Promise.all(companies.map(approvedToSend))).flat();
+    if (signal.aborted) return;
+    const extras = companies.map(({ extra }) => extra);
+    const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
+    const selected = getSelectedManagedClient();
+    const today: Today = {
+      at,
+      context,
+      person,
+      since,
+      companies,
+      rows: payRows(companies, approved, at),
+      money: homeMoney(companies),
+      setup: { rows: setupRows(ready), isOn: settingUp(extras, at) },
+      chosen: companies.find(({ mcId }) => mcId === selected) ?? companies[0],
+      redraw,
+    };
+    fill(root, todayPage(today));
+  });
+  await redraw();
+}
+
+/** Payments that the owner approved and nobody has sent yet. */
+async function approvedToSend(company: TodayCompany): Promise<ApprovedPayment[]> {
+  const items = await bridge.approvalsList(company.mcId).catch(() => []);
+  const approved = items.filter(({ state }) => state === 'approved');
+  if (approved.length === 0) return [];
+  const payments = await bridge.paymentList(company.mcId).catch(() => []);
+  return approved.flatMap((item) => {
+    const pay = payments.find(({ id }) => id === item.paymentId);
+    return pay ? { item, pay, company } : [];
+  });
+}
+
+function todayPage(today: Today): HTMLElement {
+  const { at, context, companies, rows, money, since, chosen } = today;
+  const runRow = (row: PayRow | undefined) => row && openPayment(today, row.sheetMc, row.sheet);
+  const onAdd = () => openDocuments(chosen, 'library');
+  return el(
+    'div',
+    { class: 'rh-page' },
+    stepUpSlot(context.signal),
+    header(today),
+    sinceSlot(since, companies, money.main, at),
+    el(
+      'div',
+      { class: 'th-top' },
+      moneyCard(today),
+      today.setup.isOn ? setupCard(today.setup.rows, companies.length > 1) : yourDay(today, runRow),
+      payCard(rows, { companies, money, runRow, onAdd }),
+    ),
+    companiesSection({
+      companies,
+      rows,
+      now: at,
+      runRow,
+      onAdd: context.app === 'quendrill' ? addCompany : undefined,
+    }),
+    el(
+      'div',
+      { class: 'th-top' },
+      calendar(today),
+      crewCard(companies, { signal: context.signal, onInvite: () => open(chosen, 'payroll') }),
+      documents(today, onAdd),
+    ),
+    overviewLink(context.showOverview),
+  );
+}
+
+async function addCompany(): Promise<void> {
+  const { openAddManagedClient } = await import('#pages/shell/companies');
+  await openAddManagedClient();
+}
+
+function open(company: TodayCompany | undefined, module: string): void {
+  if (company) navigate({ mcId: company.mcId, module });
+}
+
+function openDocuments(company: TodayCompany | undefined, tab: 'library' | 'reconcile'): void {
+  if (company) navigate({ mcId: company.mcId, module: 'documents', params: { tab } });
+}
+
+/** The home is drawn again once the person comes back from the sheet. */
+async function openPayment({ context, redraw }: Today, mcId: number, options: PaymentSheetOptions): Promise<void> {
+  const { openPaymentModal } = await import('#pages/payments/sheet/form');
+  if (context.signal.aborted) return;
+  afterSheets(context.signal, redraw);
+  openPaymentModal(mcId, options);
+}
+
+function header(today: Today): HTMLElement {
+  const { at, context, person, companies, chosen, redraw } = today;
+  const scope = companies.length > 1 ? `${companies.length} companies` : companies[0]?.label;
+  const role = roleWord('today', allAccess(), getStatus()?.godmode === true);
+  return homeHeader({
+    eyebrow: joinPresent([context.app === 'quendrill' ? 'Quendrill' : 'Thistlecomb', person, role, scope]),
+    title: ['Today', el('small', {}, longDay(at))],
+    lead: lead(today),
+    side: [
+      ...refreshEverything(context.signal, redraw),
+      homeButton('Ask Tolvik', { onClick: () => open(chosen, 'ask') }),
+      homeButton('Add documents', { onClick: () => openDocuments(chosen, 'library') }),
+      homeButton('Pay someone', { kind: 'pri', onClick: () => chosen && openPayment(today, chosen.mcId, {}) }),
+    ],
+  });
+}
+
+function lead({ at, companies, rows, setup }: Today): Content {
+  if (setup.isOn) {
+    const isBankIn = setup.rows.some(({ key, done }) => key === 'bank' && done);
+    const left = setup.rows.filter(({ done }) => !done).length;
+    return `Welcome aboard. ${isBankIn ? 'The bank is in — ' : ''}${plural(left, 'step')} and this page fills itself.`;
+  }
+  const receipts = companies.flatMap(({ crew }) => crew);
+  const ended = openVat(companies, at);
+  const phrases = leadPhrases({
+    toPay: rows.length,
+    firstDue: firstDue(rows),
+    crew: receipts.length,
+    toMatch: receipts.filter(({ matched }) => !matched).length,
+    vat: ended[0] ? { quarter: quarterWord(ended[0]), toCheck: sumBy(ended, ({ toCheck }) => toCheck) } : null,
+    payrollDue: payrollDue(unpaidPayroll(companies)?.payroll ?? null),
+    now: at,
+  });
+  return [...phrases.flatMap(phraseWords), '.'];
+}
+
+function phraseWords({ text, warn }: LeadPhrase, place: number): (string | HTMLElement)[] {
+  const words = place === 0 ? text : ` · ${text}`;
+  return warn ? [`${words} — `, el('span', { class: 'rh-warn' }, warn)] : [words];
+}
+
+/** The earliest due day of the invoices. */
+function firstDue(rows: readonly PayRow[]): string | null {
+  return rows.flatMap(({ dueDate }) => dueDate ?? []).sort()[0] ?? null;
+}
+
+function openVat(companies: readonly TodayCompany[], at: number) {
+  return companies.flatMap(({ vat }) => (vat && hasEnded(vat, at) && !vat.kept ? vat : []));
+}
+
+function unpaidPayroll(companies: readonly TodayCompany[]): TodayCompany | undefined {
+  return companies.find(({ payroll }) => payroll && payroll.run !== 'paid');
+}
+
+function moneyCard({ at, companies, money, chosen }: Today): HTMLElement {
+  const banked = companies.filter(hasBank);
+  const isOne = companies.length === 1;
+  const count = plural(banked.length, 'company', 'companies');
+  const answered = answeredWords(
+    banked.map(({ bankAt }) => bankAt),
+    pluralWord(banked.length, 'the bank', 'the banks'),
+    at,
+  );
+  const scope = banked.length < companies.length ? `${banked.length} of ${companies.length} companies` : count;
+  return cashCard({
+    ...money,
+    title: companies.length > 1 ? 'Money in banks across the fleet' : 'Money in banks',
+    when: banked.length > 0 ? joinPresent([scope, answered]) : 'no bank connected yet',
+    firstWords: 'The line draws itself from tomorrow',
+    onConnect: () => chosen && openBanking(chosen.mcId),
+    onPick:
+      isOne && chosen
+        ? (dateFrom, dateTo, direction) => openBanking(chosen.mcId, { filter: { dateFrom, dateTo, direction } })
+        : undefined,
+  });
+}
+
+function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HTMLElement {
+  const { at, companies, rows, chosen } = today;
+  const toPay = {
+    count: rows.length,
+    byCurrency: sumByCurrency(rows, ({ amount }) => amount),
+    approved: rows.filter(({ action }) => action === 'send').length,
+    firstDue: firstDue(rows),
+  };
+  const goTo: Record<DayItem['key'], () => unknown> = {
+    pay: () => runRow(rows[0]),
+    crew: () => {
+      const waits = companies.find(({ crew }) => crew.some(({ matched }) => !matched));
+      openDocuments(waits ?? companies.find(({ crew }) => crew.length > 0), 'reconcile');
+    },
+    bank: () => {
+      const stale = companies.find((company) => hasBank(company) && !isToday(company.bankAt, at)) ?? chosen;
+      if (stale) openBanking(stale.mcId);
+    },
+    payroll: () => open(unpaidPayroll(companies), 'payroll'),
+    vat: () => open(companies.find(({ vat }) => vat && hasEnded(vat, at) && !vat.kept) ?? chosen, 'tax'),
+  };
+  return dayCard(dayItems(companies, toPay, at), (key) => goTo[key]());
+}
+
+function calendar({ at, companies, rows, chosen }: Today): HTMLElement {
+  const several = companies.length > 1;
+  const events = timelineEvents({
+    now: at,
+    several,
+    companies: companies.map(({ extra, ...company }) => ({ ...company, nextDue: extra?.nextDue })),
+    invoices: rows.filter(({ action }) => action !== 'send').map((row) => ({ ...row, supplier: row.name })),
+  });
+  const meta = `payroll, renewals, the VAT and invoices due${several ? ' — all companies' : ''}`;
+  return timeline('The next 30 days', meta, events, at, {
+    title: 'Nothing on the calendar yet',
+    sub: 'Payroll days, certificate renewals, the VAT and invoices due land here by themselves once their papers are in.',
+    actions: [
+      ['Add a certificate', () => open(chosen, 'company')],
+      ['Set the payroll day', () => open(chosen, 'payroll')],
+      ['Confirm the VAT profile', () => open(chosen, 'tax')],
+    ],
+  });
+}
+
+function documents({ companies, chosen }: Today, onAdd: () => void): HTMLElement {
+  const docs = companies.flatMap(({ extra }) => extra?.docs ?? []);
+  const [first] = docs;
+  const counts = first && {
+    quarter: first.quarter,
+    filed: sumBy(docs, ({ filed }) => filed),
+    toCheck: sumBy(docs, ({ toCheck }) => toCheck),
+    total: sumBy(docs, ({ total }) => total),
+    readThisWeek: sumBy(docs, ({ readThisWeek }) => readThisWeek),
+  };
+  const waits = companies.find(({ extra }) => extra && extra.docs.toCheck > 0);
+  return docsCard(counts ?? null, () => openDocuments(waits ?? chosen, 'reconcile'), onAdd);
+}

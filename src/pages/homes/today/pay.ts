@@ -1,0 +1,103 @@
+/** The payments of the day, each with its one button. */
+import { Check, FileText } from 'lucide';
+import type { HomeExtra } from '#core/homes/records';
+import { wholeMoney } from '#pages/charts/words';
+import { amountText } from '#pages/kit/amount';
+import { avatar, iconTile } from '#pages/kit/avatar';
+import { figureStrip } from '#pages/kit/card';
+import { el } from '#pages/kit/el';
+import { list, listRow } from '#pages/kit/list';
+import { navigate } from '#pages/navigation/routes';
+import { minBy } from '#shared/collections';
+import { dayStart } from '#shared/days';
+import { joinPresent, plural } from '#shared/text';
+import { card, cardHead, chip, goLink } from '../blocks/pieces';
+import { homeButton } from '../frame/header';
+import { type HomeMoney, paidThisWeek } from '../rules/money';
+import { byLargest, shortDate, sumByCurrency } from '../rules/words';
+import type { PayRow, TodayCompany } from './rows';
+
+const SHOWN = 6;
+
+const BUTTONS = {
+  pay: { label: 'Pay', kind: 'pri' },
+  send: { label: 'Send', kind: 'wine' },
+  ask: { label: 'Ask the owner', kind: 'glass' },
+} as const;
+
+interface PayOptions {
+  companies: readonly TodayCompany[];
+  money: HomeMoney;
+  runRow(row: PayRow): unknown;
+  onAdd(): void;
+}
+
+export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLElement {
+  if (rows.length === 0) {
+    return card('th-pay', 'To pay', cardHead('To pay', 'from the invoices read and not paid yet'), calm(options));
+  }
+  const sums = byLargest(sumByCurrency(rows, ({ amount }) => amount)).map(([code, sum]) => wholeMoney(sum, code));
+  const noun = rows.some(({ action }) => action === 'send') ? 'payment' : 'invoice';
+  const next = rows[SHOWN];
+  return card(
+    'th-pay',
+    'To pay',
+    cardHead('To pay', `${plural(rows.length, noun)} · ${sums.join(' + ')}`),
+    list(rows.slice(0, SHOWN).map((row) => payLine(row, options.runRow))),
+    next && goLink(`${rows.length - SHOWN} more in Payments`, () => navigate({ mcId: next.mcId, module: 'payments' })),
+  );
+}
+
+function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {
+  const { name, sub, note, noteTone, amount, currency, action } = row;
+  const { label, kind } = BUTTONS[action];
+  const control = homeButton(label, { kind, small: true, onClick: () => runRow(row) });
+  control.setAttribute('aria-label', `${label} — ${name}`);
+  return listRow({
+    start: avatar(name, { letters: name.trim().charAt(0).toUpperCase() || '·' }),
+    title: name,
+    subtitle: sub,
+    end: [chip(note, noteTone), amountText(wholeMoney(amount, currency)), control],
+  });
+}
+
+function calm({ companies, money, onAdd }: PayOptions): HTMLElement {
+  const extras = companies.flatMap(({ extra }) => extra ?? []);
+  const hasDocuments = extras.length === 0 || extras.some(({ invoicesEver }) => invoicesEver > 0);
+  const [title, text] = hasDocuments
+    ? ['All clear', 'No invoice read here is due within 45 days, and no approved payment waits to be sent.']
+    : [
+        'No invoices yet',
+        'Drop a PDF or a photo — Tolvik reads the supplier, the amount, the due date and the VAT, and puts it here when it is due.',
+      ];
+  return el(
+    'div',
+    { class: 'th-calm' },
+    hasDocuments ? iconTile(Check, { tone: 'ok', size: 40 }) : iconTile(FileText, { size: 40 }),
+    el('div', {}, el('b', {}, title), el('p', { class: 'k-muted' }, text)),
+    figureStrip([paidFigure(extras, money), dueFigure(companies, hasDocuments)]),
+    !hasDocuments && homeButton('Add the first invoices', { kind: 'pri', small: true, onClick: onAdd }),
+  );
+}
+
+function paidFigure(extras: readonly HomeExtra[], { main, historyFrom }: HomeMoney) {
+  const { count, sum } = paidThisWeek(extras, main);
+  const nothing = historyFrom ? 'nothing went out this week' : 'counted from the bank’s first week';
+  return {
+    label: 'PAID THIS WEEK',
+    value: sum ? wholeMoney(sum.amount, sum.currency) : '—',
+    note: count > 0 ? plural(count, 'payment') : nothing,
+  };
+}
+
+function dueFigure(companies: readonly TodayCompany[], hasDocuments: boolean) {
+  const due = companies.flatMap(({ label, extra }) => (extra?.nextDue ? { ...extra.nextDue, label } : []));
+  const next = minBy(due, ({ dueDate }) => dayStart(dueDate));
+  const label = 'NEXT DUE';
+  if (!next) {
+    const note = hasDocuments ? 'no invoice read here is due later' : 'appears with the first invoice';
+    return { label, value: '—', note };
+  }
+  const note = joinPresent([next.supplier, companies.length > 1 && next.label]);
+  return { label, value: `${wholeMoney(next.amount, next.currency)} · ${shortDate(next.dueDate)}`, note };
+}

@@ -1,0 +1,117 @@
+/** What there is to pay, to send and to ask the owner about, as the rows of the operator's day. */
+import type { FirstTime, TodayCompanyFacts, VatGlance } from '#core/homes/records';
+import type { ApprovalItem } from '#core/payments/approval';
+import type { ListedPayment } from '#core/payments/records';
+import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
+import { compareText, joinPresent } from '#shared/text';
+import type { HomeTone } from '../blocks/pieces';
+import { dueNote, dueWords } from '../rules/due';
+import { dayOf, firstNameOf, shortDate } from '../rules/words';
+
+export type TodayCompany = Omit<TodayCompanyFacts, 'vat'> & { vat: VatGlance | null };
+
+/** The owner approved it, and nobody has sent it yet. */
+export interface ApprovedPayment {
+  item: ApprovalItem;
+  pay: ListedPayment;
+  company: Pick<TodayCompany, 'mcId' | 'label'>;
+}
+
+export interface PayRow {
+  /** The company's primary managed client. */
+  mcId: number;
+  company: string;
+  name: string;
+  sub: string;
+  note: string;
+  noteTone: HomeTone;
+  amount: number;
+  currency: string;
+  dueDate: string | null;
+  action: 'pay' | 'ask' | 'send';
+  askKind: FirstTime;
+  /** What its button opens. */
+  sheet: PaymentSheetOptions;
+  /** The managed client under which the sheet opens. */
+  sheetMc: number;
+}
+
+/** Invoices to pay by their due day, then what is to be sent, then what the owner is to be asked about. */
+export function payRows(
+  companies: readonly TodayCompany[],
+  approved: readonly ApprovedPayment[],
+  now: number,
+): PayRow[] {
+  const isSeveral = companies.length > 1;
+  const invoices = companies.flatMap((company) =>
+    company.toPay.map((invoice) => invoiceRow(company, invoice, isSeveral, now)),
+  );
+  const byDue = invoices.sort((one, other) => compareText(one.dueDate ?? '9999', other.dueDate ?? '9999'));
+  const bySent = approved.toSorted((one, other) => compareText(one.pay.createdAt, other.pay.createdAt));
+  return [
+    ...byDue.filter(({ action }) => action === 'pay'),
+    ...bySent.map((payment) => sendRow(payment, isSeveral)),
+    ...byDue.filter(({ action }) => action === 'ask'),
+  ];
+}
+
+function invoiceRow(
+  { mcId, label }: TodayCompany,
+  invoice: TodayCompany['toPay'][number],
+  isSeveral: boolean,
+  now: number,
+): PayRow {
+  const { invoiceId, supplier, number, dueDate, amount, currency, firstTime } = invoice;
+  const company = isSeveral && label;
+  const due = dueNote(dueDate, now);
+  const row = {
+    mcId,
+    company: label,
+    name: supplier || 'Supplier not read',
+    amount,
+    currency,
+    dueDate,
+    askKind: firstTime,
+    sheet: { invoiceId },
+    sheetMc: mcId,
+  };
+  if (firstTime === null) {
+    const sub = joinPresent([number, company]) || 'Read and not paid yet';
+    return { ...row, sub, note: due.text, noteTone: due.tone || 'none', action: 'pay' };
+  }
+  const note = firstTime === 'payee' ? 'First payment to this supplier' : 'First time this amount';
+  return { ...row, sub: joinPresent([company, dueWords(number, dueDate, now)]), note, noteTone: 'rose', action: 'ask' };
+}
+
+function sendRow({ item, pay, company }: ApprovedPayment, isSeveral: boolean): PayRow {
+  const { beneficiaryName, reference, amount, currency, managedClientId, idempotencyKey } = pay;
+  return {
+    mcId: company.mcId,
+    company: company.label,
+    name: beneficiaryName || reference || 'Payment',
+    sub: joinPresent([isSeveral && company.label, reference]) || 'Ready to send',
+    note: approverWords(item),
+    noteTone: 'rose',
+    amount,
+    currency,
+    dueDate: null,
+    action: 'send',
+    askKind: null,
+    // What the owner approved is sent as it stands.
+    sheet: {
+      draft: pay,
+      bankMc: managedClientId,
+      resumeKey: idempotencyKey,
+      heading: 'Send the approved payment',
+      locked: true,
+    },
+    sheetMc: managedClientId,
+  };
+}
+
+function approverWords({ decisions }: ApprovalItem): string {
+  const last = decisions.findLast(({ decision }) => decision === 'approved');
+  const name = firstNameOf(last?.by);
+  const day = dayOf(last?.at);
+  return name ? joinPresent([`${name} approved it`, day && shortDate(day)]) : 'The owner approved it';
+}

@@ -1,0 +1,4 @@
+import '#pages/kit/kit.css';
+import { startImportPage } from './window';
+
+void startImportPage();

@@ -1,0 +1,64 @@
+/** What the import has brought in. */
+import { button } from '#pages/kit/button';
+import { card, figure } from '#pages/kit/card';
+import type { Content } from '#pages/kit/el';
+import { keyValues } from '#pages/kit/key-values';
+import { grid, row, stack } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { muted, strong } from '#pages/kit/text';
+import { dateLong, localParts, zoneCity } from '#pages/provisioning/words/time';
+import { nowIso } from '#shared/clock';
+import { joinPresent } from '#shared/text';
+import { startOver, type Wizard } from './state';
+import { type Checked, doneWords, KINDS } from './words';
+
+function nowWords({ label }: Wizard): string {
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const now = nowIso();
+  return joinPresent([dateLong(now, zone), `${localParts(now, zone).time} ${zoneCity(zone)}`, label]);
+}
+
+export function donePage(wizard: Wizard, done: Checked, draw: () => void): Content {
+  const { kind, file, answer, categories } = wizard;
+  const { title, text } = KINDS[kind];
+  const header = file?.header ?? [];
+  const { tiles, mapped } = doneWords({ kind, done, check: answer ?? done, header, categories });
+  const back = () => {
+    startOver(wizard);
+    draw();
+  };
+  return [
+    muted(nowWords(wizard)),
+    stack(
+      { gap: 1 },
+      strong(`${file?.name ?? 'The file'} imported · ${done.summary}`),
+      muted('Import applied exactly the last check. Stock is not counted by an import: places keep their counts.'),
+    ),
+    card(
+      { title: 'Imported' },
+      grid(
+        { columns: 3, gap: 4 },
+        tiles.map(({ label, value, sub }) => figure({ label, value, note: sub })),
+      ),
+      keyValues([
+        ['File', file?.name],
+        ['What', joinPresent([title, text])],
+      ]),
+    ),
+    mapped.length > 0 &&
+      card(
+        { title: `Categories mapped · ${mapped.length}` },
+        list(
+          mapped.map(({ text: word, name }) =>
+            listRow({
+              title: `“${word}”`,
+              subtitle: 'category in the file',
+              end: stack({ gap: 0, align: 'end' }, name, muted('Tolvik category')),
+            }),
+          ),
+        ),
+        muted('Every line whose category was one of these took the category chosen for it.'),
+      ),
+    row({}, button('‹ Import', { onClick: back })),
+  ];
+}

@@ -1,0 +1,64 @@
+/** What the last step says of an import before and after it is written. */
+import { SERVICE_NAME } from '#shared/addresses';
+import type { CommitResult, ImportCounts, ImportSummary } from '#shared/import/sessions';
+import { formatCount } from '#shared/money';
+import { joinPresent, pluralWord } from '#shared/text';
+
+/** A count and what it counts. */
+export type Tally = [count: number, words: string][];
+
+export function plannedTally(counts: ImportCounts): Tally {
+  const undecided = counts.undecided > 0 ? ` (${formatCount(counts.undecided)} not decided)` : '';
+  return [
+    [counts.match, 'matched to a payment'],
+    [counts.noPayment, 'no payment yet'],
+    [counts.cash, 'paid in cash → Cash onboard'],
+    [counts.enrich, 'add to what is held'],
+    [counts.duplicate, 'already held'],
+    [counts.bill, 'To Pay bills already'],
+    [counts.skip + counts.undecided, `skipped${undecided}`],
+    [counts.notOurs, 'not ours'],
+    [counts.withFile, 'with their file'],
+  ];
+}
+
+export function resultTally(result: CommitResult): Tally {
+  const { mergedReceipts = 0 } = result;
+  return [
+    [result.imported, 'documents written'],
+    [result.matched, 'linked to their payment'],
+    [result.receipts, 'receipts sent as receipts'],
+    ...(mergedReceipts > 0 ? ([[mergedReceipts, 'merged with a receipt already held']] satisfies Tally) : []),
+    [result.cash, 'paid in cash'],
+    [result.toPay, 'put in To Pay'],
+    [result.enriched, 'held documents added to'],
+    [result.merged, 'already in Records (same file)'],
+    [result.noPayment, 'no payment yet'],
+    [result.duplicates, 'already held'],
+    [result.skipped + result.notOurs, 'skipped or not ours'],
+    [result.withoutFile, 'without a file yet'],
+  ];
+}
+
+export function unpaidWords(unpaid: number): string {
+  const invoices = `${unpaid} purchase ${pluralWord(unpaid, 'invoice')} with no payment found.`;
+  return `${invoices} Yes: each becomes a To Pay bill (not a Records document). No: they go to Records, unlinked.`;
+}
+
+export function outcomeWords({ status, companyLabel }: Pick<ImportSummary, 'status' | 'companyLabel'>): string {
+  return status === 'undone'
+    ? 'What this import wrote is gone again; nothing of it had left this Mac.'
+    : `The documents are in ${companyLabel}’s Records; the app’s sync sends them to ${SERVICE_NAME}.`;
+}
+
+export function takenBackWords({ takenBack, alreadySent }: { takenBack: number; alreadySent: number }): string {
+  return joinPresent([`${takenBack} taken back`, alreadySent > 0 && `${alreadySent} already on ${SERVICE_NAME}`]);
+}
+
+export const SYNC_POINTS = [
+  `A receipt becomes one record, as a Mossbinder receipt does: its document, its expense on ${SERVICE_NAME}, and its link to the payment.`,
+  'Paid in cash: the receipt goes into the Cash onboard book (its box and its rules) — never matched to a bank line.',
+  'An invoice with its payment: the document, linked. Unpaid: To Pay, if you said so above.',
+  'Already held: nothing new — “add to” fills only what the document held lacks (its picture, number, VAT, supplier, due date, category, payment).',
+  'Skipped, not ours, To Pay bills already: nothing.',
+];

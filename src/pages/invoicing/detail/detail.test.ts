@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import type { InvoicePayment, SalesInvoice } from '#shared/invoicing/records';
+import { invoicing, salesInvoice, shortOrder, textsIn } from '#testing/fixtures/invoice-screens';
+import { withServerActs } from '../derived-facts';
+import { detailScreen } from './screen';
+import { paymentOff } from './sheets';
+import { timeline } from './timeline';
+
+const linked = { id: 2, name: 'Boreas', tolvik_uid: 'uid-boreas' };
+const request = { request: 'r', reference: null, qz_ref: 'QZ-0A1B2C', state: 'open' };
+const pay_link = 'https://tolvik.example/p/0123456789';
+const payment: InvoicePayment = {
+  ...{ amount_minor: 150_000, paid_on: '2026-10-09', at: '2026-10-09T06:00:00Z' },
+  ...{ by_label: null, gateway: 'Tolvik', reference: 'QZ-0A1B2C', tolvik: true },
+};
+const ofOrder = { type: 'order', label: null, order: { order: 'qz:rec:order', number: 'PO-1' } };
+
+test.each<[string, Partial<SalesInvoice>, mayAll: string, mayOnlyRead: string]>([
+  ['a draft', { state: 'draft' }, 'Send… · Edit · Delete draft', ''],
+  ['sent', {}, 'PDF · Record a payment… · Record a payment… · Cancel the invoice…', 'PDF'],
+  [
+    'sent to a linked client',
+    { client: linked, request: { ...request, pay_link } },
+    'PDF · Copy the pay link · Record a payment… · Cancel the invoice…',
+    'PDF · Copy the pay link',
+  ],
+  ['part paid', { state: 'partial', paid_minor: 1 }, 'PDF · Record a payment… · Record a payment…', 'PDF'],
+  ['paid', { state: 'paid', due_minor: 0 }, 'PDF', 'PDF'],
+])('what may be done with one that is %s', (_name, more, mayAll, mayOnlyRead) => {
+  const labels = (can = invoicing().can) => {
+    const { actions } = detailScreen({ ...invoicing(), can }, salesInvoice(more));
+    const controls = [...JSON.stringify(actions).matchAll(/"s":"([^"]+)"/g)].map(([, label]) => label);
+    return controls.slice(1).join(' · ');
+  };
+  expect(labels()).toBe(mayAll);
+  expect(labels({ issue: false, read: true, record: false, cancel: false, topup: false })).toBe(mayOnlyRead);
+});
+
+function story(more: Partial<SalesInvoice>, note = ''): string[] {
+  const invoice = salesInvoice(more);
+  const act = { id: 7, number: 'AUR-0007', act: 'created', at: '2026-10-05T07:29:30Z', by: 'Marco' } as const;
+  const journal = note ? [{ ...act, note }] : [];
+  const ctx = withServerActs(invoicing({ journal }), [invoice]);
+  const order = invoice.source?.type === 'order' ? shortOrder() : null;
+  return timeline(ctx, invoice, order, null).map(({ when, what }) => `${when}: ${what}`);
+}
+
+test('an order’s invoice tells its delivery, its approval and its payment', () => {
+  const mirror = { company: 'M/Y Boreas', bill_state: 'approved' };
+  expect(
+    story({ source: ofOrder, client: linked, mirror, request: { ...request, pay_link }, payments: [payment] }),
+  ).toEqual([
+    'Sun 4 Oct: PO-1 received on board with 1 line that differ · credit €6.00 asked',
+    'Mon 5 Oct 09:00: Created by Marco',
+    'Mon 5 Oct 09:30: Sent · a bill in M/Y Boreas’s To Pay with the pay request and the QR',
+    'Then: M/Y Boreas approved its bill',
+    'Fri 9 Oct 08:00: Paid with QZ-0A1B2C · matched · “Paid: the money is on its way to you”',
+    'Wed 4 Nov: Due · €1,500.00',
+  ]);
+});
+
+test('what was made and sent in one step is told once, and what was paid late as overdue', () => {
+  const late = { ...payment, paid_on: '2026-11-09', at: null, by_label: 'Ana', tolvik: false, reference: null };
+  const note = 'Created and sent from the Lindqvist APA';
+  expect(story({ state: 'paid', payments: [late] }, note)).toEqual([
+    `Mon 5 Oct 09:29: ${note}`,
+    'Wed 4 Nov: Due · €1,500.00 · not paid, Overdue',
+    'Mon 9 Nov: Paid · €1,500.00 received by Tolvik · recorded by Ana',
+  ]);
+  expect(story({ state: 'draft', sent_act: null }).at(-1)).toBe('Next: Send… to Azure');
+});
+
+test('a cancelled invoice of an order leads to the one issued instead', () => {
+  const note = 'Cancelled by Ana · Wrong date · 2026-10-06T08:00:00Z';
+  const cancelled = salesInvoice({
+    state: 'canceled',
+    source: ofOrder,
+    note,
+    mirror: { company: 'Boreas', bill_state: 'withdrawn' },
+  });
+  const instead = salesInvoice({ id: 8, number: 'AUR-0008', source: ofOrder });
+  const texts = textsIn(detailScreen(invoicing(), cancelled, null, { siblings: [cancelled, instead] }));
+  expect(texts).toContain('AUR-0008 · issued instead');
+  expect(texts).toContain('Cancelled by Ana · wrong date · the bill withdrawn');
+  expect(texts).toContain('€0.00 due');
+  expect(texts).not.toContain(note);
+});
+
+test.each([
+  ['', '2026-10-20', 'Type the amount first'],
+  ['1500.01', '2026-10-20', 'More than is due is refused: €1,500.00 is due.'],
+  ['1,500.00', '', 'The day it was paid'],
+  ['500', '2026-10-20', null],
+])('a payment of "%s" on "%s"', (amount, paid_on, off) => {
+  const form = { amount, paid_on, method: 'bank', reference: '' };
+  expect(paymentOff(salesInvoice(), form)).toBe(off);
+  const texts = textsIn(detailScreen(invoicing(), salesInvoice(), { kind: 'payment', form }));
+  expect(texts).toContain(off ?? 'After saving, AUR-0007 reads Part paid with €1,000.00 due.');
+});

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import type { SalesInvoice } from '#shared/invoicing/records';
+import { invoicing, salesInvoice, shortOrder, textsIn } from '#testing/fixtures/invoice-screens';
+import { lineNote } from '../orders/lines';
+import { ordersScreen } from '../orders/list';
+import { listScreen } from './screen';
+
+const DATA = { details: {}, orders: null, error: null, filter: 'all', selected: null };
+
+function listOf(items: SalesInvoice[]) {
+  return { items, cursor: null, menu: [], kind: 'vessel' as const, next_number: 'AUR-0009' };
+}
+
+test('each currency has a sum of its own, and part paid invoices are among the sent', () => {
+  const items = [
+    salesInvoice({ id: 1, number: 'AUR-0001', due_minor: 100_000 }),
+    salesInvoice({ id: 2, number: 'AUR-0002', state: 'partial', due_minor: 50_000, currency: 'USD' }),
+    salesInvoice({ id: 3, number: 'AUR-0003', state: 'paid' }),
+  ];
+  const { body } = listScreen(invoicing(), { ...DATA, list: listOf(items), filter: 'sent' });
+  const tiles = body.find((node) => node && typeof node === 'object' && node.k === 'tiles');
+  expect(tiles).toMatchObject({
+    items: [
+      { k: ['Draft'], v: [{ minor: 0, ccy: 'EUR' }], sub: ['none'] },
+      {
+        k: ['Sent · unpaid · 2'],
+        v: [
+          { minor: 100_000, ccy: 'EUR' },
+          { minor: 50_000, ccy: 'USD' },
+        ],
+        sub: ['AUR-0001 + AUR-0002 · waiting'],
+      },
+      { k: ['Paid · 1'] },
+      { k: ['Overdue'] },
+    ],
+  });
+  const texts = textsIn(body);
+  expect(texts).toContain('2 of 3 shown');
+  expect(texts).toContain('Part paid · 1');
+  expect(texts).not.toContain('AUR-0003 · Azure');
+});
+
+test('without a list the failure shows, and who may not issue is told who does', () => {
+  const captain = { ...invoicing(), role: 'captain', can: { ...invoicing().can, issue: false } };
+  const { body, actions } = listScreen(captain, { ...DATA, list: null, error: 'No connection' });
+  expect(actions).toEqual([false]);
+  expect(textsIn(body)).toEqual(
+    expect.arrayContaining(['No connection', 'New invoices · issued by the manager Marco']),
+  );
+});
+
+test('a supplier sees what an order comes to as it was received', () => {
+  const supplier = invoicing({ kind: 'supplier', company: 'Market' });
+  const list = { ...listOf([]), kind: 'supplier' as const };
+  const texts = textsIn(listScreen(supplier, { ...DATA, list, orders: [shortOrder()] }));
+  expect(texts).toContain('1 lines as received, €6.00 credit out');
+  const invoiced = shortOrder({ invoiced: { id: 7, number: 'MAR-0007' } });
+  expect(textsIn(listScreen(supplier, { ...DATA, list, orders: [invoiced] }))).toEqual(
+    expect.arrayContaining(['Nothing to invoice', 'No order is waiting to be invoiced']),
+  );
+  expect(textsIn(ordersScreen(supplier, [shortOrder()], []))).toContain(
+    '1 lines · received Sun 4 Oct 12:00 with differences · credit €6.00 asked · €14.00 to invoice',
+  );
+});
+
+test.each([
+  [{}, '3 kilos short · credit €6.00'],
+  [{ outcome: 'refused', received_milli: 0 }, '10 kilos refused · credit €20.00'],
+  [{ received_milli: 10_000 }, ''],
+  [{ received_milli: 11_000 }, 'more than ordered'],
+  [
+    { substitution: { new: { name: 'Rye', qty_milli: 9000, unit_price_minor: 100 } } },
+    'replaced by Rye 9 kilos at €1.00 · credit €11.00',
+  ],
+  [
+    { substitution: { new: { name: 'Rye', qty_milli: 10_000, unit_price_minor: 300 } } },
+    'replaced by Rye 10 kilos at €3.00',
+  ],
+])('the note of a line with %j', (more, note) => {
+  for (const line of shortOrder().lines) expect(lineNote({ ...line, ...more }, 'EUR')).toBe(note);
+});

@@ -1,0 +1,108 @@
+/** Reads what the current view shows. */
+import { bridge } from '#pages/kit/bridge';
+import { ipcErrorText } from '#pages/kit/format';
+import { toast } from '#pages/kit/toast';
+import { utcDay } from '#shared/days';
+import { INVOICE_FORMS } from '#shared/invoicing/records';
+import { oneOf } from '#shared/values';
+import type { Frame } from './screen';
+import type { ViewOf } from './state';
+
+interface Refused {
+  ok: false;
+  error: string;
+}
+
+/** A call that fails is a refusal like any other. */
+export async function answerOf<Answer>(call: Promise<Answer>): Promise<Answer | Refused> {
+  return call.catch((error) => ({ ok: false, error: ipcErrorText(error) }));
+}
+
+export function reader(frame: Frame) {
+  const { mcId, state, signal } = frame;
+  let newest = 0;
+  let running: Promise<void> | null = null;
+  let refusal: string | null = null;
+
+  async function load(force: boolean): Promise<void> {
+    newest += 1;
+    const turn = newest;
+    const reading = read(() => turn === newest && !signal.aborted, force);
+    running = reading;
+    frame.paint();
+    try {
+      await reading;
+    } finally {
+      if (running === reading) running = null;
+    }
+    if (turn === newest) frame.paint();
+  }
+
+  /** An answer that a newer read has overtaken is dropped. */
+  async function read(isWanted: () => boolean, force: boolean): Promise<void> {
+    const { view } = state;
+    const refused = await readView(isWanted, force);
+    if (!isWanted()) return;
+    if (refused) toast(refused, { tone: 'error' });
+    const isOfTheList = view.v === 'list' || view.v === 'orders' || view.v === 'from-order';
+    if (isOfTheList || !state.read || refused) await readList(isWanted, force);
+    if (refused && isWanted()) leaveUnlessKept();
+  }
+
+  /** The part of the view that the list does not hold. Answers the sentence of a refusal. */
+  async function readView(isWanted: () => boolean, force: boolean): Promise<string | null> {
+    const { view } = state;
+    if (view.v === 'detail') {
+      const answer = await answerOf(bridge.invShow(mcId, view.id, force));
+      if (!answer.ok) return answer.error;
+      const { invoice, readAt, offline, facts } = answer;
+      if (isWanted()) Object.assign(state, { facts, detail: { invoice, readAt, offline } });
+    } else if (view.v === 'topup') {
+      const answer = await answerOf(bridge.invTopupData(mcId, view.period));
+      if (!answer.ok) return answer.error;
+      if (isWanted()) Object.assign(state, { facts: answer.facts, topup: answer.data });
+    } else if (view.v === 'new') {
+      return readForm(view, isWanted);
+    }
+    return null;
+  }
+
+  async function readForm({ form }: ViewOf<'new'>, isWanted: () => boolean): Promise<string | null> {
+    const answer = await answerOf(bridge.invNewData(mcId, oneOf(form.type, INVOICE_FORMS) ?? 'manual'));
+    if (!answer.ok) return answer.error;
+    const { data, facts } = answer;
+    if (!isWanted()) return null;
+    Object.assign(state, { facts, newData: { type: form.type, data } });
+    // The company may already have, or still have, another day.
+    if (!form.issue || form.issue === utcDay()) form.issue = facts.today;
+    return null;
+  }
+
+  async function readList(isWanted: () => boolean, force: boolean): Promise<void> {
+    const answer = await answerOf(bridge.invRead(mcId, force));
+    if (!isWanted()) return;
+    refusal = answer.ok ? null : answer.error;
+    if (answer.ok) Object.assign(state, { read: answer, facts: answer.facts });
+    else if (state.read && state.view.v === 'list') toast(answer.error, { tone: 'error' });
+  }
+
+  /** A draft may have been deleted at the service, and a view that could not be read has nothing to show. */
+  function leaveUnlessKept(): void {
+    const { view, detail, newData, topup, read: list } = state;
+    const isKept =
+      (view.v === 'detail' && detail?.invoice.id === view.id && list?.list?.items.some(({ id }) => id === view.id)) ||
+      (view.v === 'new' && newData?.type === view.form.type) ||
+      (view.v === 'topup' && topup?.period === view.period);
+    if (!isKept) state.view = state.back.pop() ?? { v: 'list', filter: 'all', selected: null };
+  }
+
+  return {
+    load,
+    isReading: () => running !== null,
+    /** Answers once no read is under way. */
+    settled: async () => {
+      while (running) await running.catch(() => {});
+    },
+    refusal: () => refusal,
+  };
+}

@@ -1,0 +1,141 @@
+/** What asks the service for something. A refusal stays in the screen that asked, with all that was typed. */
+import { bridge } from '#pages/kit/bridge';
+import { toast } from '#pages/kit/toast';
+import { nowIso } from '#shared/clock';
+import type { SalesInvoice } from '#shared/invoicing/records';
+import { minorOfTyped } from '#shared/invoicing/typed-amount';
+import { joinPresent } from '#shared/text';
+import type { InvoiceSheet } from '../detail/sheets';
+import { createBodyOf } from '../new/form';
+import { invTopup } from '../new/top-up';
+import { EXEMPT_148A } from '../orders/from-order';
+import { iw } from '../words/fill';
+import { stateWord } from '../words/invoice';
+import { answerOf } from './reading';
+import type { Frame } from './screen';
+import { listView, type View } from './state';
+
+function draftWords({ number }: SalesInvoice, existing: boolean): string {
+  return `${number} · draft${existing ? ' (already made)' : ''}`;
+}
+
+export async function createFromForm({ mcId, state, paint, go }: Frame): Promise<void> {
+  const { view, newData, facts } = state;
+  if (view.v !== 'new' || newData?.type !== view.form.type) return;
+  const { type } = view.form;
+  const asked = createBodyOf(view.form, newData.data);
+  if (!asked.ok) return toast(asked.error, { tone: 'error' });
+  const by = facts?.me ? ` by ${facts.me}` : '';
+  const how = { bills: `from bills${by}`, owner_charter: '· owner charter' }[type] ?? `by hand${by}`;
+  // The same for every try of this form, so that a second try makes no second draft.
+  const answer = await answerOf(
+    bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`),
+  );
+  if (!answer.ok) {
+    newData.data.error = answer.error;
+    return paint();
+  }
+  toast(draftWords(answer.invoice, answer.existing));
+  if (state.view !== view) return;
+  state.back.push(listView());
+  await go({ v: 'detail', id: answer.invoice.id, sheet: null }, { stacked: false });
+}
+
+export async function createFromOrder({ mcId, state, paint, load }: Frame, id: string): Promise<void> {
+  const { view, read } = state;
+  const order = read?.orders?.find(({ order: one }) => one === id);
+  if (!order || view.v !== 'from-order') return;
+  const { yacht, as_received } = order;
+  const body = { source: { type: 'order', order: id, yacht: yacht.uid }, exempt_note: EXEMPT_148A };
+  const from = as_received
+    ? 'Orders to invoice · quantities as received'
+    : 'Orders addressed to you · ordered quantities';
+  const answer = await answerOf(bridge.invCreate(mcId, `order:${id}`, body, `Created from ${from}`));
+  if (state.view !== view) return;
+  if (!answer.ok) {
+    view.error = answer.error;
+    return paint();
+  }
+  Object.assign(view, { draft: answer.invoice, error: null });
+  toast(`${draftWords(answer.invoice, answer.existing)} — Send… puts it in ${yacht.name}’s To Pay`);
+  await load();
+}
+
+/** The invoice of the detail view, and its sheet if it is of this kind. */
+function confirmed<Kind extends InvoiceSheet['kind']>({ state }: Frame, kind: Kind) {
+  const { view, detail } = state;
+  if (view.v !== 'detail' || detail?.invoice.id !== view.id || view.sheet?.kind !== kind) return null;
+  return { view, invoice: detail.invoice, sheet: view.sheet as Extract<InvoiceSheet, { kind: Kind }> };
+}
+
+function refuse({ paint }: Frame, sheet: InvoiceSheet, sentence: string): void {
+  sheet.error = sentence;
+  paint();
+}
+
+async function keepAnswered({ state, load }: Frame, view: View, invoice: SalesInvoice): Promise<void> {
+  if (view.v !== 'detail' || state.view !== view) return;
+  view.sheet = null;
+  state.detail = { invoice, readAt: nowIso(), offline: false };
+  await load(true);
+}
+
+export async function sendInvoice(frame: Frame): Promise<void> {
+  const asked = confirmed(frame, 'send');
+  if (!asked) return;
+  const { view, sheet } = asked;
+  const answer = await answerOf(bridge.invSend(frame.mcId, asked.invoice.id, sheet.notify));
+  if (!answer.ok) return refuse(frame, sheet, answer.error);
+  const { invoice, request_error } = answer;
+  const missing = request_error !== null && 'the pay request did not go yet — Refresh';
+  toast(joinPresent([`${invoice.number} sent`, invoice.request?.qz_ref, missing]));
+  await keepAnswered(frame, view, invoice);
+}
+
+export async function recordPayment(frame: Frame): Promise<void> {
+  const asked = confirmed(frame, 'payment');
+  const amount_minor = asked && minorOfTyped(asked.sheet.form.amount);
+  if (!asked || !amount_minor) return;
+  const { view, sheet } = asked;
+  const { paid_on, method, reference } = sheet.form;
+  const received = { amount_minor, paid_on, method, reference: reference.trim() || null };
+  const answer = await answerOf(bridge.invPayment(frame.mcId, asked.invoice.id, received));
+  if (!answer.ok) {
+    const declined = 'canceled' in answer && answer.canceled;
+    return refuse(frame, sheet, declined ? 'Not confirmed — nothing was recorded.' : answer.error);
+  }
+  const { invoice, existing } = answer;
+  const recorded = `${iw('payment.recorded')}${existing ? ' (already recorded)' : ''}`;
+  toast(`${recorded} · ${invoice.number} ${stateWord(invoice.state === 'paid' ? 'paid' : 'partial')}`);
+  await keepAnswered(frame, view, invoice);
+}
+
+export async function cancelInvoice(frame: Frame): Promise<void> {
+  const asked = confirmed(frame, 'cancel');
+  if (!asked) return;
+  const { view, sheet } = asked;
+  const answer = await answerOf(bridge.invCancel(frame.mcId, asked.invoice.id, sheet.reason || null));
+  if (!answer.ok) {
+    const declined = 'canceled' in answer && answer.canceled;
+    return refuse(frame, sheet, declined ? 'Not confirmed — the invoice stays as it is.' : answer.error);
+  }
+  toast(`${answer.invoice.number} cancelled`);
+  await keepAnswered(frame, view, answer.invoice);
+}
+
+export async function askTopup(frame: Frame, period: string, amountMinor: number): Promise<void> {
+  const { mcId, state, open, paint } = frame;
+  const { view } = state;
+  const outcome = await invTopup(mcId, period, amountMinor);
+  if (view.v !== 'topup' || state.view !== view) return;
+  if (!outcome.ok) {
+    view.error = outcome.error;
+    return paint();
+  }
+  if (outcome.invoice) {
+    state.view = { v: 'detail', id: outcome.invoice.id, sheet: null };
+    await frame.load(true);
+  } else if (outcome.text) {
+    open('provisioning', { period });
+  }
+}

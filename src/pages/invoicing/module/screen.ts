@@ -1,0 +1,104 @@
+/** The Invoices module: reads a company's invoices, shows the screen of the current view, and carries out its acts. */
+import './invoices.css';
+import { bridge } from '#pages/kit/bridge';
+import { fill } from '#pages/kit/el';
+import { drawScreen } from '#pages/kit/screens/hosts';
+import { emptyState, loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { emptyLine, type MountContext } from '#pages/navigation/modules';
+import { navigate, type RouteParams } from '#pages/navigation/routes';
+import { SERVICE_NAME } from '#shared/addresses';
+import { performer } from './acts';
+import { reader } from './reading';
+import { firstView, type InvoicesState, listView, screenOf, startOf, type View } from './state';
+import { takeInput } from './typing';
+
+export interface InvoicesOptions {
+  mcId: number;
+  params: RouteParams;
+  /** Opens another module of the same company. */
+  open(module: string, params: Record<string, string>): void;
+  readOnly?: boolean;
+  /** Where an earlier drawing of the module stood. */
+  state?: InvoicesState;
+}
+
+/** What the acts and the reads of the module share. */
+export interface Frame extends Pick<InvoicesOptions, 'mcId' | 'open'> {
+  state: InvoicesState;
+  /** Fires when the person leaves the module. */
+  signal: AbortSignal;
+  paint(): void;
+  load(force?: boolean): Promise<void>;
+  /** Back then leads to where the person was, unless the move takes its place. */
+  go(view: View, options?: { stacked?: boolean }): Promise<void>;
+  goBack(): Promise<void>;
+}
+
+/** Drawing the module anew, as the head's Refresh does, must not lose the person's place. */
+let last: { route: string; state: InvoicesState } | null = null;
+
+export function mountInvoices(surface: Surface, { mcId, params, origin }: MountContext): Promise<void> {
+  const route = JSON.stringify([mcId, params]);
+  const isSamePlace = origin === 'event' && last?.route === route;
+  const state = (isSamePlace && last?.state) || startOf(firstView(params));
+  last = { route, state };
+  const open: InvoicesOptions['open'] = (module, opened) => navigate({ mcId, module, params: opened });
+  return renderInvoices(surface, { mcId, params, open, state });
+}
+
+export async function renderInvoices(surface: Surface, options: InvoicesOptions): Promise<void> {
+  const { root, signal } = surface;
+  const { mcId, params, open, readOnly = false, state = startOf(firstView(params)) } = options;
+  surface.setTitle('Invoices');
+  root.classList.add('invoices');
+  if (!('invRead' in bridge)) {
+    return fill(root, emptyLine('Invoices are in Tolvik Thistlecomb and Quendrill when you are signed in.'));
+  }
+
+  let drawn: View | null = null;
+
+  function paint(): void {
+    if (signal.aborted) return;
+    const screen = screenOf(state, readOnly);
+    if (!screen) {
+      if (!drawn) fill(root, reads.isReading() ? loadingState(`Reading from ${SERVICE_NAME}…`) : nothingShown());
+      return;
+    }
+    const isNew = drawn !== state.view;
+    drawn = state.view;
+    drawScreen(surface, screen, { input, act });
+    if (isNew) root.scrollTop = 0;
+  }
+
+  function nothingShown(): HTMLElement {
+    return emptyState({ title: 'Invoices', text: reads.refusal() ?? 'Nothing to show yet.' });
+  }
+
+  function input(name: string, value: string | boolean, final: boolean): void {
+    if (takeInput(state.view, name, value, final)) paint();
+  }
+
+  const frame: Frame = {
+    ...{ mcId, open, state, signal, paint },
+    load: (force = false) => reads.load(force),
+    go(view, { stacked = true } = {}) {
+      if (stacked) state.back.push(state.view);
+      state.view = view;
+      return reads.load(false);
+    },
+    goBack() {
+      state.view = state.back.pop() ?? listView();
+      return reads.load(false);
+    },
+  };
+  const reads = reader(frame);
+  const { act, isActing } = performer(frame, reads.settled);
+
+  const follow = () => {
+    const isFollowed = state.view.v === 'list' || state.view.v === 'detail';
+    if (isFollowed && !reads.isReading() && !isActing()) void reads.load(false);
+  };
+  window.addEventListener('focus', follow, { signal });
+  await reads.load(false);
+}

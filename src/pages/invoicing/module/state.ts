@@ -1,0 +1,104 @@
+/** What the invoices' frame holds between two drawings: where the person is, and what was read last. */
+import type { Screen } from '#pages/kit/screens/nodes';
+import { nowIso } from '#shared/clock';
+import { utcDay } from '#shared/days';
+import type {
+  InvoiceFacts,
+  InvoiceFormData,
+  InvoiceOrder,
+  InvoicesAnswer,
+  InvoiceTopupData,
+  SalesInvoice,
+} from '#shared/invoicing/records';
+import { ctxOf, type InvoiceContext, type InvoicesAct } from '../context';
+import { detailScreen } from '../detail/screen';
+import type { InvoiceSheet } from '../detail/sheets';
+import { listScreen } from '../list/screen';
+import { emptyForm, type InvoiceFormState } from '../new/form';
+import { newScreen } from '../new/screen';
+import { apaTopupScreen } from '../new/top-up-screen';
+import { fromOrderScreen } from '../orders/from-order';
+import { ordersScreen } from '../orders/list';
+
+/** `error` is the refusal of the last try. */
+export type View =
+  | { v: 'list'; filter: string; selected: number | null }
+  | { v: 'detail'; id: number; sheet: InvoiceSheet | null }
+  | { v: 'orders' }
+  | { v: 'from-order'; order: string; draft: SalesInvoice | null; error: string | null }
+  | { v: 'new'; form: InvoiceFormState; formId: string }
+  | { v: 'topup'; period: string; error: string | null };
+
+export type ViewOf<Name extends View['v']> = Extract<View, { v: Name }>;
+
+export interface InvoicesState {
+  view: View;
+  /** Where Back leads, the newest last. */
+  back: View[];
+  read: InvoicesAnswer | null;
+  /** Of whatever was read last. */
+  facts: InvoiceFacts | null;
+  detail: { invoice: SalesInvoice; readAt: string | null; offline: boolean } | null;
+  newData: { type: string; data: InvoiceFormData } | null;
+  topup: InvoiceTopupData | null;
+}
+
+export function listView(): View {
+  return { v: 'list', filter: 'all', selected: null };
+}
+
+export function newView(type: string, today: string): View {
+  return { v: 'new', form: emptyForm(type, today), formId: crypto.randomUUID() };
+}
+
+/** The view that a route asks for. */
+export function firstView(params: Readonly<Partial<Record<string, string>>>): View {
+  const { invoice = '', view, order, topup, type = 'manual' } = params;
+  if (/^\d+$/.test(invoice)) return { v: 'detail', id: Number(invoice), sheet: null };
+  if (view === 'orders') return { v: 'orders' };
+  if (order) return { v: 'from-order', order, draft: null, error: null };
+  if (topup) return { v: 'topup', period: topup, error: null };
+  return view === 'new' ? newView(type, utcDay()) : listView();
+}
+
+export function startOf(view: View): InvoicesState {
+  return { view, back: [], read: null, facts: null, detail: null, newData: null, topup: null };
+}
+
+/** Null while what the view shows has not been read. */
+export function screenOf(state: InvoicesState, readOnly: boolean): Screen<InvoicesAct> | null {
+  const { view, read, facts, detail, newData, topup } = state;
+  if (!facts) return null;
+  const ctx = (readAt = read?.readAt ?? null, offline = read?.offline ?? false): InvoiceContext =>
+    ctxOf(facts, readAt, offline, readOnly);
+  const orders = read?.orders ?? null;
+  const siblings = read?.list?.items ?? null;
+  switch (view.v) {
+    case 'list':
+      return read && listScreen(ctx(), { ...read, filter: view.filter, selected: view.selected });
+    case 'detail': {
+      if (detail?.invoice.id !== view.id) return null;
+      const { invoice, readAt, offline } = detail;
+      return detailScreen(ctxOf(facts, readAt, offline, readOnly), invoice, view.sheet, { orders, siblings });
+    }
+    case 'orders':
+      return orders && ordersScreen(ctx(), orders, siblings ?? []);
+    case 'from-order': {
+      const order = orders?.find((one) => one.order === view.order);
+      const next = read?.list?.next_number ?? null;
+      return order ? fromOrderScreen(ctx(), order, next, draftOf(order, view, siblings ?? []), view.error) : null;
+    }
+    case 'new':
+      return newData?.type === view.form.type ? newScreen(ctx(), view.form, newData.data) : null;
+    case 'topup':
+      return topup?.period === view.period
+        ? apaTopupScreen(ctx(read?.readAt ?? nowIso(), false), topup, view.error)
+        : null;
+  }
+}
+
+/** The list knows what has become of a draft since it was made here. */
+function draftOf({ invoiced }: InvoiceOrder, { draft }: ViewOf<'from-order'>, items: readonly SalesInvoice[]) {
+  const made = items.find(({ id }) => id === (draft?.id ?? invoiced?.id)) ?? draft;
+  return made?.state === 'draft' ? made : null;
+}

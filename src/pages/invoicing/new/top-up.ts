@@ -1,0 +1,33 @@
+/** Asking a charterer for more money, from the invoice screens and from the charter's own page. */
+import { bridge } from '#pages/kit/bridge';
+import { copyAndSay } from '#pages/kit/copy-button';
+import { ipcErrorText } from '#pages/kit/format';
+import { toast } from '#pages/kit/toast';
+import type { SalesInvoice } from '#shared/invoicing/records';
+
+/**
+ * `invoice` is the one that was made and sent. A company that makes none gets a `text` to send to the broker instead,
+ * which by then lies on the clipboard.
+ */
+export type TopupOutcome =
+  { ok: true; invoice: SalesInvoice | null; text: string | null } | { ok: false; error: string };
+
+/** Asks for the top-up of a charter's period and says what came of it. A refusal is the caller's to show. */
+export async function invTopup(mcId: number, period: string, amountMinor: number): Promise<TopupOutcome> {
+  try {
+    const answer = await bridge.invTopup(mcId, period, amountMinor);
+    if (!answer.ok) return { ok: false, error: answer.error };
+    const { invoice, text } = answer;
+    if (invoice) {
+      const said = [`${invoice.number} sent with its pay request`, invoice.request?.qz_ref];
+      toast(said.filter(Boolean).join(' · '));
+    } else if (text) {
+      await copyAndSay(text, 'The top-up request is copied to send to the broker.').catch(() =>
+        toast('Could not copy the top-up request', { tone: 'error' }),
+      );
+    }
+    return { ok: true, invoice, text };
+  } catch (error) {
+    return { ok: false, error: ipcErrorText(error) };
+  }
+}

@@ -1,0 +1,15 @@
+/** For drawings that the person did not ask for. */
+import { whenLanded } from './timing';
+
+/**
+ * Lets a click under way land first, and leaves the drawing out while a field of the page holds typed text: the person's
+ * own next step draws what was read meanwhile.
+ */
+export function sparingTypedText(page: HTMLElement, draw: () => void): () => void {
+  const typedIn = new WeakSet<Element>();
+  page.addEventListener('input', ({ target }) => target instanceof Element && typedIn.add(target), { capture: true });
+  const fields = () =>
+    page.querySelectorAll<HTMLInputElement>('textarea, input:not([type="checkbox"], [type="radio"])');
+  const holdsTypedText = () => [...fields()].some((field) => typedIn.has(field) && field.value !== '');
+  return () => whenLanded(page, () => holdsTypedText() || draw());
+}

@@ -1,0 +1,32 @@
+/** What each button beside a bill starts. */
+import type { ActId } from '../models/detail/acts';
+import { billIn, liveView, type Screen } from '../screen/state';
+import { approveFlow, askFlow, rejectFlow } from './decide';
+import { chooserFlow, linkTo } from './links';
+import { payFlow } from './pay';
+
+export function startAct(screen: Screen, id: string, act: ActId): unknown {
+  const live = liveView(screen);
+  const bill = live && billIn(live, id);
+  if (!bill || screen.busy) return;
+  const { seat } = live;
+  const { order, apa } = bill;
+  switch (act) {
+    case 'approve':
+      return approveFlow(screen, bill, seat);
+    case 'reject':
+      return rejectFlow(screen, bill);
+    case 'ask':
+      return askFlow(screen, bill, seat);
+    case 'pay':
+      return payFlow(screen, bill, live);
+    case 'confirm-link':
+      return order && linkTo(screen, bill, order.order, `Linked to ${order.number ?? 'its order'}`);
+    case 'no-order':
+      return linkTo(screen, bill, null, 'Not from an order — the bill counts on its own line when it is approved');
+    case 'another-order':
+      return chooserFlow(screen, bill, seat);
+    case 'apa':
+      return apa && screen.open('provisioning', { view: 'charter', period: apa.period });
+  }
+}

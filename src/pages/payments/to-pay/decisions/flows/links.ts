@@ -1,0 +1,66 @@
+/** Saying which order a bill belongs to. */
+import { orRefusal } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
+import { radioGroup } from '#pages/kit/choice';
+import { el } from '#pages/kit/el';
+import { toast } from '#pages/kit/toast';
+import { chooserModel, type OrderChoice } from '../models/order-links';
+import type { Bill, Seat } from '../models/records';
+import { chipEl } from '../screen/parts';
+import type { Screen } from '../screen/state';
+import { fail, openStep } from './sheet';
+
+const NONE = '-';
+
+/** Null for a bill that is from no order. */
+export async function linkTo(screen: Screen, { bill }: Bill, order: string | null, words: string): Promise<void> {
+  screen.busy = true;
+  try {
+    const answer = await orRefusal(bridge.toPayLink(screen.mcId, bill, order));
+    if (!answer.ok) return void fail(answer);
+    toast(words);
+    await screen.reload();
+  } finally {
+    screen.busy = false;
+  }
+}
+
+export async function chooserFlow(screen: Screen, bill: Bill, seat: Seat): Promise<void> {
+  const orders = await bridge.toPayOrders(screen.mcId, bill.bill).catch(() => []);
+  if (screen.signal.aborted) return;
+  const { label, title, groups, none, note, cancel, go } = chooserModel(bill, seat, orders);
+  const all = [...groups.flatMap(({ choices }) => choices), none];
+  const proposed = bill.order?.link === 'proposed' ? bill.order.order : undefined;
+  let chosen = all.find(({ order }) => order === proposed) ?? null;
+  const optionOf = ({ order, title: words, sub, chip }: OrderChoice) => ({
+    value: order ?? NONE,
+    label: words,
+    hint: sub,
+    end: chip && chipEl({ text: chip, tone: 'rose' }),
+  });
+  const choices = radioGroup(all.map(optionOf), {
+    label: 'Orders',
+    value: chosen?.order,
+    cards: true,
+    onChange(value) {
+      chosen = all.find(({ order }) => (order ?? NONE) === value) ?? null;
+    },
+  });
+  // The groups' titles stand over their first choice.
+  let index = 0;
+  for (const { title: words, choices: listed } of groups) {
+    choices.children[index]?.before(el('div', { class: 'k-eyebrow' }, words));
+    index += listed.length + 1;
+  }
+  const model = { label, title, sub: null, rows: [], chip: null, notes: [note], key: null, cancel, go, hint: null };
+  openStep(screen, model, {
+    extra: choices,
+    why: () => (chosen ? null : 'Pick an order'),
+    async go() {
+      if (!chosen) return false;
+      const words = chosen.order ? 'Linked — approve the bill to count it from its order' : 'Not from an order';
+      await linkTo(screen, bill, chosen.order, words);
+      return true;
+    },
+  });
+}

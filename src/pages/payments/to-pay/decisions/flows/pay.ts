@@ -1,0 +1,90 @@
+/** Paying a bill. The payment is only prepared here; the payment sheet sends it. */
+
+import type { OutgoingPayment } from '#core/payments/records';
+import type { PayFromAccount } from '#core/payments/to-pay/records';
+import { orNull, orRefusal } from '#pages/account/answers';
+import { openSettingsModal } from '#pages/account/settings/window';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { field, select } from '#pages/kit/field';
+import { toned } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { openPaymentModal } from '#pages/payments/sheet/form';
+import { SERVICE_NAME } from '#shared/addresses';
+import { payeeWaitOf } from '#shared/bills/words';
+import type { Bill, Seat } from '../models/records';
+import { paySheet } from '../models/sheets';
+import { amountOf } from '../models/words';
+import { factsEl } from '../screen/parts';
+import type { Live, Screen } from '../screen/state';
+import { refusedStep } from './decide';
+import { openStep } from './sheet';
+
+function openPayment({ mcId }: Screen, payment: OutgoingPayment): void {
+  const { managedClientId: bankMc, idempotencyKey: resumeKey } = payment;
+  openPaymentModal(mcId, { draft: payment, bankMc, resumeKey, heading: 'Pay the bill', locked: true });
+}
+
+async function reopenPayment(screen: Screen, { bill }: Bill): Promise<void> {
+  const answer = await orNull(bridge.toPayPay(screen.mcId, bill, { method: 'bank', what: 'open the payment' }));
+  if (screen.signal.aborted) return;
+  if (answer?.ok && answer.payment) openPayment(screen, answer.payment);
+  else toast('This bill’s payment is on its way — see it in the bank’s payments.');
+}
+
+/** A charterer's money is paid from the account that holds it, where there is one. */
+function accountsFor({ currency, from }: Bill, accounts: readonly PayFromAccount[]): PayFromAccount[] {
+  const inCurrency = accounts.filter((account) => account.currency === currency);
+  const fitting = inCurrency.filter(({ apa }) => apa === (from === 'apa'));
+  return fitting.length > 0 ? fitting : inCurrency;
+}
+
+export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {
+  return bill.state === 'paying' ? reopenPayment(screen, bill) : openPaySheet(screen, bill, seat, accounts);
+}
+
+function openPaySheet(screen: Screen, bill: Bill, seat: Seat, all: readonly PayFromAccount[]): void {
+  const accounts = accountsFor(bill, all);
+  let account = accounts[0] ?? null;
+  const facts = el('div');
+  const paintFacts = () => fill(facts, factsEl(paySheet(bill, seat, account).rows));
+  const from = select(
+    accounts.map(({ label }, index) => ({ value: String(index), label })),
+    {
+      onChange(index) {
+        account = accounts[Number(index)] ?? null;
+        paintFacts();
+      },
+    },
+  );
+  paintFacts();
+  openStep(
+    screen,
+    { ...paySheet(bill, seat, account), rows: [] },
+    {
+      extra: [
+        facts,
+        accounts.length > 1 && field('Pay from', from),
+        accounts.length === 0 && toned('warn', 'Connect a bank that can pay in this currency first.'),
+      ],
+      why: () => paySheet(bill, seat, account).hint,
+      go: async () => account !== null && pay(screen, bill, account),
+    },
+  );
+}
+
+async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): Promise<boolean> {
+  const what = `pay ${amountOf(bill)} to ${bill.payee || 'the payee'}`;
+  const order = { method: 'bank', fromAccount: number, bankMc: mc, what, seen: bill.fingerprint } as const;
+  const answer = await orRefusal(bridge.toPayPay(screen.mcId, bill.bill, order));
+  if (!answer.ok) {
+    // The bill then says from when its new payee can be paid.
+    if (payeeWaitOf(answer)) void screen.reload();
+    if ('settings' in answer && answer.settings === 'qr_limit') openSettingsModal('companies');
+    return refusedStep(screen, answer);
+  }
+  await screen.reload();
+  if (answer.payment) openPayment(screen, answer.payment);
+  else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
+  return true;
+}

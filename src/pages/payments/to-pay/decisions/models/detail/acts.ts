@@ -1,0 +1,80 @@
+/** The steps that a person may take on a bill, and why a step is out of reach. */
+import { pointer, say0250 } from '#shared/budget/words/screen-formats';
+import type { Bill, Seat } from '../records';
+import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, payerOf } from '../words';
+
+export type ActId = 'confirm-link' | 'another-order' | 'no-order' | 'ask' | 'reject' | 'approve' | 'pay' | 'apa';
+
+export interface Act {
+  id: ActId;
+  label: string;
+  primary: boolean;
+  /** Why it cannot be pressed. */
+  disabled: string | null;
+}
+
+const STOPPED = 'The supplier says this is paid — ask them before paying, or mark it paid.';
+
+/** The sentence of the period lock, for a bill that is dated in it. */
+export function billLocked({ locked, issueDate, createdAt }: Bill, seat: Seat): string | null {
+  const through = locked?.through ?? seat.lockedThrough;
+  const day = issueDate ?? createdAt?.slice(0, 10);
+  return through && day && day <= through ? say0250('phase3.locked', { through }) : null;
+}
+
+function act(id: ActId, label: string, disabled: string | null = null, primary = false): Act {
+  return { id, label, primary, disabled };
+}
+
+function linkActs({ order, can }: Bill, notTheirs: string | null): Act[] {
+  if (order?.link !== 'proposed' || !can.edit) return [];
+  return [
+    act('confirm-link', 'Confirm the link', notTheirs),
+    act('another-order', 'Another order…', notTheirs),
+    act('no-order', 'Not from an order', notTheirs),
+  ];
+}
+
+/** Whoever cannot approve sees the steps all the same, and whose they are. */
+function reviewActs({ can }: Bill, lock: string | null, notTheirs: string | null): Act[] {
+  const reason = lock ?? notTheirs;
+  const acts = [
+    can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
+    can.deny || notTheirs ? act('reject', 'Reject…', can.deny ? lock : reason) : null,
+    can.approve || notTheirs ? act('approve', 'Approve', can.approve ? lock : reason, true) : null,
+  ];
+  return acts.filter((each) => each !== null);
+}
+
+function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
+  const { state, payableAt } = bill;
+  const label = seat.canPay && state === 'paying' ? 'Open the payment' : `Pay ${amountOf(bill)}…`;
+  if (seat.lanternwick) return act('pay', label, pointer('pay_elsewhere'), true);
+  if (!seat.canPay) return act('pay', label, `${payerOf(seat, 'The payer')}’s step`, true);
+  const waits = state === 'approved' && payableAt && Date.parse(payableAt) > Date.parse(seat.now);
+  const disabled = stop ?? (waits ? `Payable from ${dayTime(payableAt, seat)}` : null);
+  return act('pay', label, disabled, true);
+}
+
+function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string | null): Act[] {
+  const { can } = bill;
+  return [
+    ...(can.ask ? [act('ask', 'Ask…')] : []),
+    ...(can.deny ? [act('reject', 'Reject…', lock)] : []),
+    payAct(bill, seat, stop),
+  ];
+}
+
+export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | null } {
+  const lock = billLocked(bill, seat);
+  const notTheirs = seat.canApprove ? null : `${seat.approverName || 'The approver'}’s step`;
+  const stop = isApproved(bill) && isSaidPaid(bill) ? STOPPED : null;
+  const closing = isApa(bill) && bill.apa;
+  const acts = [
+    ...(closing ? [act('apa', `Close APA · ${closing.place ?? 'the charter'}`)] : []),
+    ...linkActs(bill, notTheirs),
+    ...(isToReview(bill) ? reviewActs(bill, lock, notTheirs) : []),
+    ...(isApproved(bill) ? approvedActs(bill, seat, lock, stop) : []),
+  ];
+  return { acts, stop };
+}

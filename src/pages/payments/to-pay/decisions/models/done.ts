@@ -1,0 +1,42 @@
+/** What is said once a bill is approved. */
+import type { ConfirmationWay } from '#core/identity/payment-key';
+import { timeIn } from '#shared/budget/words/formats';
+import type { Bill, Seat } from './records';
+import {
+  accountWords,
+  amountOf,
+  billRef,
+  factsOf,
+  isApproved,
+  isToReview,
+  payerOf,
+  paysWords,
+  sumWords,
+} from './words';
+
+export type DoneBanner = ReturnType<typeof doneBanner>;
+
+const KEY_WORDS = { touch_id: ' with Touch ID', passkey: ' with your passkey' };
+
+export function doneBanner(bill: Bill, seat: Seat, open: readonly Bill[], via: ConfirmationWay | null, at: string) {
+  const { kind, payee, from, currency } = bill;
+  const { canPay, tz } = seat;
+  const time = timeIn(at, tz);
+  const what =
+    kind === 'apa_refund'
+      ? `the APA refund of ${amountOf(bill)} to ${payee || 'the charterer'}`
+      : `${billRef(bill)} of ${amountOf(bill)} from ${payee || 'the payee'}`;
+  const waits = `It stays in To Pay until ${payerOf(seat)} pays it${from === 'apa' ? ' from the APA account' : ''}.`;
+  const count = String(open.length);
+  return {
+    chip: canPay ? `Approved ${time}` : `Approved · ${payerOf(seat)} pays`,
+    title: `You approved ${what}${via ? KEY_WORDS[via] : ''} at ${time}.`,
+    text: canPay ? 'You pay it on its due date; approving never pays by itself.' : waits,
+    summary: factsOf(
+      ['Bills', open.length > 0 ? `${count} · ${sumWords(open, currency)}` : count],
+      ['To review', String(open.filter(isToReview).length)],
+      ['Approved, not paid yet', `${open.filter(isApproved).length} · ${paysWords(seat)} each on its due date`],
+    ),
+    note: `Approval never pays by itself: ${paysWords(seat)} from ${accountWords(seat, from, currency)}.`,
+  };
+}

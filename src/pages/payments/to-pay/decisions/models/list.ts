@@ -1,0 +1,258 @@
+/** The list of To Pay: its tabs, its groups with their sums, and what stands around them. */
+import { dateTimeChip, dateWords, dayShort, placeOf } from '#pages/payments/approvals/words';
+import { timeIn } from '#shared/budget/words/formats';
+import { pointer } from '#shared/budget/words/screen-formats';
+import { dayParts, MONTH_NAMES } from '#shared/days';
+import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
+import type { Bill, Chip, Fact, Seat } from './records';
+import { rowOf, type ToPayRow } from './row';
+import {
+  accountWords,
+  amountOf,
+  currenciesOf,
+  dayTime,
+  factsOf,
+  isApproved,
+  isToReview,
+  payerOf,
+  sumWords,
+  todayOf,
+} from './words';
+
+export type TabId = 'review' | 'approved' | 'paid' | 'all';
+
+interface Group {
+  key: 'apa' | 'operating' | 'still' | 'review' | 'approved' | 'paid';
+  title: string;
+  right: string | null;
+  sub: string | null;
+  rows: ToPayRow[];
+}
+
+export type ListModel = ReturnType<typeof listModel>;
+
+const LAST = '9999';
+
+function inDueOrder(bills: readonly Bill[]): Bill[] {
+  return bills.toSorted(
+    (one, other) =>
+      compareText(one.due ?? LAST, other.due ?? LAST) || compareText(one.issueDate ?? '', other.issueDate ?? ''),
+  );
+}
+
+/** `paid` holds the bills that were paid from the operating accounts. */
+export function tabsOf(open: readonly Bill[], paid: readonly Bill[], seat: Seat) {
+  const review = open.filter(isToReview).length;
+  const paidCount = seat.canPay ? paid.length : 0;
+  const tab = (id: TabId, label: string, n: number) => ({ id, label, n });
+  return [
+    ...(review > 0 || paidCount === 0 ? [tab('review', 'To review', review)] : []),
+    tab('approved', 'Approved', open.filter(isApproved).length),
+    ...(paidCount > 0 ? [tab('paid', 'Paid', paidCount)] : []),
+    tab('all', 'All', open.length + paidCount),
+  ];
+}
+
+export function roleSentence(seat: Seat): string {
+  const { company, canApprove, canPay } = seat;
+  if (canApprove && canPay) return `you approve and pay bills on ${company}`;
+  if (canApprove) return `you approve bills on ${company}; ${payerOf(seat)} pays them`;
+  return canPay ? `you pay the bills of ${company} once they are approved` : `the bills of ${company}`;
+}
+
+export function asOfWords({ now, tz }: Seat): string {
+  return `As of ${dateWords(now, tz)}, ${timeIn(now, tz)} ${placeOf(tz)}`;
+}
+
+export function upToDateWords({ offline, readAt, now, tz }: Seat): string {
+  if (offline) return `Offline · as of ${readAt ? timeIn(readAt, tz) : 'never read'}`;
+  return `Up to date · ${timeIn(readAt ?? now, tz)}`;
+}
+
+function contextOf(seat: Seat): string {
+  const { company, now, tz } = seat;
+  if (seat.lanternwick) return pointer('bills_header', { yacht: company, at: now, place: placeOf(tz) }, tz);
+  return joinPresent([asOfWords(seat), roleSentence(seat)]);
+}
+
+function headChip(review: number, approved: number, { canPay, canApprove }: Seat): Chip {
+  if (review > 0) return { text: `${review} to review`, tone: 'rose' };
+  if (canPay && approved > 0) return { text: `${approved} to pay`, tone: 'rose' };
+  return { text: canApprove && !canPay ? 'Nothing to review' : 'Nothing to pay', tone: 'ok' };
+}
+
+interface Listed {
+  seat: Seat;
+  currency: string;
+  /** The open bills of the tab. */
+  shown: Bill[];
+  paidOperating: Bill[];
+  /** None on a tab that shows less than all. */
+  paidApaToday: Bill[];
+  showPaid: boolean;
+}
+
+function rowsOf(bills: readonly Bill[], seat: Seat): ToPayRow[] {
+  return bills.map((bill) => rowOf(bill, seat));
+}
+
+/** The charterers' money apart from the company's own. */
+function groupsByAccount({ seat, currency, shown, paidApaToday }: Listed): Group[] {
+  const open = shown.filter(({ from }) => from === 'apa');
+  const operating = shown.filter(({ from }) => from === 'operating');
+  const isPaidOnly = open.length === 0;
+  const apa = [...open, ...paidApaToday];
+  const titled = (bills: Bill[], from: Bill['from']) =>
+    `from ${accountWords(seat, from, currenciesOf(bills).join(', '))}`;
+  const counted = (bills: Bill[]) => [plural(bills.length, 'bill'), sumWords(bills, currency)];
+  const review = operating.filter(isToReview).length;
+  const groups: Group[] = [
+    {
+      key: 'apa',
+      title: `${isPaidOnly ? 'Paid today' : 'Paid'} ${titled(apa, 'apa')}`,
+      right: joinPresent([...counted(apa), 'the charterer’s money', isPaidOnly && 'leaves To Pay']),
+      sub: null,
+      rows: rowsOf(apa, seat),
+    },
+    {
+      key: 'operating',
+      title: `Paid ${titled(operating, 'operating')}`,
+      right: joinPresent([...counted(operating), review > 0 && `${review} to review`]),
+      sub: null,
+      rows: rowsOf(operating, seat),
+    },
+  ];
+  return groups.filter(({ rows }) => rows.length > 0);
+}
+
+function groupsByState({ seat, currency, shown, showPaid }: Listed): Group[] {
+  if (shown.length === 0) return [];
+  if (showPaid) {
+    const title = `Still to pay · ${shown.length} · ${sumWords(shown, currency)}`;
+    const sub = `approved · ${seat.payerName || seat.me.name} pays each on its due date`;
+    return [{ key: 'still', title, right: null, sub, rows: rowsOf(shown, seat) }];
+  }
+  const review = rowsOf(shown.filter(isToReview), seat);
+  const approved = rowsOf(shown.filter(isApproved), seat);
+  const right = seat.canPay ? null : `${payerOf(seat)} pays`;
+  const groups: Group[] = [
+    { key: 'review', title: `To review · ${review.length}`, right: null, sub: null, rows: review },
+    {
+      key: 'approved',
+      title: `Approved, not paid yet · ${approved.length} · by due date`,
+      right,
+      sub: null,
+      rows: approved,
+    },
+  ];
+  return groups.filter(({ rows }) => rows.length > 0);
+}
+
+function accountsOf(bills: readonly Bill[], seat: Seat, before = ''): string {
+  return currenciesOf(bills)
+    .map((currency) => before + accountWords(seat, 'operating', currency))
+    .join(', ');
+}
+
+function withTouchId(bills: readonly Bill[]): number {
+  return bills.filter(({ paid }) => paid?.via === 'touch_id').length;
+}
+
+function paidGroup({ seat, paidOperating }: Listed): Group {
+  const paidAt = ({ paid }: Bill) => paid?.at ?? paid?.on ?? '';
+  const bills = paidOperating.toSorted((one, other) => compareText(paidAt(one), paidAt(other)));
+  const touched = withTouchId(bills);
+  return {
+    key: 'paid',
+    title: `Paid this month · ${bills.length}`,
+    sub: joinPresent(['Paid', MONTH_NAMES[dayParts(todayOf(seat)).month - 1]]),
+    right: joinPresent([touched > 0 && `${touched} with Touch ID`, accountsOf(bills, seat, 'from ')]),
+    rows: rowsOf(bills, seat),
+  };
+}
+
+/** "Kappa Marine KM-5144 €1,298.00 on its due date" */
+function paidTodayWords(bill: Bill, { now, tz }: Seat): string {
+  const { payee, invoice, paid, due, onTolvik, reference } = bill;
+  const isReferred = onTolvik && (paid?.reference || reference);
+  const when = [
+    `at ${timeIn(paid?.at ?? now, tz)}`,
+    isReferred && ' with its QZ- reference',
+    due && paid?.on && paid.on < due && ', before its due date',
+  ];
+  const how = paid?.on && paid.on === due ? 'on its due date' : joinPresent(when, '');
+  return collapseSpaces(joinPresent([payee || 'a bill', invoice, amountOf(bill), how], ' '));
+}
+
+function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: string, seat: Seat) {
+  const today = todayOf(seat);
+  const paidToday = paid.filter((bill) => bill.paid?.on === today).map((bill) => paidTodayWords(bill, seat));
+  const [next] = approved;
+  const summed = (bills: readonly Bill[]) => joinPresent([sumWords(bills, currency), plural(bills.length, 'bill')]);
+  const rows: Fact[] = factsOf(
+    ['Paid', summed(paid)],
+    ['Still to pay', summed(approved)],
+    ['Next due', next?.due && joinPresent([dayShort(next.due), amountOf(next)])],
+    ['Paid from', accountsOf(paid, seat)],
+    ['Paid by', joinPresent([seat.me.name, withTouchId(paid) === paid.length && 'each with Touch ID'])],
+  );
+  const told = paidToday.length > 0 && `Paid today: ${paidToday.join(', and ')}.`;
+  return {
+    title: joinPresent(['To Pay', dayTime(seat.now, seat)]),
+    rows,
+    note: joinPresent([told, 'Tolvik never pays by itself.'], ' '),
+  };
+}
+
+function emptyOf(tab: TabId, { company }: Seat) {
+  return tab === 'review'
+    ? { title: 'Nothing to review', text: 'A bill that needs a decision shows here.' }
+    : { title: 'Nothing to pay', text: `Bills ${company} has to pay arrive here. There are none.` };
+}
+
+export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Seat, asked: TabId = 'all') {
+  const review = open.filter(isToReview);
+  const approved = inDueOrder(open.filter(isApproved));
+  const paidOperating = paid.filter(({ from }) => from === 'operating');
+  const currency = open[0]?.currency ?? paid[0]?.currency ?? 'EUR';
+  const tabs = tabsOf(open, paidOperating, seat);
+  const tab = tabs.find(({ id }) => id === asked)?.id ?? 'all';
+  const hasPaid = seat.canPay && paidOperating.length > 0;
+  const isPaidApaToday = ({ from, paid: payment }: Bill) => from === 'apa' && payment?.on === todayOf(seat);
+  const listed: Listed = {
+    seat,
+    currency,
+    shown: { review, approved, paid: [], all: [...review, ...approved] }[tab],
+    paidOperating,
+    paidApaToday: tab === 'all' ? paid.filter(isPaidApaToday) : [],
+    showPaid: hasPaid && (tab === 'paid' || tab === 'all'),
+  };
+  const hasApa = [...listed.shown, ...listed.paidApaToday].some(({ from }) => from === 'apa');
+  const groups = hasApa ? groupsByAccount(listed) : groupsByState(listed);
+  if (listed.showPaid) groups.push(paidGroup(listed));
+  const upToDate = upToDateWords(seat);
+  return {
+    chip: headChip(review.length, approved.length, seat),
+    dateChip: dateTimeChip(seat.now, seat.tz),
+    upToDate,
+    context: contextOf(seat),
+    mail: seat.mailAddress ? `Mail bills to ${seat.mailAddress}` : null,
+    tabs,
+    tab,
+    groups,
+    empty: groups.length > 0 ? null : emptyOf(tab, seat),
+    foot: {
+      total: hasPaid
+        ? joinPresent([`${approved.length} still to pay`, sumWords(approved, currency)])
+        : joinPresent([plural(open.length, 'bill'), sumWords(open, currency)]),
+      parts: [
+        ...(review.length > 0 ? [`${review.length} to review`] : []),
+        ...(approved.length > 0
+          ? [seat.canPay ? `${approved.length} approved, not paid yet` : `${payerOf(seat)} pays the approved ones`]
+          : []),
+      ],
+    },
+    side: hasPaid ? sidePanel(paidOperating, approved, currency, seat) : null,
+    log: `From this Mac's log · ${upToDate}`,
+  };
+}

@@ -1,0 +1,259 @@
+import { describe, expect, test } from 'vitest';
+import { detailModel } from './detail';
+import { doneBanner } from './done';
+import { listModel } from './list';
+import { chooserModel, linkRow } from './order-links';
+import type { Bill, Order, Seat } from './records';
+import { rowOf } from './row';
+import { approveSheet, askTargets, paySheet, rejectSheet } from './sheets';
+import { supplierModel } from './supplier';
+
+const SEAT: Seat = {
+  company: 'Aurelia',
+  companyKind: 'Vessel',
+  me: { uid: 'me', name: 'Helena Voss', role: 'owner', dept: null, lead: false },
+  canPay: false,
+  canApprove: true,
+  payerName: 'Marco Bellandi',
+  approverName: 'Helena Voss',
+  approverRole: 'owner',
+  tz: 'Europe/Monaco',
+  now: '2026-10-19T12:05:00Z',
+  readAt: null,
+  offline: false,
+  mailAddress: 'bills@aurelia.example',
+  keyVia: 'touch_id',
+};
+const PAYER: Seat = { ...SEAT, canPay: true, canApprove: false };
+
+const NO_RIGHTS = { edit: false, ask: false, info: false, approve: false, deny: false, pay: false };
+
+const BILL: Bill = {
+  ...{ bill: 'b1', state: 'to_review', rev: 1, kind: 'invoice', channel: 'mail', fingerprint: 'f' },
+  ...{ payee: 'Kalkara Marine', country: 'Malta', onTolvik: false, invoice: 'KM-1', poNumber: null },
+  ...{ amountMinor: 100_000, currency: 'EUR', issueDate: '2026-10-10', receivedAt: '2026-10-11T08:00:00Z' },
+  ...{ due: '2026-10-30', reference: null, iban: null, mailFrom: 'ap@kalkara.example', addedBy: null },
+  ...{ line: { code: 'O07', name: 'Deck stores' }, order: null, landed: null, issuerStatus: null, forWords: null },
+  check: { level: 'over', pctAfter: 120, overByMinor: 5000, addsMinor: 100_000 },
+  ...{ reinvoiced: null, locked: null, approvals: [], paid: null, from: 'operating', infoNeeded: null, denied: null },
+  ...{ withdrawnBy: null, vatExempt: null, apa: null, askTo: null, createdAt: '2026-10-11T08:00:00Z' },
+  can: { ...NO_RIGHTS, ask: true, approve: true, deny: true } as Bill['can'],
+};
+const ORDER: Order = {
+  ...{
+    order: 'qz:prov:1',
+    number: 'AUR-1',
+    link: 'exact',
+    supplier: 'KALKARA Marine',
+    estMinor: 250_000,
+    currency: 'EUR',
+  },
+  ...{ forLabel: null, title: 'Ropes', lines: 2, sentAt: null, approvedAt: '2026-10-01T08:00:00Z', receivedAt: null },
+  ...{ checkWords: null, requester: null, tolerance: null, creditWords: null, landedMinor: null },
+};
+
+function bill(changes: Partial<Bill> = {}): Bill {
+  return { ...BILL, ...changes };
+}
+
+const APPROVED = bill({
+  bill: 'b2',
+  state: 'approved',
+  approvals: [{ by: 'Helena Voss', isMe: true, at: '2026-10-18T12:00:00Z', via: 'touch_id' }],
+});
+const PAID = bill({
+  bill: 'b3',
+  state: 'paid',
+  paid: {
+    ...{ on: '2026-10-19', at: '2026-10-19T08:00:00Z', with: 'bank', reference: null, byMe: true, byName: null },
+    ...{ via: 'touch_id', matchedOn: null },
+  },
+});
+
+describe('the list', () => {
+  test('adds up each currency for itself', () => {
+    const dollars = bill({ bill: 'b4', state: 'approved', currency: 'USD', due: null });
+    const { foot, groups } = listModel([dollars, APPROVED, BILL], [], SEAT);
+    expect(foot.total).toBe('3 bills · US$1,000.00 + €2,000.00');
+    expect(groups).toMatchObject([
+      { title: 'To review · 1', rows: [{ bill: 'b1' }] },
+      { title: 'Approved, not paid yet · 2 · by due date', rows: [{ bill: 'b2' }, { bill: 'b4' }] },
+    ]);
+  });
+
+  test.each([
+    ['who pays, with nothing to review', [APPROVED], PAYER, ['approved', 'paid', 'all']],
+    ['who pays', [BILL], PAYER, ['review', 'approved', 'paid', 'all']],
+    ['who only approves', [], SEAT, ['review', 'approved', 'all']],
+  ] as const)('offers the tabs of a person %s', (_who, open, seat, expected) => {
+    const { tabs, tab } = listModel(open, [PAID], seat, 'paid');
+    expect(tabs.map(({ id }) => id)).toEqual(expected);
+    expect(tab).toBe(seat.canPay ? 'paid' : 'all');
+  });
+
+  test('keeps the charterer’s money apart, and tells the payer of the day', () => {
+    const refund = bill({ ...PAID, bill: 'b5', kind: 'apa_refund', from: 'apa' });
+    const { groups, side, chip } = listModel([APPROVED], [PAID, refund], PAYER);
+    expect(groups.map(({ title }) => title)).toEqual([
+      'Paid today from Aurelia · APA (EUR)',
+      'Paid from Aurelia · Operating (EUR)',
+      'Paid this month · 1',
+    ]);
+    expect(groups[0]?.right).toMatch(/leaves To Pay$/);
+    const open = bill({ bill: 'b6', kind: 'apa_refund', from: 'apa' });
+    expect(listModel([open], [refund], PAYER).groups).toMatchObject([
+      { title: 'Paid from Aurelia · APA (EUR)', rows: [{ bill: 'b6' }, { bill: 'b5' }] },
+    ]);
+    expect(side?.note).toBe(
+      'Paid today: Kalkara Marine KM-1 €1,000.00 at 10:00, before its due date. Tolvik never pays by itself.',
+    );
+    expect(chip.text).toBe('1 to pay');
+  });
+});
+
+test('a row tells how the bill came, its order and its budget', () => {
+  expect(rowOf(BILL, SEAT)).toMatchObject({
+    title: 'Kalkara Marine · KM-1',
+    sub: 'O07 Deck stores · dated Sat 10 Oct · arrived by mail-in Sun 11 Oct 10:00 · due Fri 30 Oct · Not from an order · Takes Deck stores to 120% · €50.00 over',
+  });
+  const covered = { level: 'ok', pctAfter: 80, overByMinor: 0, addsMinor: 0 };
+  const texts = (changes: Partial<Bill>) =>
+    rowOf(bill({ check: covered, ...changes }), SEAT).chips.map(({ text }) => text);
+  expect(texts({ order: ORDER })).toEqual(['Adds nothing', 'To review']);
+  expect(texts({ order: { ...ORDER, link: 'proposed' }, issuerStatus: 'paid' })).toEqual([
+    'Supplier says paid',
+    'To review',
+  ]);
+});
+
+describe('the acts', () => {
+  const actsOf = (changes: Partial<Bill>, seat: Seat) =>
+    Object.fromEntries(detailModel(bill(changes), seat).acts.map(({ id, disabled }) => [id, disabled]));
+  const theirs = 'Helena Voss’s step';
+  const locked = expect.stringMatching(/^This period is locked: nothing dated on or before Sat 10 Oct/);
+
+  test.each([
+    ['may be taken', {}, SEAT, { ask: null, reject: null, approve: null }],
+    [
+      'are someone else’s',
+      { can: BILL.can && { ...BILL.can, ...NO_RIGHTS } },
+      PAYER,
+      { ask: theirs, reject: theirs, approve: theirs },
+    ],
+    [
+      'wait for an open period',
+      { locked: { through: '2026-10-10' } },
+      SEAT,
+      { ask: null, reject: locked, approve: locked },
+    ],
+    [
+      'are free the day after the lock',
+      { locked: { through: '2026-10-09' } },
+      SEAT,
+      { ask: null, reject: null, approve: null },
+    ],
+    [
+      'leave the paying to the payer',
+      { state: 'approved' },
+      SEAT,
+      { ask: null, reject: null, pay: 'Marco Bellandi’s step' },
+    ],
+    [
+      'wait for a new payee',
+      { state: 'approved', payableAt: '2026-10-20T08:00:00Z' },
+      PAYER,
+      { ask: null, reject: null, pay: 'Payable from Tue 20 Oct 10:00' },
+    ],
+    [
+      'stop what is paid already',
+      { state: 'approved', issuerStatus: 'paid' },
+      PAYER,
+      { ask: null, reject: null, pay: expect.stringMatching(/^The supplier says this is paid/) },
+    ],
+    [
+      'pay nothing in the view-only edition',
+      { state: 'approved' },
+      { ...PAYER, lanternwick: true },
+      { ask: null, reject: null, pay: expect.stringMatching(/^Pay in Tolvik/) },
+    ],
+    ['end with the bill', { state: 'denied' }, SEAT, {}],
+  ] as [string, Partial<Bill>, Seat, object][])('%s', (_name, changes, seat, expected) => {
+    expect(actsOf(changes, seat)).toEqual(expected);
+  });
+});
+
+test('a sheet names the key, the payer and what is left to say', () => {
+  expect(approveSheet(BILL, SEAT).key?.text).toBe(
+    'Your payment key on this Mac signs the approval of this exact bill. Approving never pays: Marco Bellandi pays it on its due date.',
+  );
+  expect(paySheet(APPROVED, PAYER, null)).toMatchObject({ hint: 'Pick the account to pay from' });
+  expect(paySheet({ ...APPROVED, issuerStatus: 'paid' }, PAYER, null).hint).toBe('The supplier says this is paid');
+  expect(rejectSheet(bill({ order: ORDER })).notes).toEqual(['It leaves To Pay. AUR-1 keeps its €2,500.00 committed.']);
+});
+
+test('a question goes to whom the service names, the supplier and whoever asked for the order', () => {
+  const submitter = { kind: 'submitter', person: 'p1', name: 'Callum Reid', company: null, channel: null } as const;
+  const requester = { uid: 'p2', name: 'Mathieu', roleWords: 'chef' };
+  const ids = (changes: Partial<Bill>) => askTargets(bill(changes), SEAT).map(({ id }) => id);
+  expect(ids({ askTo: submitter, order: { ...ORDER, requester } })).toEqual(['routed', 'supplier', 'person:p2']);
+  expect(ids({ askTo: submitter, order: { ...ORDER, requester: { ...requester, uid: 'p1' } } })).toEqual([
+    'routed',
+    'supplier',
+  ]);
+  const mine = { uid: 'me', name: 'Helena Voss', isMe: true };
+  expect(ids({ askTo: { ...submitter, kind: 'approver' }, addedBy: mine })).toEqual(['routed']);
+  expect(ids({ onTolvik: true })).toEqual([]);
+});
+
+test('the supplier’s own orders come first among those to choose from', () => {
+  const proposed: Order = { ...ORDER, order: 'qz:prov:2', number: 'AUR-2', link: 'proposed' };
+  const other: Order = { ...ORDER, order: 'qz:prov:3', supplier: 'Bunkeraggi', receivedAt: '2026-10-19T12:05:00Z' };
+  const { groups } = chooserModel(bill({ order: proposed }), SEAT, [other, ORDER, proposed]);
+  expect(groups).toMatchObject([
+    {
+      title: 'Kalkara Marine’s orders',
+      choices: [
+        { title: 'AUR-2', chip: 'Proposed' },
+        { title: 'AUR-1', chip: null },
+      ],
+    },
+    { choices: [{ title: 'AUR-1 · Bunkeraggi', sub: 'Ropes · €2,500.00 · delivered Mon 19 Oct' }] },
+  ]);
+});
+
+test.each([
+  [{}, 'No order', 'To review'],
+  [{ state: 'withdrawn', withdrawnBy: 'tolvik', order: ORDER }, 'Withdrawn', 'Withdrawn by Tolvik'],
+  [{ issuerStatus: 'paid', order: ORDER }, 'Supplier says paid', 'Stop at Pay'],
+  [{ order: ORDER, landed: 'duty' }, 'Landed cost', 'To review'],
+  [
+    { order: { ...ORDER, tolerance: { result: 'reapprove', words: 'Above · needs approving again' } } },
+    'Above its order',
+    'Back to review',
+  ],
+  [{ order: { ...ORDER, creditWords: 'A credit' } }, 'Credit asked', 'To review'],
+  [{ order: { ...ORDER, link: 'proposed' } }, 'Proposed', 'To review'],
+  [{ order: ORDER }, 'Exact', 'To review'],
+  [{ kind: 'apa_repay', from: 'apa' }, 'The APA', 'Drafted'],
+] as [Partial<Bill>, string, string][])('%o stands to its order as "%s"', (changes, link, state) => {
+  expect(linkRow(bill(changes), SEAT)).toMatchObject({ link, state });
+});
+
+test('a refund names who paid it, whoever else pays the company’s bills', () => {
+  const paid = PAID.paid && { ...PAID.paid, byMe: false, byName: 'Odile Ferrand' };
+  const refund = bill({ ...PAID, kind: 'apa_refund', from: 'apa', paid });
+  expect(linkRow(refund, SEAT).sub).toBe('paid Mon 19 Oct by Odile');
+  const history = detailModel(refund, SEAT).sections.find(({ key }) => key === 'history');
+  expect(history?.rows.at(-1)).toEqual({ label: 'Mon 19 Oct 10:00', value: 'Paid by Odile Ferrand' });
+});
+
+test('an approval is told with its key, and a supplier of the money that comes in', () => {
+  expect(doneBanner(APPROVED, SEAT, [APPROVED], 'touch_id', SEAT.now)).toMatchObject({
+    title: 'You approved KM-1 of €1,000.00 from Kalkara Marine with Touch ID at 14:05.',
+    text: 'It stays in To Pay until Marco Bellandi pays it.',
+  });
+  expect(supplierModel([], [], SEAT)).toMatchObject({
+    incoming: { title: 'Incoming · 0 · paid to Aurelia' },
+    detail: null,
+  });
+});

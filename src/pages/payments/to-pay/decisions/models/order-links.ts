@@ -1,0 +1,236 @@
+/** How bills stand to their orders: the chooser of another order, every link at a glance, and the bills of one order. */
+
+import { firstName } from '#pages/budget/words/people';
+import { dayShort, roleWords } from '#pages/payments/approvals/words';
+import { money2, timeIn } from '#shared/budget/words/formats';
+import { joinPresent } from '#shared/text';
+import { asOfWords } from './list';
+import type { Bill, Order, Seat } from './records';
+import { rowOf, type ToPayRow } from './row';
+import {
+  ADDS_NOTHING,
+  amountOf,
+  approvedWords,
+  billRef,
+  billTitle,
+  checkSentence,
+  dayTime,
+  estimateOf,
+  firstApproval,
+  isApa,
+  isPaid,
+  isSaidPaid,
+  isToReview,
+  LANDED_SHORT,
+  landedWords,
+  levelChip,
+  lineWords,
+  linkWords,
+  stateChip,
+  sumWords,
+} from './words';
+
+export interface OrderChoice {
+  /** Null for no order. */
+  order: string | null;
+  title: string;
+  sub: string;
+  chip: string | null;
+}
+
+interface LinkRow {
+  bill: string;
+  title: string;
+  sub: string;
+  link: string;
+  words: string;
+  state: string;
+  amountMinor: number;
+  currency: string;
+}
+
+const NO_ORDER: OrderChoice = {
+  order: null,
+  title: 'No order',
+  sub: 'Not from an order · The bill counts on its own budget line when it is approved',
+  chip: null,
+};
+
+function choiceOf(order: Order, bill: Bill, seat: Seat, isTheirs: boolean): OrderChoice {
+  const { number, supplier, title, forLabel, receivedAt, approvedAt } = order;
+  const received =
+    receivedAt && (isTheirs ? `received ${dayTime(receivedAt, seat)}` : `delivered ${dayShort(receivedAt, seat.tz)}`);
+  const when = received || (approvedAt && `approved ${dayShort(approvedAt, seat.tz)}`);
+  return {
+    order: order.order,
+    title: joinPresent([number ?? 'An order', !isTheirs && supplier]),
+    sub: joinPresent([title ?? forLabel, estimateOf(order, bill), when]),
+    chip: isTheirs && order.link === 'proposed' ? 'Proposed' : null,
+  };
+}
+
+export function chooserModel(bill: Bill, seat: Seat, orders: readonly Order[]) {
+  const { payee } = bill;
+  const isTheirs = ({ supplier }: Order) => Boolean(supplier) && supplier?.toLowerCase() === payee?.toLowerCase();
+  const isCurrent = ({ order }: Order) => Number(order === bill.order?.order);
+  const theirs = orders.filter(isTheirs).toSorted((one, other) => isCurrent(other) - isCurrent(one));
+  const others = orders.filter((order) => !isTheirs(order));
+  const groups = [
+    { title: `${payee || 'The supplier'}’s orders`, choices: theirs.map((each) => choiceOf(each, bill, seat, true)) },
+    { title: 'Other orders not yet billed', choices: others.map((each) => choiceOf(each, bill, seat, false)) },
+  ];
+  const approved = seat.canApprove ? 'you approve the bill' : 'the bill is approved';
+  return {
+    label: 'Another order…',
+    title: `Another order for ${joinPresent([payee || 'this bill', billRef(bill), amountOf(bill)])}`,
+    groups: groups.filter(({ choices }) => choices.length > 0),
+    none: NO_ORDER,
+    note: `Linking changes nothing in the budget until ${approved}.`,
+    cancel: 'Cancel',
+    go: 'Link',
+  };
+}
+
+type Link = Pick<LinkRow, 'link' | 'words'> & { state?: string | false };
+
+function apaLink(bill: Bill): Link {
+  const { kind, state, paid } = bill;
+  const matched = isPaid(bill) && paid?.matchedOn && `Paid · matched ${dayShort(paid.matchedOn)}`;
+  if (kind === 'apa_refund') {
+    const words = 'APA refund · client account · the charterer’s money, never in the budget';
+    return { link: 'APA refund', words, state: matched || undefined };
+  }
+  const drafted = state === 'to_review' && 'Drafted';
+  return { link: 'The APA', words: 'The yacht repays the APA', state: matched || drafted };
+}
+
+function landedLink(bill: Bill, { landedMinor, currency }: Order): Link {
+  const cost = landedMinor !== null && `landed cost ${money2(landedMinor, currency)}`;
+  return { link: 'Landed cost', words: joinPresent([checkSentence(bill) ?? bill.line?.name, cost]) };
+}
+
+function aboveLink(bill: Bill, tolerance: string): Link {
+  const words = tolerance.replace(/ · needs approving again$/, '');
+  const over = bill.check?.level === 'over' && checkSentence(bill);
+  return { link: 'Above its order', words: joinPresent([words, over]), state: isToReview(bill) && 'Back to review' };
+}
+
+function exactLink(bill: Bill): Link {
+  const ending = levelChip(bill)?.text === ADDS_NOTHING.text ? ' — Adds nothing' : '';
+  return { link: 'Exact', words: joinPresent([linkWords(bill), checkSentence(bill)]) + ending };
+}
+
+function linkOf(bill: Bill): Link {
+  const { order, withdrawnBy, landed, line } = bill;
+  if (isApa(bill)) return apaLink(bill);
+  if (withdrawnBy === 'tolvik') return { link: 'Withdrawn', words: 'The supplier cancelled this invoice' };
+  if (isSaidPaid(bill)) {
+    return { link: 'Supplier says paid', words: 'The supplier says this is paid', state: 'Stop at Pay' };
+  }
+  if (!order) return { link: 'No order', words: joinPresent(['Not from an order', line?.name]) };
+  if (landed) return landedLink(bill, order);
+  if (order.tolerance?.result === 'reapprove') return aboveLink(bill, order.tolerance.words);
+  if (order.creditWords) return { link: 'Credit asked', words: order.creditWords };
+  return order.link === 'proposed' ? { link: 'Proposed', words: linkWords(bill) } : exactLink(bill);
+}
+
+function apaSub(bill: Bill, seat: Seat): string {
+  const { paid } = bill;
+  const approval = firstApproval(bill);
+  const approver = approval && (approval.isMe ? 'you' : firstName(approval.by));
+  const payer = paid?.byMe ? 'you' : firstName(paid?.byName ?? '') || 'the payer';
+  return joinPresent([
+    approval && joinPresent(['approved', approval.at && dayShort(approval.at, seat.tz), `by ${approver}`], ' '),
+    isPaid(bill) && joinPresent(['paid', paid?.on && dayShort(paid.on), `by ${payer}`], ' '),
+  ]);
+}
+
+function subOf(bill: Bill, seat: Seat): string {
+  const { onTolvik, due, channel, receivedAt } = bill;
+  const dueWords = due && `due ${dayShort(due)}`;
+  if (isApa(bill)) return apaSub(bill, seat);
+  if (onTolvik) return joinPresent(['on Tolvik', dueWords]);
+  if (isToReview(bill) && channel === 'mail') {
+    const arrived = joinPresent(['by mail-in', receivedAt && dayTime(receivedAt, seat)], ' ');
+    return joinPresent([arrived, 'not on Tolvik']);
+  }
+  const approval = firstApproval(bill);
+  return joinPresent([approval && approvedWords(approval, seat), !isPaid(bill) && dueWords]);
+}
+
+export function linkRow(bill: Bill, seat: Seat): LinkRow {
+  const { order, landed, amountMinor, currency } = bill;
+  const { link, words, state } = linkOf(bill);
+  const short = seat.lanternwick && order && landed && LANDED_SHORT[landed];
+  return {
+    bill: bill.bill,
+    title: short ? joinPresent([billTitle(bill), short, order.number ?? 'its order']) : billTitle(bill),
+    sub: subOf(bill, seat),
+    link,
+    words,
+    state: state || stateChip(bill, seat).text,
+    amountMinor,
+    currency,
+  };
+}
+
+export function linkContext(seat: Seat): string {
+  const { company, canApprove, canPay, approverName } = seat;
+  const confirms = canApprove
+    ? 'you confirm links as the person who approves payments on this yacht'
+    : `${approverName || 'the approver'} confirms links as the person who approves bills on this yacht${canPay ? '; you pay the approved ones' : ''}`;
+  return joinPresent([asOfWords(seat), company, 'the order-link state of every kind of bill', confirms]);
+}
+
+function orderBillSub(bill: Bill, seat: Seat): string {
+  const { landed, due } = bill;
+  const approval = firstApproval(bill);
+  if (landed) {
+    const approved =
+      approval &&
+      joinPresent(['approved', approval.at && dayTime(approval.at, seat), !approval.isMe && `by ${approval.by}`], ' ');
+    return joinPresent([landedWords(bill), approved ?? checkSentence(bill)]);
+  }
+  return joinPresent([
+    'the order’s own invoice',
+    approval ? `linked exact ${timeIn(approval.at ?? seat.now, seat.tz)}` : 'proposed',
+    approval && 'approved from its order',
+    due && `due ${dayShort(due)}`,
+  ]);
+}
+
+function confirmedWords(bill: Bill, order: Order, seat: Seat): string | null {
+  const approval = firstApproval(bill);
+  if (!approval) return null;
+  const by = joinPresent([approval.isMe ? 'you' : approval.by, approval.at && dayTime(approval.at, seat)]);
+  const counted = `${order.number ?? 'the order'} already counts it on ${lineWords(bill, ' · ') ?? 'its line'}`;
+  return `Confirmed by ${by}. ${bill.invoice || 'The bill'} adds nothing to the budget: ${counted}.`;
+}
+
+export function orderBillsModel(order: Order, bills: readonly Bill[], seat: Seat, focus: string | null) {
+  const focused = bills.find(({ bill }) => bill === focus) ?? bills.find(({ landed }) => !landed);
+  const currency = focused?.currency ?? (order.currency || 'EUR');
+  const number = order.number ?? 'its order';
+  const { company, me } = seat;
+  const landedBills = bills.filter(({ landed }) => landed);
+  const landedCost = order.landedMinor !== null && order.estMinor > 0 && money2(order.landedMinor, currency);
+  const rows = bills.map(
+    (bill): ToPayRow => ({
+      ...rowOf(bill, seat),
+      title: joinPresent([bill.payee || 'The payee', !bill.landed && bill.invoice]),
+      sub: orderBillSub(bill, seat),
+      chips: [stateChip(bill, seat)],
+    }),
+  );
+  return {
+    chip: 'Linked · exact',
+    context: joinPresent([asOfWords(seat), company, `${me.name}, ${roleWords(me.role, me.dept, me.lead)}`]),
+    head: joinPresent([`Linked to ${number}`, 'exact', focused && firstApproval(focused) && 'approved from its order']),
+    lead: focused ? confirmedWords(focused, order, seat) : null,
+    title: `The bills of ${number} · ${bills.length}`,
+    rows,
+    foot: landedCost
+      ? `Landed cost of ${number} ${landedCost} = the order ${money2(order.estMinor, currency)} + freight, duty and import VAT ${sumWords(landedBills, currency)}. A landed cost never proposes or closes the order.`
+      : null,
+  };
+}

@@ -1,0 +1,101 @@
+/** One bill as a row of To Pay. */
+import { dayShort } from '#pages/payments/approvals/words';
+import { joinPresent } from '#shared/text';
+import type { Bill, Chip, Seat } from './records';
+import {
+  approvedWords,
+  billTitle,
+  checkSentence,
+  dayTime,
+  firstApproval,
+  isApa,
+  isPaid,
+  isSaidPaid,
+  isToReview,
+  landedWords,
+  levelChip,
+  lineWords,
+  ownOrder,
+  SAID_PAID,
+  stateChip,
+} from './words';
+
+export interface ToPayRow {
+  bill: string;
+  title: string;
+  sub: string;
+  amountMinor: number;
+  currency: string;
+  chips: Chip[];
+}
+
+type Pieces = (string | null | undefined | false)[];
+
+function apaPieces(bill: Bill, seat: Seat): Pieces {
+  const { kind, createdAt, state, paid, due } = bill;
+  const approval = firstApproval(bill);
+  const end =
+    isPaid(bill) && paid?.at
+      ? joinPresent([`paid ${dayTime(paid.at, seat)}`, paid.via === 'touch_id' && 'with Touch ID'], ' ')
+      : due && state !== 'to_review' && `due ${dayShort(due)}`;
+  return [
+    kind === 'apa_refund' ? 'APA refund · client account' : 'The yacht repays the APA',
+    createdAt && `drafted ${dayTime(createdAt, seat)}`,
+    approval && state !== 'to_review' && approvedWords(approval, seat),
+    end,
+  ];
+}
+
+function paidPieces(bill: Bill): Pieces {
+  const { paid, reference, invoice, due, onTolvik } = bill;
+  const order = ownOrder(bill);
+  const quoted = paid?.reference || reference || invoice;
+  const fromOrder = order && joinPresent(['from its order', order.number], ' ');
+  if (!onTolvik || !quoted) return [fromOrder, quoted && `reference ${quoted}`, due && `was due ${dayShort(due)}`];
+  const isEarly = due && paid?.on && paid.on < due;
+  return [fromOrder, `paid with its reference ${quoted}${isEarly ? ` before its due date (${dayShort(due)})` : ''}`];
+}
+
+function orderPiece({ order, landed, onTolvik }: Bill, toReview: boolean): string | false {
+  if (!order) return toReview && !landed && 'Not from an order';
+  if (landed) return false;
+  const arrived = onTolvik ? 'from its order' : 'matched to its order';
+  return joinPresent([order.link === 'proposed' ? 'proposed for' : arrived, order.number], ' ');
+}
+
+function unpaidPieces(bill: Bill, seat: Seat): Pieces {
+  const { issueDate, onTolvik, channel, receivedAt, due } = bill;
+  const toReview = isToReview(bill);
+  const approval = firstApproval(bill);
+  return [
+    issueDate && `${onTolvik ? 'issued' : 'dated'} ${dayShort(issueDate)}`,
+    toReview && channel === 'mail' && receivedAt && `arrived by mail-in ${dayTime(receivedAt, seat)}`,
+    !toReview && approval && approvedWords(approval, seat),
+    due && `due ${dayShort(due)}`,
+    orderPiece(bill, toReview),
+    (toReview || ownOrder(bill)) && checkSentence(bill),
+  ];
+}
+
+function ordinaryPieces(bill: Bill, seat: Seat): Pieces {
+  const { onTolvik, forWords, order, landed } = bill;
+  return [
+    onTolvik && 'on Tolvik',
+    !order && forWords,
+    order && landed ? joinPresent([landedWords(bill), order.number], ' of ') : lineWords(bill),
+    ...(isPaid(bill) ? paidPieces(bill) : unpaidPieces(bill, seat)),
+  ];
+}
+
+export function rowOf(bill: Bill, seat: Seat): ToPayRow {
+  const level = !isPaid(bill) && ownOrder(bill) ? levelChip(bill) : null;
+  const chips = [level?.text === 'Adds nothing' && level, isSaidPaid(bill) && SAID_PAID, stateChip(bill, seat)];
+  return {
+    bill: bill.bill,
+    title: billTitle(bill),
+    sub: joinPresent(isApa(bill) ? apaPieces(bill, seat) : ordinaryPieces(bill, seat)),
+    amountMinor: bill.amountMinor,
+    currency: bill.currency,
+    chips: chips.filter((chip) => chip !== false && chip !== null),
+  };
+}

@@ -1,0 +1,208 @@
+/** The states of a bill, and how its money, days, people and order are put into words. */
+import { dayShort } from '#pages/payments/approvals/words';
+import type { BillState } from '#shared/bills/vocabulary';
+import { dayOf, money2, timeIn } from '#shared/budget/words/formats';
+import { sumBy, unique } from '#shared/collections';
+import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import type { Bill, Chip, Fact, Order, Seat } from './records';
+
+const TO_REVIEW: readonly BillState[] = ['to_review', 'needs_info', 'received', 'reading'];
+const APPROVED: readonly BillState[] = ['approved', 'paying'];
+
+type Words = Readonly<Partial<Record<string, string>>>;
+
+const LEVELS: Partial<Record<string, Chip>> = {
+  ok: { text: 'Within plan', tone: 'ok' },
+  amber: { text: 'Near the plan', tone: 'warn' },
+  over: { text: 'Over plan', tone: 'bad' },
+  unbudgeted: { text: 'Unbudgeted', tone: 'line' },
+  covered: { text: 'Adds nothing', tone: 'ok' },
+};
+
+export const ADDS_NOTHING: Chip = { text: 'Adds nothing', tone: 'line' };
+export const SAID_PAID: Chip = { text: 'Supplier says paid', tone: 'warn' };
+
+const LANDED: Words = {
+  freight: 'freight landed cost',
+  duty: 'customs duty landed cost',
+  import_vat: 'import VAT landed cost',
+};
+
+export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_vat: 'import VAT' };
+
+export function isToReview({ state }: Bill): boolean {
+  return isOneOf(state, TO_REVIEW);
+}
+
+/** Also while its payment is under way. */
+export function isApproved({ state }: Bill): boolean {
+  return isOneOf(state, APPROVED);
+}
+
+export function isOpen(bill: Bill): boolean {
+  return isToReview(bill) || isApproved(bill);
+}
+
+export function isPaid({ state }: Bill): boolean {
+  return state === 'paid' || state === 'filed';
+}
+
+export function isApa({ kind }: Bill): boolean {
+  return kind === 'apa_refund' || kind === 'apa_repay';
+}
+
+/** Its issuer has been paid already, as far as the issuer knows. */
+export function isSaidPaid(bill: Bill): boolean {
+  return bill.issuerStatus === 'paid' && isOpen(bill);
+}
+
+/** The order that a bill takes the place of: not one that is only proposed, nor one whose freight or duty it is. */
+export function ownOrder({ order, landed }: Bill): Order | null {
+  return order && !landed && order.link !== 'proposed' ? order : null;
+}
+
+export function landedWords({ landed }: Bill): string {
+  return LANDED[landed ?? ''] ?? 'landed cost';
+}
+
+export function dayTime(at: string, { tz }: Seat): string {
+  return `${dayShort(at, tz)} ${timeIn(at, tz)}`;
+}
+
+export function amountOf({ amountMinor, currency }: Bill): string {
+  return money2(amountMinor, currency);
+}
+
+export function estimateOf(order: Order, bill: Bill): string | null {
+  return order.estMinor ? money2(order.estMinor, order.currency || bill.currency) : null;
+}
+
+/** One sum for each currency: "€1,000.00 + US$250.00". */
+export function sumWords(bills: readonly Bill[], currency: string): string {
+  const currencies = currenciesOf(bills);
+  const sumIn = (code: string) =>
+    money2(
+      sumBy(bills, (bill) => (bill.currency === code ? bill.amountMinor : 0)),
+      code,
+    );
+  return (currencies.length > 0 ? currencies : [currency]).map(sumIn).join(' + ');
+}
+
+export function currenciesOf(bills: readonly Bill[]): string[] {
+  return unique(bills.map((bill) => bill.currency));
+}
+
+/** "P07 Galley food" */
+export function lineWords({ line }: Bill, separator = ' '): string | null {
+  return line && joinPresent([line.code, line.name], separator);
+}
+
+export function firstApproval({ approvals }: Bill) {
+  return approvals.find(({ at }) => at) ?? approvals[0] ?? null;
+}
+
+/** "approved by you Mon 19 Oct 14:05" */
+export function approvedWords({ isMe, by, at }: Bill['approvals'][number], seat: Seat): string {
+  return joinPresent(['approved by', isMe ? 'you' : by, at && dayTime(at, seat)], ' ');
+}
+
+export function payerOf({ payerName }: Seat, unnamed = 'the payer'): string {
+  return payerName || unnamed;
+}
+
+export function whoPaysFirst(seat: Seat): string {
+  return seat.canPay ? 'You' : payerOf(seat, 'The payer');
+}
+
+/** "you pay" or "Marco Bellandi pays" */
+export function paysWords(seat: Seat): string {
+  return seat.canPay ? 'you pay' : `${payerOf(seat)} pays`;
+}
+
+export function accountWords({ company }: Seat, from: Bill['from'], currencies: string): string {
+  return `${company} · ${from === 'apa' ? 'APA' : 'Operating'} (${currencies})`;
+}
+
+export function billRef({ kind, invoice, order }: Bill): string {
+  if (kind === 'apa_refund') return 'APA refund';
+  return kind === 'apa_repay' ? 'APA repay' : invoice || order?.number || 'Bill';
+}
+
+export function billTitle(bill: Bill): string {
+  const { kind, payee, reference, invoice, order, landed } = bill;
+  if (kind === 'apa_refund') return joinPresent([payee || 'The charterer', reference]);
+  if (kind === 'apa_repay') return 'The APA · quick spend';
+  if (!invoice && order?.number) return joinPresent(['Bill', order.number, amountOf(bill)]);
+  return landed ? payee || 'A landed cost' : joinPresent([payee || 'A bill', invoice]);
+}
+
+export function todayOf({ now, tz }: Seat): string {
+  return dayOf(now, tz);
+}
+
+/** The time is told on the day itself. */
+function paidWhen({ paid }: Bill, seat: Seat): string | null {
+  if (!paid?.on) return null;
+  return paid.at && paid.on === todayOf(seat) ? dayTime(paid.at, seat) : dayShort(paid.on);
+}
+
+export function stateChip(bill: Bill, seat: Seat): Chip {
+  switch (bill.state) {
+    case 'paid':
+    case 'filed':
+      return { text: joinPresent(['Paid', paidWhen(bill, seat)]), tone: 'ok' };
+    case 'withdrawn':
+      return { text: bill.withdrawnBy === 'tolvik' ? 'Withdrawn by Tolvik' : 'Withdrawn', tone: 'line' };
+    case 'denied':
+      return { text: 'Rejected', tone: 'bad' };
+    case 'duplicate':
+      return { text: 'Duplicate', tone: 'line' };
+    case 'needs_info':
+      return { text: 'Needs info', tone: 'warn' };
+    case 'paying':
+      return { text: 'Paying', tone: 'warn' };
+    case 'approved':
+      return { text: seat.canPay ? 'Approved' : `Approved · ${payerOf(seat)} pays`, tone: 'ok' };
+    default:
+      return { text: 'To review', tone: 'rose' };
+  }
+}
+
+/** What the bill does to its budget line. */
+export function checkSentence(bill: Bill): string | null {
+  const { line, check, landed, order, currency } = bill;
+  if (!line || typeof check?.pctAfter !== 'number') return null;
+  if (check.level === 'over') {
+    return `Takes ${line.name} to ${check.pctAfter}% · ${money2(check.overByMinor, currency)} over`;
+  }
+  return joinPresent([`${line.name} at ${check.pctAfter}% after this bill`, order && !landed && 'from its order']);
+}
+
+export function levelChip(bill: Bill): Chip | null {
+  if (!bill.check) return null;
+  return ownOrder(bill) && bill.check.addsMinor === 0 ? ADDS_NOTHING : (LEVELS[bill.check.level] ?? null);
+}
+
+/** How the bill stands to its order. */
+export function linkWords(bill: Bill): string {
+  const { order, landed, payee, onTolvik } = bill;
+  if (!order) return 'Not from an order';
+  if (landed) return `${landedWords(bill)} of ${order.number ?? 'its order'}`;
+  if (order.link === 'exact' && onTolvik) {
+    return `From ${payee ?? 'the supplier'}’s invoice of ${order.number ?? 'its order'}`;
+  }
+  if (order.link === 'proposed') {
+    return joinPresent([`From an order: ${order.number ?? 'an order'}`, estimateOf(order, bill)]);
+  }
+  return joinPresent(['matched to its order', order.number], ' ');
+}
+
+/** Leaves out what is not known. */
+export function factsOf(
+  ...pairs: (readonly [label: string, value: string | null | undefined | false, mono?: 'mono'])[]
+) {
+  return pairs.flatMap(([label, value, mono]): Fact[] =>
+    value ? [{ label, value, ...(mono && { mono: true }) }] : [],
+  );
+}

@@ -1,0 +1,162 @@
+/** To Pay for a company with a budget: its bills with their order and their budget line in view, decided one by one. */
+import '../../to-pay.css';
+import { Plus } from 'lucide';
+import { orNull } from '#pages/account/answers';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { acceptDrops } from '#pages/kit/drop-zone';
+import { type Content, el, fill } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { coalesced, until } from '#pages/kit/lifetime';
+import { list, listRow } from '#pages/kit/list';
+import { setHeadRefreshNote } from '#pages/kit/refresh-note';
+import { repaint } from '#pages/kit/repaint';
+import { openSheet } from '#pages/kit/sheets';
+import { sheetCard } from '#pages/kit/sheets/card';
+import { emptyState, failedState, loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { addBills, pathsOf, pickFiles } from '../../add-files';
+import { startAct } from '../flows';
+import { paintLinks, paintOrder } from '../order-pages';
+import { paintSupplier } from '../supplier-page';
+import { paintBill } from './bill';
+import { greetOwner, paintDone } from './done';
+import { paintList } from './list';
+import { billIn, type Live, liveView, newScreen, type Screen, type ToPayOptions } from './state';
+
+export async function renderToPayDecisions(surface: Surface, options: ToPayOptions): Promise<void> {
+  const screen = newScreen(surface, options, {
+    reload: coalesced(() => load(screen)),
+    paint: () => paint(screen),
+    start: (bill, act) => startAct(screen, bill, act),
+  });
+  const { done, main, aside } = screen.slots;
+  surface.setTitle('To Pay');
+  fill(surface.actions, headActions(screen));
+  fill(surface.root, el('div', { class: 'tp-screen' }, done, main, aside));
+  fill(main, loadingState('Reading To Pay…'));
+  acceptDrops(main, (files) => addFiles(screen, pathsOf(files), 'drop'));
+  const follow = () => {
+    if (!screen.busy) void screen.reload();
+  };
+  until(
+    screen.signal,
+    bridge.onBillsChanged((company) => company === screen.mcId && follow()),
+  );
+  until(screen.signal, () => setHeadRefreshNote(null));
+  window.addEventListener('focus', follow, { signal: screen.signal });
+  await screen.reload();
+  if (options.bill) main.querySelector('[aria-current]')?.scrollIntoView({ block: 'center' });
+}
+
+function headActions(screen: Screen): Content {
+  const addBill = async () => addFiles(screen, await pickFiles('Add a bill'), 'upload');
+  return [
+    button('Add a bill', { icon: Plus, onClick: addBill }),
+    button('More…', {
+      title: 'Payment requests and the orders waiting for their bill',
+      onClick: () => openMore(screen),
+    }),
+  ];
+}
+
+function openMore({ classic, openRecords }: Screen): void {
+  const choice = (title: string, subtitle: string, open: () => void) =>
+    listRow({
+      title,
+      subtitle,
+      onOpen() {
+        sheet.close();
+        open();
+      },
+    });
+  const close = () => sheet.close();
+  const card = sheetCard({
+    title: 'More in To Pay',
+    body: list(
+      choice('Payment requests', 'The requests this company sent: waiting, with the payer, paid', () =>
+        classic('incoming'),
+      ),
+      choice('Expected', 'Approved orders still waiting for their bill', () => classic('expected')),
+      choice('Records', 'Invoices, receipts and documents that are not bills to pay', openRecords),
+    ),
+    footer: button('Close', { onClick: close }),
+  });
+  const sheet = openSheet({ card, onDismiss: close });
+}
+
+async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'upload'): Promise<void> {
+  if (paths.length === 0) return;
+  const toShow = await addBills(screen.mcId, paths, channel);
+  if (toShow) screen.selected = toShow;
+  await screen.reload();
+}
+
+/** A read that fails leaves the last view on screen. */
+async function load(screen: Screen): Promise<void> {
+  const { mcId, signal, view } = screen;
+  if (signal.aborted) return;
+  try {
+    screen.view = await bridge.toPayView(mcId);
+  } catch (error) {
+    const nothing = { off: false, seat: null, open: [], paid: [], accounts: [], more: false };
+    screen.view = view ?? { ok: false, error: ipcErrorText(error), ...nothing };
+  }
+  if (screen.view.seat?.companyKind === 'Supplier') {
+    const answer = await orNull(bridge.toPayIncoming(mcId));
+    screen.incoming = answer?.ok ? answer.incoming : [];
+  }
+  if (signal.aborted) return;
+  const live = liveView(screen);
+  if (live) greetOwner(screen, live);
+  paint(screen);
+  openPending(screen);
+}
+
+/** The inbox hands a bill over with the sheet that the person asked for. */
+function openPending(screen: Screen): void {
+  const { pendingAct, bill } = screen;
+  const live = liveView(screen);
+  if (!live || !pendingAct || !bill) return;
+  screen.pendingAct = null;
+  if (billIn(live, bill)) screen.start(bill, pendingAct);
+}
+
+function paintFailure({ surface, slots, view, reload }: Screen): void {
+  surface.setHeader?.({ chips: [] });
+  setHeadRefreshNote(null);
+  repaint(slots.aside);
+  const off = {
+    title: 'To Pay is not on for this company yet',
+    text: 'Bills go to Payments and Documents until it is.',
+  };
+  const failure = view?.error || 'Try again in a moment.';
+  fill(
+    slots.main,
+    view?.off ? emptyState(off) : failedState(failure, { title: 'To Pay could not be read', onRetry: reload }),
+  );
+}
+
+function paint(screen: Screen): void {
+  if (screen.signal.aborted || !screen.view) return;
+  const live = liveView(screen);
+  if (live) paintView(screen, live);
+  else paintFailure(screen);
+}
+
+function paintView(screen: Screen, live: Live): void {
+  if (!billIn(live, screen.selected)) screen.selected = null;
+  const { page } = screen;
+  if (page.kind === 'links') paintLinks(screen, live);
+  if (page.kind === 'order' && !paintOrder(screen, live, page.order, page.focus)) screen.page = { kind: 'list' };
+  const isSupplier = live.seat.companyKind === 'Supplier';
+  if (isSupplier) screen.done = null;
+  paintDone(screen);
+  const isList = screen.page.kind === 'list';
+  if (isSupplier && isList) {
+    paintSupplier(screen, live);
+  } else {
+    if (isList) paintList(screen, live);
+    paintBill(screen, live);
+  }
+}

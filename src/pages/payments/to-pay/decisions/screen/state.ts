@@ -1,0 +1,117 @@
+/** What one visit to To Pay knows. */
+import type { PayFromAccount, ToPayView } from '#core/payments/to-pay/records';
+import { el } from '#pages/kit/el';
+import type { Surface } from '#pages/kit/surfaces';
+import { pageEdition } from '#pages/navigation/edition';
+import type { RouteParams } from '#pages/navigation/routes';
+import { isOneOf } from '#shared/values';
+import type { Mode } from '../../classic/screen';
+import type { ActId } from '../models/detail/acts';
+import type { DoneBanner } from '../models/done';
+import type { TabId } from '../models/list';
+import type { Bill, Incoming, Seat } from '../models/records';
+
+export interface ToPayOptions {
+  mcId: number;
+  signal: AbortSignal;
+  /** The bill to open first. */
+  bill: string | null;
+  /** "ask" or "reject" opens that sheet for the bill at once. */
+  act: string | null;
+  openRecords(): void;
+  /** Another module of the company. */
+  open(module: string, params: RouteParams): void;
+  /** Draws the classic screen in its place. */
+  classic(mode: Mode): void;
+}
+
+type Page = { kind: 'list' } | { kind: 'links' } | { kind: 'order'; order: string; focus: string };
+
+export interface Screen extends ToPayOptions {
+  surface: Surface;
+  /** The last answer. */
+  view: ToPayView | null;
+  /** What others owe a supplier. */
+  incoming: Incoming[];
+  tab: TabId;
+  selected: string | null;
+  page: Page;
+  /** The page of links has chosen its first bill. */
+  linksOpened: boolean;
+  done: DoneBanner | null;
+  /** While a step is under way, what happens elsewhere causes no read. */
+  busy: boolean;
+  /** A sheet to open once the first view is there. */
+  pendingAct: 'ask' | 'reject' | null;
+  /** The owner has been told of an approval that they gave just before. */
+  shownDone: boolean;
+  /** The bill of that approval. */
+  autoDoneBill: string | null;
+  slots: Record<'done' | 'main' | 'aside', HTMLElement>;
+  reload(): Promise<void>;
+  paint(): void;
+  start(bill: string, act: ActId): void;
+}
+
+/** A view that can be drawn. */
+export interface Live {
+  seat: Seat;
+  open: Bill[];
+  paid: Bill[];
+  accounts: PayFromAccount[];
+  more: boolean;
+}
+
+export function newScreen(
+  surface: Surface,
+  options: ToPayOptions,
+  ways: Pick<Screen, 'reload' | 'paint' | 'start'>,
+): Screen {
+  return {
+    ...options,
+    ...ways,
+    surface,
+    view: null,
+    incoming: [],
+    tab: 'all',
+    selected: options.bill,
+    page: { kind: 'list' },
+    linksOpened: false,
+    done: null,
+    busy: false,
+    pendingAct: options.bill && isOneOf(options.act, ['ask', 'reject']) ? options.act : null,
+    shownDone: false,
+    autoDoneBill: null,
+    slots: {
+      done: el('div', { class: 'tp-done' }),
+      main: el('div', { class: 'tp-main' }),
+      aside: el('aside', { class: 'tp-aside', 'aria-label': 'The bill', tabindex: -1 }),
+    },
+  };
+}
+
+export function liveView({ view }: Pick<Screen, 'view'>): Live | null {
+  if (!view?.ok || !view.seat) return null;
+  const { open, paid, accounts, more } = view;
+  return { seat: { ...view.seat, lanternwick: pageEdition() === 'lanternwick' }, open, paid, accounts, more };
+}
+
+export function allBills({ open, paid }: Live): Bill[] {
+  return [...open, ...paid];
+}
+
+export function billIn(live: Live, id: string | null): Bill | undefined {
+  return allBills(live).find(({ bill }) => bill === id);
+}
+
+/** A new choice takes the banner away, unless it is the banner's own bill. */
+export function choose(screen: Screen, bill: string): void {
+  screen.selected = bill;
+  if (bill !== screen.autoDoneBill) screen.done = null;
+}
+
+export function select(screen: Screen, bill: string): void {
+  choose(screen, bill);
+  screen.paint();
+  screen.slots.aside.focus({ preventScroll: true });
+}

@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest';
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { orderBody } from '#testing/order-rows';
+import { checkOrder } from './check';
+import { advanceOption, type Choices, draftOf, JOB, tripOption } from './draft';
+import { type BuilderLine, estimateOf, freeLine, headFor, savedLines } from './lines';
+
+const CHARTER = {
+  qzid: 'charter',
+  kind: 'charter',
+  label: 'Charter 3–9 Jun · Lindqvist',
+  starts_on: '2026-06-03',
+  ends_on: '2026-06-09',
+  guests: 6,
+};
+const MARKET = {
+  supplier: 'market',
+  name: 'Market',
+  currency: 'EUR',
+  language: 'fr',
+  lead_days: 1,
+  terms: 'on_account',
+};
+const LONDON = { ...MARKET, supplier: 'london', currency: 'GBP', terms: 'proforma' };
+
+const CHOICES: Choices = {
+  purpose: '',
+  job: '',
+  dept: 'galley',
+  supplier: MARKET,
+  language: '',
+  day: null,
+  from: '',
+  to: '',
+  berth: '',
+  contact: 'chef',
+  advance: null,
+};
+
+function drafted(choices: Partial<Choices>, { lines = [], cur = null, zone = 'UTC' }: Drafted = {}) {
+  return draftOf({ ...CHOICES, ...choices }, lines, { trips: [CHARTER], zone, cur, lineOfHead: () => null });
+}
+interface Drafted {
+  lines?: BuilderLine[];
+  cur?: OrderDetail | null;
+  zone?: string;
+}
+
+function saved(changes: Parameters<typeof orderBody>[1]): OrderDetail {
+  const order = { ...orderBody([{ price_minor: 199 }], { state: 'draft', ...changes }), qzid: 'order', rev: 1 };
+  // The builder reads nothing else of a saved order.
+  return { answer: { order } } as unknown as OrderDetail;
+}
+
+const priced = (minor: number, currency = 'EUR') => ({ ...freeLine('Rice'), price: { minor, currency } });
+
+test.each([
+  ['O03|P12', 'crew_mess', false, 'P12'],
+  ['O03|P12', 'guest', false, 'O03'],
+  ['P09|O08', 'technical', true, 'P09'],
+  ['P09|O08', 'yacht', false, 'O08'],
+  ['O06', 'yacht', false, 'O06'],
+  [null, 'yacht', false, null],
+] as const)('an item of %s for %s', (head, use, forJob, expected) => expect(headFor(head, use, forJob)).toBe(expected));
+
+test('a line is worth its quantity at its price, in the currency of the order alone', () => {
+  expect(estimateOf({ ...priced(199), qty_milli: 3000 }, 'EUR')).toBe(597);
+  expect(estimateOf({ ...priced(100), qty_milli: 333 }, 'EUR')).toBe(33);
+  expect(estimateOf(priced(100), 'GBP')).toBe(0);
+  const { currency, lines, pay_by } = drafted({ supplier: LONDON }, { lines: [priced(100), priced(90, 'GBP')] });
+  expect([currency, pay_by]).toEqual(['GBP', 'proforma']);
+  expect(lines.map(({ price_minor, price_to_confirm }) => [price_minor, price_to_confirm])).toMatchObject([
+    [null, true],
+    [90, expect.anything()],
+  ]);
+});
+
+test('the delivery is at the time on board, also on the night when the clocks change', () => {
+  const window = { day: '2026-03-08', from: '06:00', berth: 'Pier 9' };
+  expect(drafted(window, { zone: 'America/New_York' }).deliver).toEqual({
+    from: '2026-03-08T10:00:00Z',
+    to: '2026-03-08T14:00:00Z',
+    place: 'quay',
+    berth: 'Pier 9',
+    contact: 'chef',
+  });
+  expect(drafted({ day: '2026-11-14' }, { zone: 'Europe/Paris' }).deliver).toMatchObject({
+    from: '2026-11-14T07:00:00Z',
+    place: null,
+  });
+});
+
+test('editing a draft keeps what the builder has no field for', () => {
+  const job = { period: null, label: 'Gen 1 service', maint: 'job', due_on: '2026-11-12' };
+  const deliver = { from: '2026-11-01T08:00:00Z', place: 'tender' };
+  const kept = { currency: 'GBP', fees_minor: 2500, pay_by: 'card', kind: 'service', supplier: 'london' };
+  const cur = saved({ ...kept, dept: 'engineering', for: job, deliver });
+  const choices = {
+    purpose: JOB,
+    job: 'Gen 1 service',
+    dept: 'engineering',
+    supplier: LONDON,
+    day: '2026-11-02',
+  } as const;
+  const lines = savedLines(cur, [], () => null);
+  const draft = drafted(choices, { cur, lines });
+  expect(draft).toMatchObject({ ...kept, for: job, deliver: { place: 'tender' } });
+  expect(draft.lines[0]).toMatchObject({ price_minor: 199, price_to_confirm: false });
+  // With another supplier, the currency, the fees and the way of paying are theirs.
+  const elsewhere = drafted({ ...choices, supplier: MARKET }, { cur, lines });
+  expect(elsewhere).toMatchObject({ currency: 'EUR', fees_minor: 0, pay_by: 'on_account' });
+  expect(elsewhere.lines[0]?.price_minor).toBeNull();
+});
+
+test('an order paid from an advance is for that charter', () => {
+  expect(drafted({ advance: 'charter' })).toMatchObject({
+    funding: 'apa',
+    for: { period: 'charter', label: CHARTER.label },
+  });
+  expect(tripOption(CHARTER)).toBe('Charter 3 Jun–9 Jun · Lindqvist');
+  expect(advanceOption(CHARTER)).toBe('The APA · charter 3–9 Jun 2026');
+});
+
+test('the order is checked against its budget line', () => {
+  const line = {
+    id: 'line',
+    head: 'O03',
+    name: 'Provisions',
+    budget_minor: 100_000,
+    spent_minor: 60_000,
+    committed_minor: 0,
+  };
+  const order = {
+    currency: 'EUR',
+    planCurrency: 'EUR',
+    headsDepartment: true,
+    next: null,
+    advance: null,
+    seesBudget: true,
+  };
+  const labelOf = (estimate: number, changes = {}) => checkOrder({ ...order, estimate, line, ...changes }, true).label;
+  expect([10_000, 30_000, 50_000].map((estimate) => labelOf(estimate))).toEqual([
+    'Within plan',
+    'Near the plan',
+    'Over plan',
+  ]);
+  expect(labelOf(1, { line: { ...line, budget_minor: 0 } })).toBe('No budget line');
+  expect(labelOf(1, { currency: 'GBP' })).toBe('In GBP');
+  expect(labelOf(1, { line: null, seesBudget: false })).toBe('Checked on approval');
+});

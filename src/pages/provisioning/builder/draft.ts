@@ -1,0 +1,150 @@
+/** From what is chosen in the builder to the draft that is saved. */
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import type { Draft } from '#core/provisioning/workflow/drafts';
+import type { Department } from '#shared/budget/heads';
+import type { TimeZone } from '#shared/budget/words/formats';
+import { sumBy } from '#shared/collections';
+import { dayAndMonth } from '#shared/days';
+import { currencyOf } from '#shared/provisioning/order/rules';
+import type { Delivery, OrderPurpose, SupplierBody } from '#shared/provisioning/records';
+import { isOneOf } from '#shared/values';
+import { zonedIso } from '../words/time';
+import { type BuilderLine, estimateOf, kindOfOrder, type LineUse, priceIn } from './lines';
+
+export interface Trip {
+  qzid: string;
+  kind: string;
+  label: string;
+  starts_on: string;
+  ends_on: string;
+  guests: number | null;
+}
+
+type Supplier = { supplier: string } & Pick<SupplierBody, 'name' | 'currency' | 'language' | 'lead_days' | 'terms'>;
+
+/** What the order is for, when that is no trip. */
+export const CREW_MESS = 'crew';
+export const JOB = 'job';
+
+export interface Choices {
+  /** A trip's id, `CREW_MESS`, `JOB`, or empty. */
+  purpose: string;
+  job: string;
+  dept: Department;
+  supplier: Supplier | null;
+  language: string;
+  /** Null while it cannot be read. */
+  day: string | null;
+  from: string;
+  to: string;
+  berth: string;
+  contact: string | null;
+  /** The charter whose advance pays; null for the yacht. */
+  advance: string | null;
+}
+
+/** What a draft is put together with. */
+export interface DraftFacts {
+  trips: readonly Trip[];
+  zone: TimeZone;
+  /** The draft that is edited. */
+  cur: OrderDetail | null;
+  lineOfHead(line: BuilderLine, use: LineUse): string | null;
+}
+
+/** "Charter 3 Jun–9 Jun · Lindqvist family" */
+export function tripOption({ kind, label, starts_on, ends_on }: Trip): string {
+  if (kind !== 'charter' || !starts_on || !ends_on) return label;
+  const [, ...rest] = label.split(' · ');
+  return [`Charter ${dayAndMonth(starts_on)}–${dayAndMonth(ends_on)}`, ...rest].join(' · ');
+}
+
+/** "The APA · charter 3–9 Jun 2026" */
+export function advanceOption({ label, starts_on }: Trip): string {
+  const charter = label.split(' · ', 1)[0]?.replace(/^Charter /, 'charter ') ?? '';
+  return `The APA · ${charter} ${starts_on.slice(0, 4)}`.trimEnd();
+}
+
+export function useOf(purpose: string, trips: readonly Trip[]): LineUse {
+  if (purpose === CREW_MESS) return 'crew_mess';
+  if (purpose === JOB) return 'technical';
+  const trip = trips.find(({ qzid }) => qzid === purpose);
+  if (!trip) return 'yacht';
+  return trip.kind === 'charter' ? 'guest' : 'owner';
+}
+
+/** A draft keeps its own currency until it goes to another supplier. */
+export function currencyOfOrder({ supplier }: Pick<Choices, 'supplier'>, cur: OrderDetail | null): string {
+  const order = cur?.answer.order;
+  if (order && (order.supplier ?? null) === (supplier?.supplier ?? null)) return currencyOf(order);
+  return currencyOf(supplier ?? {});
+}
+
+/** The fees have no field here. They stay with the draft while it keeps its currency. */
+export function feesOf(cur: OrderDetail | null, currency: string): number {
+  const order = cur?.answer.order;
+  return order && currencyOf(order) === currency ? (order.fees_minor ?? 0) : 0;
+}
+
+export function estimateOfOrder(lines: readonly BuilderLine[], currency: string, cur: OrderDetail | null): number {
+  return sumBy(lines, (line) => estimateOf(line, currency)) + feesOf(cur, currency);
+}
+
+function purposeOf({ purpose, job, advance }: Choices, { trips, cur }: DraftFacts): OrderPurpose {
+  const period = trips.some(({ qzid }) => qzid === purpose) ? purpose : advance;
+  if (purpose === CREW_MESS) return { period, maint: null, label: 'Crew mess' };
+  if (purpose === JOB) {
+    const planned = cur?.answer.order.for;
+    const { maint = null, due_on } = planned?.period ? {} : (planned ?? {});
+    return { period, maint, ...(due_on && { due_on }), label: job.trim() || 'A maintenance job' };
+  }
+  return { period, maint: null, label: trips.find(({ qzid }) => qzid === period)?.label ?? null };
+}
+
+function deliveryOf({ day, from, to, berth, contact }: Choices, { zone, cur }: DraftFacts): Delivery | null {
+  if (!day) return null;
+  const at = (time: string) => `${new Date(zonedIso(day, time, zone)).toISOString().slice(0, 19)}Z`;
+  const place = cur?.answer.order.deliver?.place === 'tender' ? 'tender' : berth ? 'quay' : null;
+  return { from: at(from || '08:00'), to: at(to || '10:00'), place, berth: berth || null, contact };
+}
+
+function payByOf({ supplier }: Choices, cur: OrderDetail | null): string {
+  const order = cur?.answer.order;
+  if (order?.pay_by && order.supplier === supplier?.supplier) return order.pay_by;
+  return supplier?.terms === 'proforma' ? 'proforma' : 'on_account';
+}
+
+export function draftOf(choices: Choices, lines: readonly BuilderLine[], facts: DraftFacts): Draft {
+  const { dept, supplier, language, advance, purpose } = choices;
+  const order = facts.cur?.answer.order;
+  const currency = currencyOfOrder(choices, facts.cur);
+  const use = useOf(purpose, facts.trips);
+  // A service has no choice of its own here, and would otherwise become goods.
+  const isKept = order?.dept === dept && isOneOf(order.kind, ['service', 'parts']);
+  return {
+    dept,
+    kind: isKept ? order.kind : kindOfOrder(dept, lines),
+    funding: advance ? 'apa' : 'owner',
+    supplier: supplier?.supplier ?? null,
+    language: language || supplier?.language || null,
+    currency,
+    for: purposeOf(choices, facts),
+    deliver: deliveryOf(choices, facts),
+    pay_by: payByOf(choices, facts.cur),
+    fees_minor: feesOf(facts.cur, currency),
+    lines: lines.map((line) => {
+      const price_minor = priceIn(line, currency);
+      return {
+        item: line.item,
+        text: line.text,
+        qty_milli: line.qty_milli,
+        unit: line.unit,
+        price_minor,
+        price_to_confirm: price_minor === null || line.price_to_confirm,
+        line: facts.lineOfHead(line, use),
+        use,
+        allergens: line.allergens,
+      };
+    }),
+  };
+}

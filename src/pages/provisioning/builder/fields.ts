@@ -1,0 +1,171 @@
+/** The card that says what an order is for, who delivers it where, and who pays. */
+import { card } from '#pages/kit/card';
+import { type Content, el, fill } from '#pages/kit/el';
+import { field, fieldGrid, markInvalid, select, textInput } from '#pages/kit/field';
+import { DEPARTMENTS, type Department } from '#shared/budget/heads';
+import { shortDayText } from '#shared/days';
+import { docLanguageChoice, docLanguagesOn, firstDocLang } from '#shared/provisioning/document-languages';
+import { bareUid } from '#shared/provisioning/ids';
+import { joinPresent, plural } from '#shared/text';
+import { isKeyOf, oneOf } from '#shared/values';
+import type { ProvContext } from '../frame/context';
+import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
+import { localParts } from '../words/time';
+import { parseDay } from '../words/typed-day';
+import { advanceOption, type Choices, CREW_MESS, JOB, tripOption } from './draft';
+import type { BuilderFacts } from './facts';
+import type { OrderSeed } from './start';
+
+const USUAL_BERTH = 'Port Vauban, IYCA quay';
+const YACHT_PAYS = 'owner';
+
+interface OrderFields {
+  element: HTMLElement;
+  read(): Choices;
+}
+
+function startDepartment({ st, dept }: ProvContext, { cur }: BuilderFacts): Department {
+  const own = oneOf(st.dept, DEPARTMENTS) ?? (st.role === 'captain' ? 'bridge' : dept);
+  return oneOf(cur?.answer.order.dept, DEPARTMENTS) ?? own ?? 'galley';
+}
+
+function startPurpose({ cur }: BuilderFacts, seed: OrderSeed): string {
+  if (!cur) return seed.period ?? '';
+  const { period, label } = cur.answer.order.for ?? {};
+  if (period) return period;
+  if (label === 'Crew mess') return CREW_MESS;
+  return label ? JOB : '';
+}
+
+function dayInput(value: string): HTMLInputElement {
+  const input = textInput({ placeholder: 'Day and hours', value, label: 'Delivery day' });
+  input.addEventListener('change', () => {
+    const day = parseDay(input.value);
+    if (day) input.value = shortDayText(day);
+    else if (input.value.trim()) markInvalid(input, () => {});
+  });
+  return input;
+}
+
+/** The delivery window: a day as it is typed, and two times. */
+function windowFields({ cur, zone }: BuilderFacts) {
+  const deliver = cur?.answer.order.deliver;
+  const [from, to] = [deliver?.from, deliver?.to].map((time) => (time ? localParts(time, zone) : null));
+  const day = dayInput(from ? shortDayText(from.day) : '');
+  const start = textInput({ type: 'time', value: from?.time ?? '08:00', label: 'From' });
+  const end = textInput({ type: 'time', value: to?.time ?? '10:00', label: 'To' });
+  return { day, start, end, element: el('div', { class: 'p6-window' }, day, start, '–', end) };
+}
+
+function contactSelect({ st }: ProvContext, { people, cur }: BuilderFacts): HTMLSelectElement {
+  const me = bareUid(st.me);
+  const others = people.filter(({ uid }) => bareUid(uid) !== me);
+  const own = people.find(({ uid }) => bareUid(uid) === me)?.name ?? st.me_name ?? 'You';
+  const choices = [{ value: me, label: own }, ...others.map(({ uid, name }) => ({ value: bareUid(uid), label: name }))];
+  return select(choices, { value: bareUid(cur?.answer.order.deliver?.contact) || me });
+}
+
+function supplierHint({ supplier }: Pick<Choices, 'supplier'>): string {
+  const hasChoice = docLanguageChoice();
+  const language = hasChoice && supplier?.language ? firstDocLang([supplier.language]) : null;
+  const lead = supplier?.lead_days;
+  const known = joinPresent([
+    language && `In ${LANGUAGE_WORDS[language]}`,
+    typeof lead === 'number' && `lead ${plural(lead, 'day')}`,
+  ]);
+  return known || (hasChoice ? 'Its language and lead time come with it' : 'Its lead time comes with it');
+}
+
+/** `onChange` runs after every choice that bears on the lines or on the check. */
+export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSeed, onChange: () => void): OrderFields {
+  const { cur, trips, suppliers } = facts;
+  const order = cur?.answer.order;
+  const charters = trips.filter(({ kind }) => kind === 'charter');
+  const own = startDepartment(ctx, { ...facts, cur: null });
+
+  const purpose = select(
+    [
+      { value: '', label: 'Choose…' },
+      ...trips.map((trip) => ({ value: trip.qzid, label: tripOption(trip) })),
+      { value: CREW_MESS, label: 'Crew mess' },
+      { value: JOB, label: 'A job…' },
+    ],
+    { value: startPurpose(facts, seed) },
+  );
+  const jobText = startPurpose(facts, seed) === JOB ? (order?.for?.label ?? '') : '';
+  const job = textInput({ placeholder: 'Gen 1 service due 14 Nov', value: jobText, label: 'The job' });
+  const dept = select(
+    [own, ...DEPARTMENTS.filter((each) => each !== own)].map((value) => ({ value, label: DEPT_WORDS[value] })),
+    { value: startDepartment(ctx, facts) },
+  );
+  const supplier = select(
+    [
+      { value: '', label: 'Choose a supplier' },
+      ...suppliers.map(({ supplier: value, name: label }) => ({ value, label })),
+    ],
+    { value: order ? (order.supplier ?? '') : (seed.supplier ?? '') },
+  );
+  const language = select(
+    [
+      { value: '', label: 'The supplier’s language' },
+      ...docLanguagesOn().map((value) => ({ value, label: LANGUAGE_WORDS[value] })),
+    ],
+    { value: isKeyOf(order?.language, LANGUAGE_WORDS) ? order.language : '' },
+  );
+  const window = windowFields(facts);
+  const berth = textInput({ value: order?.deliver ? (order.deliver.berth ?? '') : USUAL_BERTH });
+  const contact = contactSelect(ctx, facts);
+  const paidFrom = select(
+    [
+      { value: YACHT_PAYS, label: 'The yacht (owner)' },
+      ...charters.map((trip) => ({ value: trip.qzid, label: advanceOption(trip) })),
+    ],
+    { value: order?.funding === 'apa' ? (order.for?.period ?? YACHT_PAYS) : YACHT_PAYS },
+  );
+  const hint = el('span');
+
+  function read(): Choices {
+    return {
+      purpose: purpose.value,
+      job: job.value,
+      dept: oneOf(dept.value, DEPARTMENTS) ?? own,
+      supplier: suppliers.find((row) => row.supplier === supplier.value) ?? null,
+      language: language.value,
+      day: parseDay(window.day.value),
+      from: window.start.value,
+      to: window.end.value,
+      berth: berth.value.trim(),
+      contact: contact.value || null,
+      advance: paidFrom.value === YACHT_PAYS ? null : paidFrom.value,
+    };
+  }
+
+  function follow(): void {
+    job.hidden = purpose.value !== JOB;
+    fill(hint, supplierHint(read()));
+  }
+
+  purpose.addEventListener('change', () => {
+    const isCharter = charters.some(({ qzid }) => qzid === purpose.value);
+    if (isCharter && dept.value !== 'engineering') paidFrom.value = purpose.value;
+  });
+  for (const control of [purpose, dept, supplier, paidFrom]) {
+    control.addEventListener('change', () => {
+      follow();
+      onChange();
+    });
+  }
+  follow();
+
+  const labelled: Content = [
+    field('For', el('div', { class: 'k-stack p6-purpose' }, purpose, job)),
+    field('Department', dept),
+    field('Supplier', supplier, { hint }),
+    docLanguageChoice() && field('Language of the order', language),
+    field('Delivery window', window.element),
+    field('Berth', berth, { hint: 'Where the yacht lies' }),
+    field('Contact on board', contact),
+    field('Paid from', paidFrom),
+  ];
+  return { element: card({ title: 'Order' }, fieldGrid(2, labelled)), read };
+}

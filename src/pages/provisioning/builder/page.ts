@@ -1,0 +1,159 @@
+/** Where an order to one supplier is put together, before anybody approves it. */
+import './builder.css';
+import { numWord } from '#pages/budget/words/days';
+import { button } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { chip } from '#pages/kit/chip';
+import { type Content, el } from '#pages/kit/el';
+import { row, withAside } from '#pages/kit/layout';
+import { emptyState } from '#pages/kit/states';
+import { muted } from '#pages/kit/text';
+import { nowIso } from '#shared/clock';
+import { money2 } from '#shared/minor-money';
+import { joinPresent, plural } from '#shared/text';
+import type { ProvContext } from '../frame/context';
+import { deptWord } from '../words/tables';
+import { dateLong, localParts, roleWords, zoneCity } from '../words/time';
+import { checkCard } from './check-card';
+import { type Choices, currencyOfOrder, draftOf, estimateOfOrder, feesOf, type Trip } from './draft';
+import { type BuilderFacts, draftFacts, readFacts } from './facts';
+import { orderFields } from './fields';
+import { lineTable } from './line-table';
+import { priceIn, savedLines } from './lines';
+import { orderSaver } from './saving';
+import { addPanel } from './sources';
+import { startOfOrder } from './start';
+
+const NO_LINES =
+  'Add lines from the catalogue, a list, the stock suggestions (items below par, in whole packs), the guests’ preference sheets or free text.';
+
+/** A button with the reason why it cannot be pressed yet. */
+function reasoned(control: HTMLButtonElement) {
+  const words = muted();
+  return {
+    element: el('span', { class: 'k-off' }, words, control),
+    setReason(reason: string | null): void {
+      control.disabled = reason !== null;
+      words.textContent = reason;
+    },
+  };
+}
+
+function originWords({ cur, trips }: BuilderFacts): string {
+  if (!cur) return 'a new order of your own';
+  const { made, for: purpose } = cur.answer.order;
+  if (made?.from !== 'prefs') return 'your draft';
+  const guests = trips.find(({ qzid }) => qzid === purpose?.period)?.guests ?? 0;
+  return `built from the ${guests >= 1 && guests <= 12 ? `${numWord(guests)} ` : ''}guests’ preference sheets`;
+}
+
+/** The charter that the order is for, else the next one. */
+function charterOf({ trips }: BuilderFacts, purpose: string): Trip | null {
+  const charters = trips.filter(({ kind }) => kind === 'charter');
+  return charters.find(({ qzid }) => qzid === purpose) ?? charters[0] ?? null;
+}
+
+/** "Mon 19 Oct 2026, 14:05 Monaco · Ann Lee, chef · a new order of your own" */
+function leadLine(ctx: ProvContext, facts: BuilderFacts): string {
+  const { me_name, role, dept, lead } = ctx.st;
+  const at = ctx.home?.as_of_at ?? nowIso();
+  const zone = ctx.tz();
+  return joinPresent([
+    `${dateLong(at, zone)}, ${localParts(at, zone).time} ${zoneCity(zone)}`,
+    `${me_name ?? 'you'}, ${roleWords(role, dept, lead)}`,
+    originWords(facts),
+  ]);
+}
+
+/** Why the order cannot be saved or submitted yet. */
+function lackOf({ supplier }: Choices, lines: readonly unknown[]): string[] {
+  return [...(supplier ? [] : ['Choose a supplier first']), ...(lines.length > 0 ? [] : ['Add a line first'])];
+}
+
+function toConfirmWords(count: number, supplier: string, currency: string): string {
+  if (count === 0) return '';
+  const [lines, them] =
+    count === 1
+      ? ['line has its price to confirm; it counts', 'it']
+      : ['lines have their price to confirm; they count', 'them'];
+  return `${count} ${lines} at ${money2(0, currency)} until ${supplier} confirms ${them}.`;
+}
+
+function setHead(ctx: ProvContext, { cur }: BuilderFacts, dept: string, apaChip: HTMLElement): void {
+  const number = cur && (cur.answer.order.number || 'Draft');
+  ctx.head({
+    title: number ? `Edit ${number}` : 'New order',
+    crumbs: ['Provisioning', number ?? 'New order'],
+    chips: [
+      chip(cur ? joinPresent([cur.answer.order.number, 'Draft']) : 'New · not saved'),
+      chip(deptWord(dept)),
+      apaChip,
+    ],
+  });
+}
+
+export async function builderView(ctx: ProvContext): Promise<Content> {
+  const { cur, seed } = startOfOrder();
+  const facts = await readFacts(ctx, cur);
+  const { items, budget } = facts;
+  const table = lineTable(currency, show);
+  const fields = orderFields(ctx, facts, seed, () => {
+    table.refresh();
+    show();
+  });
+  const check = checkCard(ctx, facts);
+  const saver = orderSaver(ctx, cur?.answer.order.qzid ?? null, () => {
+    const choices = fields.read();
+    return draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
+  });
+  const save = reasoned(button('Save draft', { busyLabel: 'Saving…', onClick: saver.save }));
+  const submitNow = () => saver.submit(check.sendsWhenApproved());
+  const submit = reasoned(button('Submit', { kind: 'primary', busyLabel: 'Submitting…', onClick: submitNow }));
+  const title = el('span');
+  const toConfirm = muted();
+  const apaChip = chip('Paid from the APA');
+  const noLines = emptyState({ compact: true, title: 'No lines yet', text: NO_LINES });
+
+  function currency(): string {
+    return currencyOfOrder(fields.read(), cur);
+  }
+
+  /** Everything that follows from the choices and the lines, but for the lines themselves. */
+  function show(): void {
+    const choices = fields.read();
+    const lines = table.lines();
+    const code = currency();
+    const estimate = estimateOfOrder(lines, code, cur);
+    const fees = feesOf(cur, code);
+    const withFees = fees > 0 && `with ${money2(fees, code)} of fees`;
+    title.textContent = `Lines · ${lines.length}`;
+    table.element.hidden = lines.length === 0;
+    noLines.hidden = lines.length > 0;
+    table.setTotal(joinPresent(['Total', plural(lines.length, 'line'), withFees]), money2(estimate, code));
+    const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
+    toConfirm.textContent = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);
+    const lacks = lackOf(choices, lines);
+    save.setReason(lacks[0] ?? null);
+    submit.setReason(lacks.at(-1) ?? null);
+    apaChip.hidden = choices.advance === null;
+    check.show(choices, lines, estimate, code);
+  }
+
+  setHead(ctx, facts, fields.read().dept, apaChip);
+  const headOf = (id: string) => budget?.find((line) => line.id === id)?.head ?? null;
+  table.add(seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
+  const sources = addPanel(ctx, {
+    items,
+    lines: table.lines,
+    dept: () => fields.read().dept,
+    charter: () => charterOf(facts, fields.read().purpose),
+    add: table.add,
+  });
+  const cancel = () => (cur ? ctx.go('order', { order: cur.answer.order.qzid }) : ctx.go('orders'));
+  return [
+    muted(leadLine(ctx, facts)),
+    withAside(fields.element, check.element),
+    card({ title, flush: true, class: 'p6-lines' }, table.element, noLines, toConfirm, sources),
+    row({ wrap: true, justify: 'end' }, button('Cancel', { onClick: cancel }), save.element, submit.element),
+  ];
+}

@@ -1,0 +1,52 @@
+/** Saves and submits the order that is being built. */
+import type { Draft } from '#core/provisioning/workflow/drafts';
+import { bridge } from '#pages/kit/bridge';
+import type { ProvContext } from '../frame/context';
+import { done, failed } from '../kit/answers';
+import { forgetStart } from './start';
+
+/** `saved` is the draft that is edited; null for a new order. `read` puts the draft together. */
+export function orderSaver(ctx: ProvContext, saved: string | null, read: () => Draft) {
+  const { mcId } = ctx;
+  let draft = saved;
+  let isSaving = false;
+
+  /** Saved twice at once, a new order would become two. */
+  async function alone(work: () => Promise<void>): Promise<void> {
+    if (isSaving) return;
+    isSaving = true;
+    await work().finally(() => {
+      isSaving = false;
+    });
+  }
+
+  /** After a refused submission the saved draft stays, and the next save changes that one. */
+  async function saveDraft(): Promise<string | null> {
+    const answer = await bridge.provSaveDraft(mcId, draft, read());
+    if (failed(answer, 'Not saved')) return null;
+    draft = answer.qzid;
+    return draft;
+  }
+
+  async function leaveTo(order: string, said: string): Promise<void> {
+    forgetStart();
+    ctx.go('order', { order });
+    await done(ctx, said);
+  }
+
+  return {
+    save: () =>
+      alone(async () => {
+        const order = await saveDraft();
+        if (order) await leaveTo(order, 'Draft saved');
+      }),
+    submit: (send_when_approved: boolean) =>
+      alone(async () => {
+        const order = await saveDraft();
+        if (!order) return;
+        const answer = await bridge.provSubmit(mcId, order, { send_when_approved });
+        if (failed(answer, 'Not submitted')) return;
+        await leaveTo(order, answer.queued ? 'Submitted · sends when online' : 'Submitted');
+      }),
+  };
+}

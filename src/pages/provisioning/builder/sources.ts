@@ -1,0 +1,150 @@
+/** The five ways in which lines come into an order. */
+import type { ItemView } from '#core/provisioning/stock/items';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import { type Content, el, fill } from '#pages/kit/el';
+import { onEnterKey, searchInput, textInput } from '#pages/kit/field';
+import { row, stack } from '#pages/kit/layout';
+import { list, listRow } from '#pages/kit/list';
+import { segmented } from '#pages/kit/tabs';
+import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { SERVICE_NAME } from '#shared/addresses';
+import type { Department } from '#shared/budget/heads';
+import { money2 } from '#shared/minor-money';
+import { joinPresent } from '#shared/text';
+import type { ProvContext } from '../frame/context';
+import { failed } from '../kit/answers';
+import { packWords } from '../words/amounts';
+import { deptWord } from '../words/tables';
+import type { Trip } from './draft';
+import { type BuilderLine, freeLine, lineFromItem, suggestedLines } from './lines';
+import { openNewOrder } from './start';
+import { NOTHING_SHORT } from './suggest';
+
+const SHORTEST_SEARCH = 2;
+const MOST_HITS = 8;
+
+/** What the panels know of the order. */
+interface Order {
+  items: readonly ItemView[];
+  lines(): readonly BuilderLine[];
+  dept(): Department;
+  /** The charter that the order is for, else the next one. */
+  charter(): Trip | null;
+  add(lines: readonly BuilderLine[]): void;
+}
+
+/** The department's own items first. */
+export function catalogueHits(items: readonly ItemView[], typed: string, dept: Department): ItemView[] {
+  const search = typed.trim().toLowerCase();
+  if (search.length < SHORTEST_SEARCH) return [];
+  const found = items.filter(({ name }) => name.toLowerCase().includes(search));
+  return found.toSorted((a, b) => Number(b.dept === dept) - Number(a.dept === dept)).slice(0, MOST_HITS);
+}
+
+function hitWords({ dept, last_price: last, unit, pack }: ItemView): string {
+  return joinPresent([
+    deptWord(dept),
+    last && `${money2(last.minor, last.currency)} a ${unit ?? 'pc'}`,
+    packWords({ size: pack?.size ?? 1, unit: unit ?? 'pc' }),
+  ]);
+}
+
+function cataloguePanel({ items, dept, add }: Order): Content {
+  const hits = el('div', { 'aria-live': 'polite' });
+  const placeholder = 'Search the catalogue — lobster, champagne, impeller…';
+  const search = searchInput({ placeholder, onInput: show });
+  const input = search.querySelector('input');
+  function choose(item: ItemView): void {
+    if (input) input.value = '';
+    fill(hits);
+    input?.focus();
+    add([lineFromItem(item)]);
+  }
+  function show(typed: string): void {
+    const found = catalogueHits(items, typed, dept());
+    const rows = found.map((item) =>
+      listRow({ title: item.name, subtitle: hitWords(item), onOpen: () => choose(item) }),
+    );
+    const isSearch = typed.trim().length >= SHORTEST_SEARCH;
+    fill(hits, rows.length > 0 ? list(rows) : isSearch && muted('Nothing in the catalogue has this name.'));
+  }
+  if (input) onEnterKey(input, () => hits.querySelector('button')?.click());
+  return [search, hits];
+}
+
+function suggestionsPanel({ mcId }: ProvContext, { items, lines, dept, add }: Order): Content {
+  const addAll = async () => {
+    const { suggestions } = await bridge.provSuggest(mcId, { dept: dept() });
+    const known = new Set(lines().map(({ item }) => item));
+    if (suggestions.length === 0) return toast(NOTHING_SHORT);
+    add(
+      suggestedLines(
+        suggestions.filter(({ item }) => !known.has(item)),
+        items,
+      ),
+    );
+  };
+  return [
+    muted('Items below par in this department, in whole packs: par less what is on hand and on order.'),
+    row({}, button('Add the suggestions', { onClick: addAll })),
+  ];
+}
+
+function sheetsPanel(ctx: ProvContext, { charter }: Order): Content {
+  const trip = charter();
+  const build = async () => {
+    if (!trip) return;
+    const answer = await bridge.provFromPrefs(ctx.mcId, trip.qzid);
+    if (failed(answer, 'Not built')) return;
+    toast(answer.words ?? 'Built from the preference sheets');
+    const order = await bridge.provOrder(ctx.mcId, answer.qzid).catch(() => null);
+    if (order) openNewOrder(ctx, order);
+    else ctx.go('order', { order: answer.qzid });
+  };
+  const label = trip ? `Build it from ${trip.label}’s sheets` : 'No charter ahead';
+  return [
+    muted(
+      `The charter list, scaled to the guest-days, with the brands that the guests prefer and without any line that a guest is allergic to. ${SERVICE_NAME} reads the sealed sheets.`,
+    ),
+    row({}, button(label, { disabled: !trip, onClick: build })),
+  ];
+}
+
+function freePanel({ add }: Order): Content {
+  const input = textInput({ placeholder: 'What to order', label: 'What to order' });
+  const addTyped = () => {
+    const text = input.value.trim();
+    if (!text) return;
+    input.value = '';
+    add([freeLine(text)]);
+  };
+  onEnterKey(input, addTyped);
+  return el('div', { class: 'k-row p6-free' }, input, button('+ Add a line', { onClick: addTyped }));
+}
+
+const LIST_NOTE =
+  'A list is an earlier order of this department: open it, and add its lines here from the catalogue, or import your own list with Import… › Catalogue.';
+
+const SOURCES = [
+  { value: 'catalogue', label: 'Catalogue' },
+  { value: 'list', label: 'A list' },
+  { value: 'suggest', label: 'Suggestions' },
+  { value: 'prefs', label: 'Preferences' },
+  { value: 'free', label: 'Free text' },
+] as const;
+
+export function addPanel(ctx: ProvContext, order: Order): HTMLElement {
+  const panels = {
+    catalogue: () => cataloguePanel(order),
+    list: () => muted(LIST_NOTE),
+    suggest: () => suggestionsPanel(ctx, order),
+    prefs: () => sheetsPanel(ctx, order),
+    free: () => freePanel(order),
+  };
+  const panel = stack({ gap: 2 }, panels.catalogue());
+  const label = 'Add lines from';
+  const choice = segmented(SOURCES, { label, value: 'catalogue', onChange: (source) => fill(panel, panels[source]()) });
+  return stack({ gap: 3, class: 'p6-sources' }, row({ wrap: true }, muted(label), choice), panel);
+}

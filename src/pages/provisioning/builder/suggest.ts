@@ -1,0 +1,26 @@
+/** Starts an order from what is below par. */
+import { bridge } from '#pages/kit/bridge';
+import { toast } from '#pages/kit/toast';
+import { maxBy } from '#shared/collections';
+import type { ProvContext } from '../frame/context';
+import { suggestedLines } from './lines';
+import { openNewOrder } from './start';
+
+export const NOTHING_SHORT = 'Nothing is below par — no suggestion';
+
+/** An order goes to one supplier, so the one with the most suggestions comes first. */
+export async function suggestDraft(ctx: ProvContext): Promise<void> {
+  const [{ suggestions }, { items }] = await Promise.all([
+    bridge.provSuggest(ctx.mcId, { dept: ctx.dept }),
+    bridge.provItems(ctx.mcId, { dept: ctx.dept }),
+  ]);
+  const groups = [...Map.groupBy(suggestions, ({ supplier }) => supplier?.qzid ?? null)];
+  const largest = maxBy(groups, ([, ofSupplier]) => ofSupplier.length);
+  if (!largest) return toast(NOTHING_SHORT);
+  const [supplier, ofSupplier] = largest;
+  openNewOrder(ctx, null, { supplier, lines: suggestedLines(ofSupplier, items) });
+  if (groups.length === 1) return;
+  toast(
+    `${ofSupplier.length} of ${suggestions.length} suggestions are for this supplier; the rest wait for their own order`,
+  );
+}

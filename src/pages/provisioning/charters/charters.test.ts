@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import type { CharterCard, CharterYear } from '#core/budget/service/charters';
+import { type ApaReceipt, type CharterDetail, checklistOf, draftOf } from '#shared/provisioning/charter';
+import { openedSheet, statementToSend } from './close-out/sheets';
+import { chosenCharter } from './hosts/trips';
+import { topupPage } from './top-up';
+import { settlementCell, tripsScreen } from './trips';
+import type { ApaFacts } from './words';
+
+const FACTS: ApaFacts = {
+  ...{
+    company: 'Aurelia',
+    tz: 'UTC',
+    today: '2026-06-15',
+    now: '2026-06-15T10:00:00Z',
+    readAt: '2026-06-15T10:00:00Z',
+  },
+  ...{ offline: false, notYours: null, notInvoicing: null },
+};
+
+/** Ended on 10 June, with €10,000 received and an order of €450 whose bill is to come. */
+function ended(): CharterDetail {
+  const broker = { name: 'Azure Coast', email: 'broker@example.com' };
+  const period = { qzid: 'trip', name: 'Lee', starts_on: '2026-06-03', ends_on: '2026-06-10', charter: { broker } };
+  const account = {
+    period,
+    apa: { period: 'trip', state: 'open', received: [{ minor: 1_000_000, on: '2026-05-20' }] } as const,
+    lines: [{ group: 'bar', what: 'AUR-INT-0001 · Cellar', amount_minor: 45_000, evidence: 'estimate' as const }],
+    open_orders: [],
+  };
+  const sums = { received_minor: 1_000_000, topups_minor: 0, spent_minor: 0, committed_minor: 45_000 };
+  const allowance = { allowance_bp: 0, allowance_minor: 0, allowance_used_minor: 0, low: false, low_bp: 0 };
+  return {
+    ...account,
+    apa: { ...account.apa, received: [...account.apa.received] },
+    orders: [],
+    figures: { ...sums, balance_minor: 955_000, ...allowance },
+    refund: null,
+    statement: null,
+    statements: [],
+    draft: draftOf({ ...account, apa: { ...account.apa, received: [...account.apa.received] } }),
+    checklist: checklistOf({ ...account, apa: null }),
+  };
+}
+
+test.for([
+  [null, 45_000],
+  ['', 45_000],
+  ['450,50', 45_050],
+  ['1,000', 100_000],
+  ['7.5', 750],
+  ['0', 0],
+  ['four hundred', null],
+  ['-5', null],
+] as const)('holding back "%s" sends %s', ([holdback, minor]) => {
+  const sent = statementToSend(ended(), { ...openedSheet('send'), holdback });
+  expect(sent.body?.holdback_minor ?? null).toBe(minor);
+  expect(Boolean(sent.why)).toBe(minor === null);
+});
+
+test('a statement needs an address, and words that fit', () => {
+  const sheet = openedSheet('send');
+  expect(statementToSend(ended(), { ...sheet, email: ' new@example.com ', note: ' ' }).body).toMatchObject({
+    email: 'new@example.com',
+    note: null,
+  });
+  expect(statementToSend(ended(), { ...sheet, email: 'nobody' }).why).toBe('The e-mail the link goes to');
+  expect(statementToSend(ended(), { ...sheet, holdbackFor: 'x'.repeat(81) }).why).toContain('80 characters or fewer');
+});
+
+function week(name: string, starts_on: string, ends_on: string, apa: Partial<CharterCard['apa']>): CharterCard {
+  const period = { qzid: name, ref: null, name, status: 'confirmed', starts_on, ends_on, guests: null, crew: null };
+  const terms = { fee_minor: null, terms: null, broker: { name: null }, crew_food: null };
+  return {
+    period: { ...period, charter: terms, source: { charter_no: null } },
+    apa: apa && { state: 'closed', currency: 'EUR', received_minor: 0, topups_minor: 0, refund: null, ...apa },
+    ...{ week: null, guest_day: null, refund: null },
+  };
+}
+
+function yearOf(...charters: CharterCard[]): CharterYear {
+  const sums = { fees_minor: 0, commission_minor: 0, net_income_minor: 0 };
+  const settled = { refunds_minor: 0, topups_minor: 0, projected_minor: 0, net_cost_minor: 0 };
+  return {
+    charters,
+    year: { ...sums, ...settled, closed: { count: 0, ...sums } },
+    from: { kept_at: null, offline: false },
+  };
+}
+
+test('the charter under way is chosen, else the next, else the last', () => {
+  const past = week('past', '2026-05-01', '2026-05-08', {});
+  const now = week('now', '2026-06-10', '2026-06-17', { state: 'open' });
+  const next = { ...week('next', '2026-07-01', '2026-07-08', {}), apa: null };
+  const chosen = (...charters: CharterCard[]) => chosenCharter({ charters }, FACTS.today)?.period.name;
+  expect(chosen(next, now, past)).toBe('now');
+  expect(chosen(past, next)).toBe('next');
+  expect(chosen(past, week('later', '2026-05-20', '2026-05-27', {}))).toBe('later');
+});
+
+test('advances of different currencies are never added', () => {
+  const euros = week('a', '2026-05-01', '2026-05-08', { received_minor: 100_000, topups_minor: 5_000 });
+  const dollars = week('b', '2026-05-20', '2026-05-27', { received_minor: 200_000, currency: 'USD' });
+  const screen = JSON.stringify(tripsScreen(FACTS, yearOf(euros, dollars), null, null).body);
+  expect(screen).toContain('APA received this year €1,000 and US$2,000 (top-ups €50).');
+  expect(screen).toContain('over the 2 charters, plus a’s €50 top-up.');
+});
+
+test('a settled advance tells of its refund, and an open one of what is left', () => {
+  const refund = {
+    kind: 'refund',
+    minor: 90_000,
+    state: 'matched',
+    on: '2026-06-12',
+    matched_on: '2026-06-14',
+  } as const;
+  const topup = { number: null, reference: null, on: null };
+  const open = week('trip', '2026-06-03', '2026-06-10', { state: 'open' });
+  expect(settlementCell({ ...open, refund: { ...refund, bill: null, topup } }, null)).toBe(
+    'refund €900.00 matched Sun 14 Jun',
+  );
+  expect(settlementCell(open, ended())).toBe('from Wed 20 May · €9,550 left · €450 committed');
+  expect(settlementCell(open, null)).toBe('');
+  expect(settlementCell({ ...open, apa: null }, null)).toBe('not started');
+});
+
+test('what a close leaves due is asked for, whatever was asked and paid during the charter', () => {
+  const asked = { at: '2026-06-05T10:00:00Z', number: 'AUR-0001', reference: 'QZ-1', invoice: 1, minor: 50_000 };
+  const paid = { minor: 50_000, on: '2026-06-06', reference: 'QZ-1' };
+  const lines = [{ group: 'fuel', what: 'Gasoil', amount_minor: 1_150_000, evidence: 'receipt' as const }];
+  const apa = { period: 'trip', state: 'open' as const, received: [{ minor: 1_000_000 }], topup_requests: [asked] };
+  /** `counted` of the top-ups had come when the statement was made. */
+  const shown = (topups: ApaReceipt[], counted: ApaReceipt[]) => {
+    const detail = { ...ended(), lines, apa: { ...apa, topups } };
+    const statement = draftOf({ ...detail, apa: { ...apa, topups: counted } });
+    return JSON.stringify(topupPage(FACTS, { ...detail, draft: null, statement, statements: [statement] }).body);
+  };
+  expect(shown([], [])).toContain('AUR-0001 is made');
+  expect(shown([paid], [])).toContain('The broker paid with QZ-1');
+  const again = shown([paid], [paid]);
+  expect(again).toContain('Ask for €1,000');
+  expect(again).toContain('Asking makes it.');
+  expect(again).not.toContain('is made');
+  const unasked = { minor: 100_000, on: '2026-06-12' };
+  expect(shown([paid, unasked], [paid])).toContain('Nothing is due');
+});

@@ -1,0 +1,218 @@
+/** The sheets of a close: sending the statement, marking it acknowledged, and settling a late bill. */
+import { charterNo } from '#pages/budget/charter/advance/week-words';
+import { btn, card, kv, money, type Nodes, p, type Sheet } from '#pages/kit/screens/nodes';
+import { money2 } from '#shared/minor-money';
+import { MINUS } from '#shared/money';
+import type { CharterDetail, Statement } from '#shared/provisioning/charter';
+import { joinPresent } from '#shared/text';
+import { typedMinor } from '#shared/typed-amount';
+import { dayLong } from '../../words/time';
+import { datedSpan } from '../top-up';
+import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
+import { dueOf, lateBills } from './statement';
+
+const HOLDBACK_FOR_MAX = 80;
+const HOLDBACK_FOR_TOO_LONG = 'Say what is held back for in 80 characters or fewer, like the wine invoice';
+
+/** A field is null until something is typed into it. */
+export interface CloseSheet {
+  kind: CloseSheetKind;
+  email: string | null;
+  holdback: string | null;
+  holdbackFor: string;
+  note: string;
+  error: string | null;
+}
+
+export function openedSheet(kind: CloseSheetKind): CloseSheet {
+  return { kind, email: null, holdback: null, holdbackFor: '', note: '', error: null };
+}
+
+/** What is held back unless the person says otherwise: what was, else the estimates, as far as so much is due back. */
+function usualHoldback({ holdback_minor, estimated_minor, due_back_minor }: Statement): number {
+  return Math.min(holdback_minor || estimated_minor, Math.max(0, due_back_minor));
+}
+
+/** Null for a text that is no amount. */
+function holdbackOf({ holdback }: CloseSheet, statement: Statement): number | null {
+  return holdback?.trim() ? typedMinor(holdback, statement.currency, { allowZero: true }) : usualHoldback(statement);
+}
+
+function emailOf({ email }: CloseSheet, { period }: CharterDetail): string {
+  return (email ?? period.charter?.broker?.email ?? '').trim();
+}
+
+/** Why the statement cannot be sent yet. */
+function whyNotSent(detail: CharterDetail, statement: Statement, sheet: CloseSheet): string | null {
+  if (!emailOf(sheet, detail).includes('@')) return 'The e-mail the link goes to';
+  if (holdbackOf(sheet, statement) === null) return 'Type the amount held back as a figure';
+  return sheet.holdbackFor.trim().length > HOLDBACK_FOR_MAX ? HOLDBACK_FOR_TOO_LONG : null;
+}
+
+/** What sending the statement sends, or why it cannot be sent yet. */
+export function statementToSend(detail: CharterDetail, sheet: CloseSheet) {
+  const { statement } = statementOf(detail);
+  const why = whyNotSent(detail, statement, sheet);
+  if (why) return { why };
+  const [holdback_for, note] = [sheet.holdbackFor.trim(), sheet.note.trim() || null];
+  const holdback_minor = holdbackOf(sheet, statement);
+  return {
+    body: {
+      to: 'broker',
+      email: emailOf(sheet, detail),
+      holdback_minor,
+      ...(holdback_for && { holdback_for }),
+      note,
+    },
+  };
+}
+
+type Acts = Pick<Sheet<ApaAct>, 'acts' | 'close'>;
+
+function actsOf(label: string, a: 'send' | 'ack' | 'trueup', off: string | null): Acts {
+  const close = { a: 'close-sheet' } as const;
+  return { acts: [btn('Cancel', close), btn(label, { a }, { primary: true, off })], close };
+}
+
+function sendSheet(
+  { company }: ApaFacts,
+  detail: CharterDetail,
+  statement: Statement,
+  sheet: CloseSheet,
+): Sheet<ApaAct> {
+  const currency = currencyOf(detail);
+  const { due_back_minor } = statement;
+  const usual = usualHoldback(statement);
+  const refund = Math.max(0, due_back_minor - (holdbackOf(sheet, statement) ?? usual));
+  const hint = `Due back ${money2(due_back_minor, currency)} · refund now ${money2(refund, currency)}`;
+  return {
+    title: ['Send the statement'],
+    c: [
+      p(
+        `A PDF with every receipt, estimates marked, and an acknowledgement link for ${brokerOf(detail, 'the broker')} (30 days, works once). Tolvik e-mails it on behalf of ${company}.`,
+        'sub',
+      ),
+      {
+        k: 'field',
+        label: 'E-mail',
+        name: 'email',
+        input: { t: 'email', value: sheet.email ?? detail.period.charter?.broker?.email ?? '' },
+      },
+      {
+        k: 'field',
+        label: `Held back · ${currency}`,
+        name: 'holdback',
+        input: { t: 'money', value: sheet.holdback ?? (usual / 100).toFixed(2) },
+        hint: [hint],
+      },
+      {
+        k: 'field',
+        label: 'Held back for',
+        name: 'holdbackFor',
+        input: { t: 'text', value: sheet.holdbackFor, placeholder: 'the wine invoice to come', max: HOLDBACK_FOR_MAX },
+        hint: [`At most ${HOLDBACK_FOR_MAX} characters · the statement reads “Held back · …”`],
+      },
+      {
+        k: 'field',
+        label: 'Note',
+        name: 'note',
+        input: { t: 'textarea', value: sheet.note, placeholder: 'The wine invoice is still to come.' },
+      },
+      sheet.error && p(sheet.error, 'warn'),
+    ],
+    ...actsOf('Send the statement', 'send', whyNotSent(detail, statement, sheet)),
+  };
+}
+
+function ackSheet(sheet: CloseSheet): Sheet<ApaAct> {
+  return {
+    title: ['The broker acknowledged'],
+    c: [
+      p('For an acknowledgement given by e-mail or in person.', 'sub'),
+      { k: 'field', label: 'A note', name: 'note', input: { t: 'textarea', value: sheet.note } },
+      sheet.error && p(sheet.error, 'warn'),
+    ],
+    ...actsOf('Mark acknowledged', 'ack', sheet.note.trim() ? null : 'A note first'),
+  };
+}
+
+/** The order for whose bill money was held back. */
+function estimatedOrder({ lines }: Statement): string | null {
+  return lines.find(({ evidence }) => evidence === 'estimate')?.what?.split(' · ')[0] ?? null;
+}
+
+function secondStatement(detail: CharterDetail, statement: Statement): Nodes<ApaAct> {
+  const { received_minor, spent_minor, refund_now_minor } = statement;
+  const { actual_minor, estimate_minor, refund_minor } = dueOf(detail, statement);
+  const currency = currencyOf(detail);
+  const amount = (minor: number) => money(minor, currency);
+  const spent = spent_minor - estimate_minor + actual_minor;
+  const to = joinPresent([`To ${brokerOf(detail, 'the broker')}`, detail.period.charter?.broker?.email]);
+  return [
+    kv([
+      { k: 'Spent, with the actual bill', v: amount(spent) },
+      { k: 'Back to the charterer in all', v: amount(received_minor - spent) },
+      { k: 'Refunded before · statement 1', v: amount(refund_now_minor) },
+      { k: 'This refund', v: amount(refund_minor), tot: true },
+    ]),
+    p(`${to} · with its own acknowledgement link (30 days, works once). Statement 1 stays as sent.`, 'note'),
+    p(
+      `Once statement 2 is acknowledged, the ${money2(refund_minor, currency)} refund goes to To Pay as a bill, like the first refund.`,
+      'note',
+    ),
+  ];
+}
+
+function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: CloseSheet): Sheet<ApaAct> {
+  const { period } = detail;
+  const bills = lateBills(detail);
+  const { actual_minor, estimate_minor, refund_minor, due_from_charterer_minor: owed } = dueOf(detail, statement);
+  const currency = currencyOf(detail);
+  const amount = (minor: number) => money(minor, currency);
+  const difference = actual_minor - estimate_minor;
+  const [held, actual, estimate, refund] = [statement.holdback_minor, actual_minor, estimate_minor, refund_minor].map(
+    (minor) => money2(minor, currency),
+  );
+  const order = estimatedOrder(statement);
+  return {
+    eyebrow: `${nameOf(period)} · statement 2`,
+    title: [joinPresent(['True-up for a late bill', charterNo(period)])],
+    c: [
+      card('The late bill', [
+        {
+          k: 'list',
+          rows: bills.map(({ what, on, minor }) => ({
+            main: [what],
+            sub: [`arrived ${dayLong(on)} · paid from the APA`],
+            amt: [amount(minor)],
+            end: [order],
+          })),
+        },
+      ]),
+      card('The true-up', [
+        kv([
+          { k: 'Held back', v: amount(statement.holdback_minor) },
+          { k: 'Estimate on statement 1', v: amount(estimate_minor) },
+          { k: 'Actual, the late bill', v: amount(actual_minor) },
+          { k: `${difference < 0 ? 'Below' : 'Above'} the estimate`, v: amount(Math.abs(difference)) },
+          { k: 'Refunded on statement 2', v: amount(refund_minor), tot: true },
+          { k: 'Due from the charterer', v: owed > 0 ? amount(owed) : 'nothing' },
+        ]),
+        p(
+          `Refund = held back ${MINUS} (actual ${MINUS} estimate) = ${held} ${MINUS} (${actual} ${MINUS} ${estimate}) = ${refund}`,
+          'note',
+        ),
+      ]),
+      card(`Statement 2 · ${nameOf(period)} · charter ${datedSpan(detail)}`, secondStatement(detail, statement)),
+      error && p(error, 'warn'),
+    ],
+    ...actsOf('Send statement 2', 'trueup', bills.length > 0 ? null : 'When the late bill comes'),
+    width: 640,
+  };
+}
+
+export function closeSheet(facts: ApaFacts, detail: CharterDetail, sheet: CloseSheet): Sheet<ApaAct> {
+  const { statement } = statementOf(detail);
+  if (sheet.kind === 'ack') return ackSheet(sheet);
+  return sheet.kind === 'send' ? sendSheet(facts, detail, statement, sheet) : trueUpSheet(detail, statement, sheet);
+}

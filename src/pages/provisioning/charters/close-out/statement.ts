@@ -1,0 +1,70 @@
+/** What a statement says, and what the bills that come after it change. */
+import { servedLate } from '#pages/budget/charter/advance/after';
+import { card, kv, money, p } from '#pages/kit/screens/nodes';
+import { sumBy } from '#shared/collections';
+import { money0, money2 } from '#shared/minor-money';
+import { type CharterDetail, type Statement, type TrueUpDue, trueUpOf } from '#shared/provisioning/charter';
+import { joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { type ApaNode, GROUP_SHORT, GROUPS } from '../words';
+
+export interface LateBill {
+  /** "Caves de la Garoupe CG-4471" */
+  what: string;
+  on: string;
+  minor: number;
+}
+
+/** The bills for what was held back, which came after the first statement. */
+export function lateBills(detail: CharterDetail): LateBill[] {
+  return servedLate(detail).bills.map(({ payee, number, arrived_on, minor }) => {
+    return { what: joinPresent([payee, number], ' ') || 'A bill', on: arrived_on, minor };
+  });
+}
+
+/** What a second statement settles. The service's own figures come first. */
+export function dueOf(detail: CharterDetail, { holdback_minor, estimated_minor }: Statement): TrueUpDue {
+  const actual = sumBy(lateBills(detail), ({ minor }) => minor);
+  return servedLate(detail).due ?? trueUpOf(holdback_minor, estimated_minor, actual);
+}
+
+function groupMark({ lines }: Statement, group: string): string {
+  const has = (kind: string) => lines.some((line) => line.group === group && line.evidence === kind);
+  if (has('estimate')) return ' (estimate)';
+  return has('lost_receipt_note') ? ' (lost receipt)' : '';
+}
+
+/** "Held back · wine invoice to come" */
+function heldWords(note: string | null | undefined): string {
+  const what = note?.replace(/^The /, '').replace(/ is to come\.?$/, ' to come');
+  return joinPresent(['Held back', what]);
+}
+
+function guestDayWords({ food_bar_per_guest_day_minor: perDay, guest_days, crew_food_minor, currency }: Statement) {
+  if (!isPresent(perDay) || guest_days <= 0) return null;
+  const food = `crew food ${money0(crew_food_minor, currency)}${crew_food_minor === 0 ? ', in the fee' : ''}`;
+  return `Food and bar ${money2(perDay, currency)} a guest-day (${guest_days} guest-days) · ${food}.`;
+}
+
+export function statementCard(statement: Statement, title: string, currency: string): ApaNode {
+  const { by_group_minor: groups, leftovers_minor, crew_food_minor, holdback_minor, note } = statement;
+  const amount = (minor: number) => money(minor, currency);
+  const spent = GROUPS.flatMap((group) => {
+    const minor = groups[group] ?? 0;
+    return minor === 0 ? [] : { k: `Spent · ${GROUP_SHORT[group]}${groupMark(statement, group)}`, v: amount(minor) };
+  });
+  const guestDay = guestDayWords(statement);
+  return card(title, [
+    kv([
+      { k: 'Received', v: amount(statement.received_minor) },
+      ...spent,
+      leftovers_minor !== 0 && { k: 'Leftovers bought back', v: amount(-leftovers_minor) },
+      crew_food_minor !== 0 && { k: 'Crew food', v: amount(crew_food_minor) },
+      { k: 'Spent', v: amount(statement.spent_minor), tot: true },
+      { k: 'Due back', v: amount(statement.due_back_minor), tot: true },
+      holdback_minor > 0 && { k: heldWords(note), v: amount(holdback_minor) },
+      { k: 'Refund now', v: money(statement.refund_now_minor, currency, true), tot: true },
+    ]),
+    guestDay && p(guestDay, 'note'),
+  ]);
+}

@@ -1,0 +1,115 @@
+/** The view of the year's charters and their advances. */
+import type { CharterYear } from '#core/budget/service/charters';
+import { invTopup } from '#pages/invoicing/new/top-up';
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import type { Handlers } from '#pages/kit/screens/nodes';
+import { emptyState } from '#pages/kit/states';
+import { nowIso } from '#shared/clock';
+import { dayParts } from '#shared/days';
+import type { CharterDetail } from '#shared/provisioning/charter';
+import { compareText } from '#shared/text';
+import { isOneOf } from '#shared/values';
+import type { TopupSheet } from '../top-up';
+import { tripsScreen } from '../trips';
+import { type ApaAct, apaState } from '../words';
+import { type ApaContext, factsOf, openModule } from './context';
+import { drawAdvance } from './draw';
+
+const NO_CHARTER = 'No charter running · the APA starts when the funds arrive in the APA account or the APA cash box.';
+const UNDER_WAY = ['open', 'planned', 'statement_sent', 'acknowledged', 'settling'];
+
+/** The charter under way, else the next, else the last. */
+export function chosenCharter({ charters }: Pick<CharterYear, 'charters'>, today: string) {
+  const inOrder = charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+  return (
+    inOrder.find(({ apa, period }) => isOneOf(apaState(apa), UNDER_WAY) && period.ends_on >= today) ??
+    inOrder.find(({ period }) => period.starts_on >= today) ??
+    inOrder.at(-1) ??
+    null
+  );
+}
+
+interface Shown {
+  year: CharterYear;
+  chosen: CharterDetail | null;
+  keptAt: string | null;
+}
+
+async function readTrips({ mcId, st }: ApaContext): Promise<Shown> {
+  const fiscalYear = dayParts(st.today).year;
+  const year = await bridge.provTrips(mcId, fiscalYear).catch(() => bridge.budget2Charters(mcId, fiscalYear));
+  const charter = chosenCharter(year, st.today);
+  const answer = charter && (await bridge.provCharter(mcId, charter.period.qzid).catch(() => null));
+  const chosen = answer?.ok ? answer : null;
+  return { year, chosen: chosen?.detail ?? null, keptAt: year.from.kept_at ?? chosen?.kept_at ?? null };
+}
+
+/** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
+function tripsView(context: ApaContext) {
+  const host = el('div');
+  let shown: Shown | null = null;
+  let sheet: TopupSheet | null = null;
+  let isAsking = false;
+
+  function paint(): void {
+    if (!shown) return;
+    const { year, chosen, keptAt } = shown;
+    const facts = factsOf(context, keptAt ?? nowIso(), keptAt !== null);
+    drawAdvance(context, 'trips', host, tripsScreen(facts, year, chosen, sheet), handlers);
+  }
+
+  function open(next: TopupSheet | null): void {
+    sheet = next;
+    paint();
+  }
+
+  async function ask(period: string, amountMinor: number): Promise<void> {
+    if (isAsking) return;
+    isAsking = true;
+    const answer = await invTopup(context.mcId, period, amountMinor);
+    isAsking = false;
+    if (!answer.ok) return open(sheet && { ...sheet, error: answer.error });
+    open(null);
+    if (answer.invoice) openModule(context, 'invoices', { invoice: String(answer.invoice.id) });
+  }
+
+  const handlers: Handlers<ApaAct> = {
+    input(name, value) {
+      if (name === 'amount') open({ kind: 'topup', amount: String(value), error: null });
+    },
+    act(act) {
+      switch (act.a) {
+        case 'charter':
+          return context.go?.('charter', { period: act.period });
+        case 'order':
+          return context.go?.('order', { order: act.order });
+        case 'topup-sheet':
+          return open({ kind: 'topup', amount: '', error: null });
+        case 'close-sheet':
+          return open(null);
+        case 'topup':
+          return shown?.chosen && ask(shown.chosen.period.qzid, act.amountMinor);
+      }
+    },
+  };
+
+  return {
+    host,
+    show(next: Shown) {
+      shown = next;
+      paint();
+    },
+  };
+}
+
+const views = new WeakMap<ApaContext, ReturnType<typeof tripsView>>();
+
+export async function apaTrips(context: ApaContext): Promise<HTMLElement> {
+  const trips = await readTrips(context);
+  if (trips.year.charters.length === 0) return emptyState({ text: trips.year.error ?? NO_CHARTER });
+  const view = views.get(context) ?? tripsView(context);
+  views.set(context, view);
+  view.show(trips);
+  return view.host;
+}

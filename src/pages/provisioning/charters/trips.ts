@@ -1,0 +1,256 @@
+/** The year's charters with their advances, and the cards of the one that is under way or next. */
+import type { CharterCard, CharterYear } from '#core/budget/service/charters';
+import { charterNo, spanOf } from '#pages/budget/charter/advance/week-words';
+import { acts, btn, card, chip, kv, type Nodes, p, type Screen, span } from '#pages/kit/screens/nodes';
+import { sumBy } from '#shared/collections';
+import { dayParts } from '#shared/days';
+import { money0, money2 } from '#shared/minor-money';
+import type { CharterDetail, CharterPeriod } from '#shared/provisioning/charter';
+import { compareText, joinPresent, joinWords, pluralWord } from '#shared/text';
+import { isPresent } from '#shared/values';
+import { deptWord } from '../words/tables';
+import { dayLong } from '../words/time';
+import { type TopupSheet, topupSheet } from './top-up';
+import {
+  type ApaAct,
+  type ApaFacts,
+  type ApaNode,
+  apaState,
+  currencyOf,
+  daysWords,
+  GROUP_SHORT,
+  GROUPS,
+  nameOf,
+  nowWords,
+  sourceWords,
+  statementOf,
+  stateTone,
+  stateWords,
+  termsWords,
+} from './words';
+
+const APART = 'APA money is the charterer’s, kept apart from the budget';
+
+/** Whole units of each currency, since they are never added. */
+function sumsOf(charters: readonly CharterCard[], amountOf: (apa: NonNullable<CharterCard['apa']>) => number): string {
+  const advances = charters.flatMap(({ apa }) => apa ?? []);
+  const sums = [...Map.groupBy(advances, ({ currency }) => currency)]
+    .map(([currency, own]) => ({ currency, minor: sumBy(own, amountOf) }))
+    .filter(({ minor }) => minor !== 0)
+    .map(({ currency, minor }) => money0(minor, currency));
+  return joinWords(sums) || money0(0);
+}
+
+function withTopUps(charters: readonly CharterCard[]): CharterCard[] {
+  return charters.filter(({ apa }) => (apa?.topups_minor ?? 0) > 0);
+}
+
+function topUpOf({ apa }: CharterCard): string {
+  return money0(apa?.topups_minor ?? 0, apa?.currency);
+}
+
+/** How an advance was settled or, of the chosen charter, what is left of it. */
+export function settlementCell(charter: CharterCard, chosen: CharterDetail | null): string {
+  const { period, apa, refund } = charter;
+  const currency = currencyOf({ apa });
+  if (refund) {
+    const what = refund.kind === 'top_up' ? 'top-up' : 'refund';
+    const day = refund.matched_on ?? refund.on;
+    return joinPresent([what, money2(refund.minor, currency), refund.state, day && dayLong(day)], ' ');
+  }
+  const state = apaState(apa);
+  if (state === 'planned') return 'not started';
+  if (state !== 'open' || !chosen || chosen.period.qzid !== period.qzid) return '';
+  const { balance_minor, committed_minor } = chosen.figures;
+  const since = chosen.apa?.received?.[0]?.on;
+  return joinPresent([
+    since && `from ${dayLong(since)}`,
+    `${money0(balance_minor, currency)} left`,
+    `${money0(committed_minor, currency)} committed`,
+  ]);
+}
+
+function chartersCard(charters: readonly CharterCard[], chosen: CharterDetail | null, year: string): ApaNode {
+  const rows = charters.map((charter) => {
+    const { period, apa } = charter;
+    const received = money0(apa?.received_minor ?? 0, apa?.currency);
+    const state = apaState(apa);
+    return {
+      on: period.qzid === chosen?.period.qzid,
+      act: { a: 'charter', period: period.qzid } as const,
+      cells: [
+        [span(nameOf(period), 'nm'), span(charterNo(period) ?? '', 'cd')],
+        [daysWords(period)],
+        [apa?.topups_minor ? `${received} + ${topUpOf(charter)}` : received],
+        [chip(stateWords(state), stateTone(state))],
+        [settlementCell(charter, chosen)],
+      ],
+    };
+  });
+  const head = [{ s: 'Charter' }, { s: 'Dates' }, { s: 'APA received', r: true }, { s: 'State' }, { s: 'Settlement' }];
+  return card<ApaAct>(`Charters ${year} · their APAs · ${charters.length}`, [
+    { k: 'table', head, rows },
+    p(receivedWords(charters, chosen), 'note'),
+  ]);
+}
+
+function receivedWords(charters: readonly CharterCard[], chosen: CharterDetail | null): string {
+  const count = charters.length === 10 ? 'ten' : charters.length;
+  const first = chosen?.apa?.received?.find(({ on }) => on);
+  const ofChosen =
+    chosen && first?.on
+      ? ` (${nameOf(chosen.period, 'the charter')}’s ${money0(first.minor, currencyOf(chosen))} on ${dayLong(first.on)})`
+      : '';
+  const topUps = withTopUps(charters).map(
+    (charter) => `${nameOf(charter.period, 'the charter')}’s ${topUpOf(charter)} top-up`,
+  );
+  const more = topUps.length > 0 ? `, plus ${topUps.join(' and ')}` : '';
+  const received = sumsOf(charters, (apa) => apa.received_minor);
+  return `APA received this year: ${received} over the ${count} ${pluralWord(charters.length, 'charter')}${ofChosen}${more}.`;
+}
+
+function partyWords({ guests, crew }: CharterPeriod): string {
+  return joinPresent([isPresent(guests) && `${guests} guests`, isPresent(crew) && `${crew} crew`]);
+}
+
+function advanceCard(detail: CharterDetail): ApaNode {
+  const { period, apa, figures, open_orders, orders } = detail;
+  const money = (minor: number) => money0(minor, currencyOf(detail));
+  const { statement, frozen } = statementOf(detail);
+  const [receipt] = apa?.received ?? [];
+  const supplierOf = (order: string) => orders.find((each) => each.order === order)?.supplier;
+  const open = open_orders.map(({ order, number }) => joinPresent([number ?? 'an order', supplierOf(order)]));
+  const preview = !frozen && `refund now ${money(statement.refund_now_minor)} (preview)`;
+  return card(`${nameOf(period)} · ${spanOf(period)} · APA`, [
+    p(joinPresent([charterNo(period), period.charter?.broker?.name, daysWords(period), partyWords(period)]), 'sub'),
+    p(termsWords(period), 'sub'),
+    kv([
+      {
+        k: 'Received',
+        v: money(figures.received_minor + figures.topups_minor),
+        sub: [joinPresent([receipt?.on && dayLong(receipt.on), receipt?.number, receipt?.reference])],
+      },
+      {
+        k: 'Committed',
+        v: money(figures.committed_minor),
+        sub: [open.join(', ') || (figures.committed_minor > 0 ? 'bills to come' : 'nothing open')],
+      },
+      { k: 'APA left', v: money(figures.balance_minor), sub: [preview], tot: true },
+    ]),
+  ]);
+}
+
+function allowanceCard(detail: CharterDetail): ApaNode {
+  const { figures, open_orders } = detail;
+  const money = (minor: number) => money0(minor, currencyOf(detail));
+  const held = statementOf(detail).statement.holdback_minor;
+  const until = open_orders.length > 0 ? 'until its invoice comes' : 'until the invoice comes';
+  return card(`Trip allowance · ${Math.round(figures.allowance_bp / 100)}% of the APA`, [
+    kv([
+      { k: 'Allowance', v: money(figures.allowance_minor) },
+      { k: 'Used', v: money(figures.allowance_used_minor) },
+    ]),
+    p('Orders within it a head of department may send without asking.', 'note'),
+    held > 0 && p(`Held back at the close: ${money(held)} ${until}.`, 'note'),
+  ]);
+}
+
+function ordersCard(detail: CharterDetail): ApaNode {
+  const rows = detail.orders.map(({ order, number, supplier, dept, state, received_minor, est_minor }) => ({
+    main: [joinPresent([number ?? 'An order', supplier])],
+    sub: [joinPresent([deptWord(dept), state.replaceAll('_', ' ')])],
+    amt: [money2(received_minor ?? est_minor, currencyOf(detail))],
+    act: { a: 'order', order } as const,
+  }));
+  return card<ApaAct>(`Orders on the APA · ${rows.length}`, [
+    rows.length > 0 ? { k: 'list', rows } : p('No order on this APA yet.', 'note'),
+  ]);
+}
+
+function groupsCard({ today }: ApaFacts, detail: CharterDetail): ApaNode {
+  const { period, figures, open_orders } = detail;
+  const money = (minor: number) => money0(minor, currencyOf(detail));
+  const groups = statementOf(detail).statement.by_group_minor;
+  const spent = sumBy(GROUPS, (group) => groups[group] ?? 0);
+  const numbers = open_orders.flatMap(({ number }) => number ?? []).join(', ');
+  const unnumbered = open_orders.length > 0 ? 'open orders' : 'bills to come';
+  const begins = period.starts_on > today ? `: the charter starts on ${dayLong(period.starts_on)}` : '';
+  const committed =
+    figures.committed_minor > 0 && `${money(figures.committed_minor)} is committed (${numbers || unnumbered}).`;
+  return card('Spent by group', [
+    kv(GROUPS.map((group) => ({ k: GROUP_SHORT[group], v: money(groups[group] ?? 0) }))),
+    p(joinPresent([spent === 0 ? `Nothing spent yet${begins}.` : `${money(spent)} spent.`, committed], ' '), 'note'),
+  ]);
+}
+
+function closeActions(facts: ApaFacts, { period, apa }: CharterDetail, topUps: readonly CharterCard[]): Nodes<ApaAct> {
+  const isOpen = apaState(apa) === 'open';
+  const opens = `opens once the charter has ended (${dayLong(period.ends_on)})`;
+  const last = topUps.at(-1);
+  const lastWords = last && `; the last one was ${nameOf(last.period, 'the charter')}’s ${topUpOf(last)}`;
+  return [
+    acts<ApaAct>(
+      [
+        !facts.notYours && isOpen && btn('Ask for an APA top-up…', { a: 'topup-sheet' }, { off: facts.notInvoicing }),
+        btn(
+          'Close APA…',
+          { a: 'charter', period: period.qzid },
+          { off: isOpen && period.ends_on >= facts.today ? opens : null },
+        ),
+      ],
+      false,
+    ),
+    p(
+      `Close APA… ${opens}. An APA top-up is asked of the charterer when the APA runs short${lastWords ?? ''}.`,
+      'note',
+    ),
+  ];
+}
+
+/** `topUps` are the year's charters that had any. */
+export function charterCards(facts: ApaFacts, detail: CharterDetail, topUps: readonly CharterCard[]): Nodes<ApaAct> {
+  return [
+    {
+      k: 'cols',
+      cols: [
+        [advanceCard(detail), ordersCard(detail)],
+        [allowanceCard(detail), groupsCard(facts, detail)],
+      ],
+    },
+    ...closeActions(facts, detail, topUps),
+  ];
+}
+
+export function tripsScreen(
+  facts: ApaFacts,
+  year: CharterYear,
+  chosen: CharterDetail | null,
+  sheet: TopupSheet | null,
+): Screen<ApaAct> {
+  const charters = year.charters.toSorted((one, other) => compareText(one.period.starts_on, other.period.starts_on));
+  const shownYear = String(dayParts(charters[0]?.period.starts_on ?? facts.today).year);
+  const topUps = withTopUps(charters);
+  const more = topUps.length > 0 ? ` (top-ups ${sumsOf(topUps, (apa) => apa.topups_minor)})` : '';
+  const received = sumsOf(charters, (apa) => apa.received_minor);
+  const title = 'Trips & APA';
+  return {
+    crumbs: [`${facts.company} · Vessel`, 'Provisioning', title],
+    title,
+    chips: [
+      chosen &&
+        chip(
+          joinPresent([nameOf(chosen.period), spanOf(chosen.period), stateWords(apaState(chosen.apa))]),
+          stateTone(apaState(chosen.apa)),
+        ),
+      nowWords(facts),
+    ],
+    actions: [],
+    ...sourceWords(facts),
+    body: [
+      card(APART, [p(`APA received this year ${received}${more}. It never counts in the budget or in Cash.`)]),
+      chartersCard(charters, chosen, shownYear),
+      ...(chosen ? charterCards(facts, chosen, topUps) : []),
+    ],
+    sheet: sheet && chosen ? topupSheet(facts, chosen, sheet) : null,
+  };
+}

@@ -1,0 +1,34 @@
+/** The line under the page: where the figures come from, how fresh they are, and what has not been synced yet. */
+import { el, fill } from '#pages/kit/el';
+import { setHeadRefreshNote } from '#pages/kit/refresh-note';
+import { SERVICE_NAME } from '#shared/addresses';
+import { upToDate } from '#shared/budget/words/states';
+import { joinPresent, plural } from '#shared/text';
+import { isViewOnly, type ProvContext } from './context';
+
+type Sourced = Pick<ProvContext, 'flavor' | 'readAt' | 'tz'> & {
+  home: Pick<NonNullable<ProvContext['home']>, 'as_of_at' | 'pending'> | null;
+};
+
+function freshness({ home, readAt, tz }: Sourced): string | null {
+  const at = home?.as_of_at ?? readAt;
+  return at && upToDate(at, tz());
+}
+
+export function footerWords(ctx: Sourced): string {
+  const waiting = ctx.home?.pending.entries ?? 0;
+  return joinPresent([
+    isViewOnly(ctx) ? `From ${SERVICE_NAME}` : 'From this Mac’s log',
+    freshness(ctx),
+    waiting > 0 && plural(waiting, 'change not yet synced is included', 'changes not yet synced are included'),
+  ]);
+}
+
+export function footer(ctx: ProvContext): void {
+  if (!isViewOnly(ctx)) setHeadRefreshNote(freshness(ctx));
+  const tone = ctx.home?.pending.entries ? 'warn' : 'ok';
+  fill(
+    ctx.s.footer,
+    el('div', { class: 'k-row k-muted p6-foot' }, el('span', { class: 'k-dot', 'data-tone': tone }), footerWords(ctx)),
+  );
+}

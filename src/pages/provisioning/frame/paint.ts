@@ -1,0 +1,112 @@
+/** Draws the view that was chosen last. */
+import { banner } from '#pages/kit/banner';
+import { button } from '#pages/kit/button';
+import type { Content } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
+import { redraw } from '#pages/kit/screens/redraw';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
+import { emptyState } from '#pages/kit/states';
+import { tabs } from '#pages/kit/tabs';
+import { isViewOnly, type ProvContext, type ProvHead, type ProvView } from './context';
+import { footer } from './footer';
+import { header, setHead } from './header';
+import { VIEWS } from './views';
+import { provTabs } from './words';
+
+type Tab = ReturnType<typeof provTabs>[number][0];
+
+/** The tab that is marked while a view without one of its own is shown. */
+const TAB_OF: Partial<Record<ProvView, Tab>> = { order: 'orders', new: 'orders', charter: 'trips' };
+
+export function tabsOf({ flavor }: Pick<ProvContext, 'flavor'>) {
+  return provTabs(flavor).filter(([view]) => view in VIEWS);
+}
+
+function tabBar(ctx: ProvContext): HTMLElement {
+  const { view } = ctx;
+  const choices = tabsOf(ctx).map(([value, label]) => ({ value, label }));
+  const marked = TAB_OF[view] ?? view;
+  const value = choices.find((choice) => choice.value === marked)?.value ?? 'home';
+  // The tabs call only for a new choice, and the marked one also leads back from an order to the list.
+  const bar = tabs(choices, { label: 'Provisioning', value, onChange: (next) => ctx.go(next, { count: null }) });
+  if (view !== marked) bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => ctx.go(value));
+  return bar;
+}
+
+function offlineBanner(ctx: ProvContext): HTMLElement | null {
+  if (navigator.onLine || isViewOnly(ctx)) return null;
+  const text =
+    'Orders, receiving, counts and approvals still work — an approval sends when online with the time you approved; sending and the APA close wait for a connection.';
+  return banner({ tone: 'warn', title: 'Offline.', text });
+}
+
+async function contentOf(ctx: ProvContext): Promise<Content> {
+  try {
+    const view = VIEWS[ctx.view];
+    return view ? await view.draw(ctx) : emptyState({ text: 'This part is not in this build yet.' });
+  } catch (error) {
+    const text = `This part could not be drawn: ${ipcErrorText(error)}`;
+    return banner({ tone: 'bad', text, actions: button('Try again', { onClick: ctx.reload }) });
+  }
+}
+
+/**
+ * Each paint reads what its view needs, so a later one may overtake it: the page then keeps to the later one. `unasked`
+ * paints spare what the person is typing, and an order that is being built.
+ */
+export function painter(ctx: ProvContext) {
+  let newest = 0;
+  let drawnView: ProvView | null = null;
+  let head: ProvHead | null = null;
+  /** That of the newest paint. A view that was overtaken may still set its own. */
+  let rightHead: ProvHead | null = null;
+  let landing: () => void = () => {};
+
+  function applyHead(next: ProvHead): void {
+    head = next;
+    setHead(ctx.s, ctx.label, next);
+  }
+
+  function land(content: Content): void {
+    ctx.page.ariaBusy = null;
+    const { scrollTop } = ctx.s.root;
+    redraw(ctx.page, () => [tabBar(ctx), offlineBanner(ctx), content].flat());
+    ctx.s.root.scrollTop = scrollTop;
+  }
+
+  async function draw(show: (land: () => void) => void): Promise<void> {
+    newest += 1;
+    const turn = newest;
+    const isWanted = () => turn === newest && !ctx.s.signal.aborted;
+    if (!VIEWS[ctx.view]?.ownHead || ctx.view !== drawnView) header(ctx);
+    drawnView = ctx.view;
+    rightHead = head;
+    footer(ctx);
+    const content = await contentOf(ctx);
+    if (isWanted()) {
+      rightHead = head;
+      show(() => isWanted() && land(content));
+    } else if (rightHead && head !== rightHead) {
+      applyHead(rightHead);
+    }
+  }
+
+  const landSparingly = sparingTypedText(ctx.page, () => landing());
+
+  function paint(): void {
+    ctx.page.ariaBusy = 'true';
+    void draw((land) => land());
+  }
+
+  function paintUnasked(): void {
+    const showSparingly = (land: () => void) => {
+      landing = land;
+      landSparingly();
+    };
+    if (ctx.page.ariaBusy) paint();
+    else if (ctx.view === 'new') footer(ctx);
+    else void draw(showSparingly);
+  }
+
+  return { applyHead, paint, paintUnasked };
+}

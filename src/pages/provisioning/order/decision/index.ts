@@ -1,0 +1,152 @@
+/** The card on which an approver decides about a submitted order. */
+import { bridge } from '#pages/kit/bridge';
+import { button, setButtonLabel } from '#pages/kit/button';
+import { card } from '#pages/kit/card';
+import { type Content, el, fill } from '#pages/kit/el';
+import { field, textArea } from '#pages/kit/field';
+import { keyValues } from '#pages/kit/key-values';
+import { muted, strong } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
+import { TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
+import { joinPresent, plural } from '#shared/text';
+import type { ProvContext } from '../../frame/context';
+import { done, failed } from '../../kit/answers';
+import { checkLine } from '../../kit/marks';
+import { waitsFor } from '../../orders/words';
+import type { OrderActions } from '../actions';
+import { editedTotal, type LineEdits } from '../lines-card';
+import { type OrderDetail, sum, type WordsContext } from '../words/context';
+import { decisionWords } from '../words/decision';
+import { type Deciding, forgetChoice, isOverPlan, OVER_PLAN, overPlanQuestion, type Question } from './over-plan';
+import { openReject, openSendBack } from './refusal';
+
+function orderName({ answer: { order } }: OrderDetail): string {
+  return order.number || 'The order';
+}
+
+function plainQuestion({ page, context }: Deciding): Question {
+  const { check, who, landed, send } = decisionWords(page, context, true);
+  return {
+    title: 'Your decision',
+    content: [
+      check && checkLine(check.label, check.level, check.note),
+      who && keyValues([['Who decides', who]]),
+      landed && muted(landed),
+      send && muted(send),
+    ],
+    label: () => 'Approve',
+    grounds: () => ({ reason: null, move: null }),
+  };
+}
+
+/** For technical work that should have gone out for quotes. `reason` is null while none is needed. */
+function quotesQuestion({ answer: { approver, order } }: OrderDetail): {
+  content: Content;
+  reason: HTMLTextAreaElement | null;
+} {
+  const quotes = approver?.quotes;
+  if (!quotes?.applies) return { content: null, reason: null };
+  const isMissing = quotes.needs_reason && !order.quote_reason;
+  const words = joinPresent([
+    `${quotes.received} of ${quotes.wanted} quotes received`,
+    isMissing && 'fewer than two: say why it goes ahead without them',
+  ]);
+  const reason = isMissing ? textArea({ label: 'Why it goes ahead without quotes', rows: 2 }) : null;
+  return { content: [muted(words), reason && field('Why without quotes', reason)], reason };
+}
+
+function editedNote({ page, edits }: Deciding): HTMLElement {
+  const note = el('div', { class: 'k-muted', role: 'status', hidden: '' });
+  edits.onEdit(() => {
+    const count = edits.quantities.size;
+    const total = sum(page, editedTotal(page, edits));
+    note.hidden = count === 0;
+    note.textContent = `${plural(count, 'line')} changed · new total ${total} · checked again as you approve`;
+  });
+  return note;
+}
+
+function editsToSend({ quantities }: LineEdits) {
+  return [...quantities].map(([n, qty_milli]) => (qty_milli === 0 ? { n, remove: true } : { n, qty_milli }));
+}
+
+function decisionCard(deciding: Deciding): HTMLElement {
+  const { ctx, page, edits } = deciding;
+  const { order, fingerprint } = page.answer;
+  const relabel = () => setButtonLabel(approveButton, question.label());
+  const question = isOverPlan(page) ? overPlanQuestion(deciding, relabel) : plainQuestion(deciding);
+  const approveButton = button(question.label(), { kind: 'primary', onClick: approve });
+  const quotes = quotesQuestion(page);
+  // Larger quantities may take the order over plan, and only the core's check tells.
+  const laterReason = textArea({ label: 'Reason for approving over plan' });
+  const later = el('div');
+
+  async function approve(): Promise<void> {
+    const grounds = question.grounds();
+    if (!grounds) return;
+    const quoteReason = quotes.reason?.value.trim() || null;
+    const reason = grounds.reason ?? (laterReason.value.trim() || null);
+    if (quotes.reason && !quoteReason && !reason) {
+      quotes.reason.focus();
+      return toast(TOO_FEW_QUOTES, { tone: 'error' });
+    }
+    const answer = await bridge.provApprove(ctx.mcId, order.qzid, {
+      seen: fingerprint,
+      reason,
+      move: grounds.move,
+      quote_reason: quoteReason,
+      lines: editsToSend(edits),
+    });
+    if (failed(answer, 'Not approved')) {
+      if (answer.code === OVER_PLAN && !isOverPlan(page)) {
+        fill(later, field('Reason', laterReason));
+        laterReason.focus();
+      }
+      return;
+    }
+    forgetChoice(ctx);
+    const then = answer.move_state === 'asked' && 'the move waits for the manager';
+    await done(ctx, joinPresent([`${orderName(page)} approved`, 'queued' in answer ? 'sends when online' : then]));
+  }
+
+  return card(
+    {
+      title: question.title,
+      footer: [
+        button('Send back…', { onClick: () => openSendBack(ctx, page) }),
+        button('Reject…', { kind: 'caution', onClick: () => openReject(ctx, page) }),
+        approveButton,
+      ],
+    },
+    question.content,
+    quotes.content,
+    later,
+    editedNote(deciding),
+  );
+}
+
+/** For whoever cannot decide. */
+function waitingCard(page: OrderDetail, context: WordsContext): HTMLElement | null {
+  const { check, who, landed, send, waiting } = decisionWords(page, context, false);
+  if (!waiting) return null;
+  const needed = page.answer.approver?.needs;
+  return card(
+    { title: `Waiting for ${needed && needed !== 'self' ? waitsFor(needed) : 'the approver'}` },
+    check && checkLine(check.label, check.level, check.note),
+    who && keyValues([['Who decides', who]]),
+    landed && muted(landed),
+    send && muted(send),
+    el('div', {}, strong(waiting.title), el('div', {}, waiting.text)),
+  );
+}
+
+/** The card on which a submitted order is decided, or which says who decides it. */
+export function decisionCards(
+  ctx: ProvContext,
+  page: OrderDetail,
+  context: WordsContext,
+  actions: OrderActions,
+  edits: LineEdits,
+): HTMLElement | null {
+  return actions.approve ? decisionCard({ ctx, page, context, edits }) : waitingCard(page, context);
+}

@@ -1,0 +1,90 @@
+/** The steps that the head of an order's page offers. */
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
+import type { Content } from '#pages/kit/el';
+import { type MenuItem, moreButton } from '#pages/kit/menu';
+import { promptText } from '#pages/kit/sheets/ask';
+import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { isOneOf } from '#shared/values';
+import { openNewOrder } from '../builder/start';
+import type { ProvContext } from '../frame/context';
+import { done, failed } from '../kit/answers';
+import { openAskQuotes } from '../quotes/card';
+import { openReceiving } from '../receiving';
+import type { OrderActions } from './actions';
+import { openShare } from './share-sheets';
+import { openSupplierReply } from './supplier-reply';
+
+/** Throws a draft away, and cancels any other order. */
+async function cancelOrder(ctx: ProvContext, { answer: { order } }: OrderDetail): Promise<void> {
+  if (order.state === 'draft') {
+    const answer = await bridge.provDiscardDraft(ctx.mcId, order.qzid);
+    if (failed(answer, 'Not thrown away')) return;
+    ctx.go('orders');
+    return done(ctx, 'Draft thrown away');
+  }
+  const reason = await promptText({
+    title: 'Cancel the order',
+    label: 'Why',
+    message: isOneOf(order.state, ['sent', 'confirmed']) && 'Tell the supplier too — the order was sent.',
+    multiline: true,
+    required: isOneOf(order.state, UNDELIVERED),
+    confirmLabel: 'Cancel the order',
+  });
+  if (reason === null) return;
+  const answer = await bridge.provStep(ctx.mcId, order.qzid, 'cancel', { reason });
+  if (!failed(answer, 'Not cancelled')) await done(ctx, 'Cancelled');
+}
+
+async function confirm(ctx: ProvContext, { answer: { order } }: OrderDetail): Promise<void> {
+  const answer = await bridge.provStep(ctx.mcId, order.qzid, 'confirm', {});
+  if (!failed(answer, 'Not marked')) await done(ctx, 'Marked confirmed');
+}
+
+async function submit(ctx: ProvContext, { answer: { order, send_on_approve } }: OrderDetail): Promise<void> {
+  const answer = await bridge.provSubmit(ctx.mcId, order.qzid, { send_when_approved: send_on_approve });
+  if (failed(answer, 'Not submitted')) return;
+  await done(ctx, answer.queued ? 'Submitted · sends when online' : 'Submitted');
+}
+
+function menuItems(ctx: ProvContext, page: OrderDetail, actions: OrderActions): MenuItem[] {
+  const { state } = page.answer.order;
+  const items: (MenuItem | false)[] = [
+    actions.cancel && {
+      label: state === 'draft' ? 'Throw the draft away' : 'Cancel the order…',
+      danger: true,
+      onSelect: () => cancelOrder(ctx, page),
+    },
+    actions.supplier_reply && {
+      label: 'The supplier replied: edit the order…',
+      onSelect: () => openSupplierReply(ctx, page),
+    },
+    actions.confirm && { label: 'The supplier confirmed', onSelect: () => confirm(ctx, page) },
+    actions.edit &&
+      isOneOf(state, UNSUBMITTED) && {
+        label: state === 'draft' ? 'Ask for quotes…' : 'Ask more suppliers…',
+        onSelect: () => openAskQuotes(ctx, page),
+      },
+  ];
+  return items.filter((item) => item !== false);
+}
+
+export function headActions(ctx: ProvContext, page: OrderDetail, actions: OrderActions): Content {
+  const { order } = page.answer;
+  const { can } = ctx.st;
+  const items = menuItems(ctx, page, actions);
+  const isShared = isOneOf(order.state, [...UNDELIVERED, 'part_received']) && (can.request || can.manage);
+  const submitLabel = order.review?.state === 'returned' ? 'Submit again' : 'Submit';
+  return [
+    items.length > 0 && moreButton('More', () => items),
+    actions.edit && button('Edit…', { onClick: () => openNewOrder(ctx, page) }),
+    actions.submit && button(submitLabel, { kind: 'primary', onClick: () => submit(ctx, page) }),
+    isShared &&
+      button('Share…', {
+        kind: order.state === 'approved' && !actions.receive ? 'primary' : undefined,
+        onClick: () => openShare(ctx, page, actions),
+      }),
+    actions.receive && button('Receive…', { kind: 'primary', onClick: () => openReceiving(ctx, order.qzid) }),
+  ];
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { rulesOf } from '#shared/budget/rules/approvals';
+import { orderPage } from '#testing/order-pages';
+import { allergenIndex, limitWords, lineNotes, lineRows, rejectWords, sendBackWords } from './line-words';
+
+const WINE = { allergens: ['sulphites'] };
+
+test('allergens are listed by their lines', () => {
+  const holds = (n: number, ...allergens: string[]) => ({ n, allergens });
+  const lines = [holds(1, 'milk'), holds(2, 'milk', 'egg'), holds(3, 'milk'), holds(5, 'milk'), holds(7, 'tree_nuts')];
+  expect(allergenIndex(lines)).toBe('milk (1–3, 5), egg (2), tree_nuts (7)');
+});
+
+test('the lines name the guests who must not have what they hold', () => {
+  const guests = [{ guest: 'THE OWNER', severity: 'severe', allergen: 'tree_nuts' }];
+  const page = orderPage({
+    lines: [{ allergens: ['milk'] }, { allergens: ['tree_nuts'], price_minor: null, est_minor: 900 }],
+    order: { state: 'draft', for: { label: 'Crew mess, June' } },
+    allergens: [
+      { n: 1, allergens: ['milk'], guests: [] },
+      { n: 2, allergens: ['tree_nuts'], guests },
+    ],
+  });
+  expect(lineRows(page).rows.map(({ price, amount, allergens }) => [price, amount, allergens[0]?.text])).toEqual([
+    ['€2.00', '€20.00', 'Milk'],
+    ['price to confirm', '€9.00', 'Tree nuts · the owner, severe'],
+  ]);
+  expect(lineNotes(page)).toEqual([
+    'Allergens on 2 lines: milk (1), tree_nuts (2). Crew-mess food: no guest preference sheet applies.',
+    'Line 2 has nuts: the owner has a severe nut allergy (their preference sheet).',
+  ]);
+});
+
+test.each([
+  [
+    'wines alone',
+    [WINE, WINE],
+    ['Every line carries sulphites (wine). No guest on the trip’s preference sheets is allergic to them.'],
+  ],
+  ['wines and cheese', [WINE, {}], []],
+  [
+    'a price to confirm',
+    [{ text: 'Turbot', price_to_confirm: true }],
+    ['Turbot has its price to confirm: it is counted at its estimate in the total.'],
+  ],
+])('under the lines of %s', (_what, lines, notes) => {
+  expect(lineNotes(orderPage({ lines }))).toEqual(notes);
+});
+
+test('sending back and rejecting say what hangs on the order', () => {
+  const page = orderPage({
+    order: { state: 'submitted', number: 'AUR-ENG-0003', for: { label: 'Watermaker service due 24 Nov' } },
+    readiness: { due_on: '2026-11-24', eta: '2026-11-20', days_before: 4, lead_days: 10, approve_by: '2026-11-10' },
+  });
+  expect(sendBackWords(page)).toEqual({
+    title: 'Send AUR-ENG-0003 back to Ana Costa?',
+    note: 'Ana can change the lines and submit it again.',
+    summary: 'AUR-ENG-0003 · Marché · 1 line · €1,000.00 · approve by Tue 10 Nov for the Watermaker service.',
+  });
+  expect(rejectWords(page)).toEqual({
+    title: 'Reject AUR-ENG-0003 · €1,000.00?',
+    note: 'The order closes; Ana Costa is told. The Watermaker service still needs its parts by Tue 24 Nov.',
+  });
+});
+
+test.each([
+  ['captain', 'galley', 'Captain limit €15,000'],
+  ['owner', 'galley', 'Manager limit €50,000'],
+  ['crew', 'deck', 'Head of department limit €1,000 · above it the captain approves'],
+  ['crew', 'engineering', 'Head of department limit €1,000 · engineering orders above €5,000 need 3 quotes'],
+])('a %s who orders for the %s reads the limit', (role, dept, words) => {
+  expect(limitWords(role, dept, rulesOf())).toBe(words);
+});

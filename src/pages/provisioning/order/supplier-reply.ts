@@ -1,0 +1,141 @@
+/** What the supplier changed after the order was sent. */
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { bridge } from '#pages/kit/bridge';
+import { toggle } from '#pages/kit/choice';
+import { el, flag } from '#pages/kit/el';
+import { amountInput, field, textArea } from '#pages/kit/field';
+import { row, stack } from '#pages/kit/layout';
+import { muted, strong } from '#pages/kit/text';
+import { sumBy } from '#shared/collections';
+import type { LineEdit } from '#shared/provisioning/order/line-edits';
+import { lineValue } from '#shared/provisioning/order/rules';
+import type { OrderLine } from '#shared/provisioning/records';
+import { isPresent } from '#shared/values';
+import type { ProvContext } from '../frame/context';
+import { done } from '../kit/answers';
+import { p6Sheet } from '../kit/form-sheet';
+import { quantityInput } from '../kit/quantity';
+import { parseDecimal, qtyWords, unitWord } from '../words/amounts';
+import { sum } from './words/context';
+
+/** From here on the sheet warns. Whether the order needs a new approval is the core's to say. */
+const WARN_ABOVE_PERCENT = 5;
+
+interface LineReply {
+  line: OrderLine;
+  element: HTMLElement;
+  /** Null while the supplier changes nothing of the line. */
+  edit(): LineEdit | null;
+  /** What cannot be read, if anything. */
+  why(): string | null;
+}
+
+/** One line, with its quantity and its price to change. `onEdit` is told of each change. */
+function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): LineReply {
+  const { n, text, qty_milli, unit, price_minor, est_minor } = line;
+  let milli: number | null = qty_milli;
+  const quantity = quantityInput({
+    label: `Quantity of ${text}`,
+    milli: qty_milli,
+    onChange(typed) {
+      milli = typed;
+      onEdit();
+    },
+  });
+  const price = amountInput({
+    label: `Price of ${text}`,
+    value: isPresent(price_minor) ? (price_minor / 100).toFixed(2) : '',
+    placeholder: 'price',
+    onInput: onEdit,
+  });
+  const cannot = toggle('Cannot deliver', {
+    onChange(isOff) {
+      element.toggleAttribute('data-off', isOff);
+      quantity.disabled = isOff;
+      price.disabled = isOff;
+      onEdit();
+    },
+  });
+  const element = el(
+    'div',
+    { class: 'p6-reply-line', 'data-off': flag(false) },
+    el('div', {}, strong(text), el('div', {}, muted(`${qtyWords(qty_milli, unit)} · ${sum(page, est_minor)}`))),
+    row({ gap: 1 }, quantity, unit && muted(unitWord(qty_milli, unit))),
+    price,
+    cannot,
+  );
+
+  function edit(): LineEdit | null {
+    if (cannot.input.checked || milli === 0) return { n, remove: true };
+    const typed = parseDecimal(price.value);
+    const minor = typed === null || Number.isNaN(typed) ? null : Math.round(typed * 100);
+    const changes = {
+      ...(milli !== null && milli !== qty_milli && { qty_milli: milli }),
+      ...(minor !== null && minor !== (price_minor ?? null) && { price_minor: minor }),
+    };
+    return Object.keys(changes).length > 0 ? { n, ...changes } : null;
+  }
+
+  function why(): string | null {
+    if (cannot.input.checked) return null;
+    if (milli === null) return `Fill in the quantity of ${text}`;
+    return Number.isNaN(parseDecimal(price.value)) ? `The price of ${text} cannot be read` : null;
+  }
+
+  return { line, element, edit, why };
+}
+
+function repliedTotal({ answer: { order } }: OrderDetail, replies: readonly LineReply[]): number {
+  const lines = sumBy(replies, ({ line, edit }) => {
+    const { remove, qty_milli, price_minor } = edit() ?? {};
+    const changed = { ...line, qty_milli: qty_milli ?? line.qty_milli, price_minor: price_minor ?? line.price_minor };
+    return remove ? 0 : lineValue(changed);
+  });
+  return lines + (order.fees_minor ?? 0);
+}
+
+function totalWords(page: OrderDetail, replies: readonly LineReply[]): string {
+  const before = page.answer.order.est_minor;
+  const after = repliedTotal(page, replies);
+  const isMuchMore = before > 0 && ((after - before) * 100) / before > WARN_ABOVE_PERCENT;
+  const warning = ` · more than ${WARN_ABOVE_PERCENT}% above: it needs approving again`;
+  return `${sum(page, before)} → ${sum(page, after)}${isMuchMore ? warning : ''}`;
+}
+
+export function openSupplierReply(ctx: ProvContext, page: OrderDetail): void {
+  const { order } = page.answer;
+  const total = el('div', { role: 'status' });
+  const showTotal = () => {
+    total.textContent = totalWords(page, replies);
+  };
+  const replies = order.lines.map((line) => lineReply(page, line, () => showTotal()));
+  showTotal();
+  const note = textArea({ label: 'The supplier’s note', rows: 2, placeholder: 'No sea bass this week: bream instead' });
+
+  p6Sheet({
+    title: `The supplier’s reply · ${order.number || 'the order'}`,
+    sub: `Change only what the supplier changed. A new approval is needed when the total rises more than ${WARN_ABOVE_PERCENT}%.`,
+    width: 720,
+    fields: [
+      stack(
+        { gap: 2 },
+        replies.map(({ element }) => element),
+      ),
+      total,
+      field('Their note', note),
+    ],
+    primary: 'Record the reply',
+    why: () => replies.map((reply) => reply.why()).find(isPresent) ?? null,
+    async submit() {
+      const lines = replies.map((reply) => reply.edit()).filter(isPresent);
+      const words = note.value.trim() || null;
+      if (lines.length === 0 && !words) return 'Change a line or write their note first';
+      if (lines.filter(({ remove }) => remove).length === replies.length) {
+        return 'An order keeps at least one line — cancel it instead';
+      }
+      const answer = await bridge.provStep(ctx.mcId, order.qzid, 'supplier-reply', { lines, note: words });
+      if (!answer.ok) return answer.error || 'Not recorded';
+      void done(ctx, 'The supplier’s reply is recorded');
+    },
+  });
+}

@@ -1,0 +1,75 @@
+/** What the sentences on an order's page are read with, and what several of them ask of the order. */
+
+import type { ProvHome } from '#core/provisioning/home';
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import type { TimeZone } from '#shared/budget/words/formats';
+import { money0, money2 } from '#shared/minor-money';
+import { bareUid } from '#shared/provisioning/ids';
+import type { OrderBody } from '#shared/provisioning/records';
+import { ownLimit } from '../../words/order';
+import { localParts, sameDay } from '../../words/time';
+
+export type { OrderDetail };
+
+/** Who reads the page, and when and where. */
+export interface WordsContext {
+  tz: TimeZone;
+  me: string | null;
+  rules: ProvHome['rules'] | null;
+  now: string;
+}
+
+/** Who made the order, else who submitted it. */
+export function makerOf({ made, by, submitted }: Pick<OrderBody, 'made' | 'by' | 'submitted'>): string | null {
+  return made?.by || by || submitted?.by || null;
+}
+
+export function isMine({ answer }: OrderDetail, { me }: Pick<WordsContext, 'me'>): boolean {
+  return Boolean(me) && bareUid(makerOf(answer.order)) === bareUid(me);
+}
+
+export function supplierName({ answer }: OrderDetail): string {
+  return answer.supplier?.name || 'the supplier';
+}
+
+/** An amount in the order's currency. */
+export function sum({ answer }: OrderDetail, minor: number): string {
+  return money2(minor, answer.order.currency);
+}
+
+/** In which the budget is, and with it what an order takes from its line. */
+export function planCurrency({ answer: { order, check } }: OrderDetail): string {
+  return (check?.kind === 'line' && check.currency) || order.currency;
+}
+
+/** The limits up to which people approve are in euros, whatever the order is in. */
+export function limit(minor: number | null | undefined): string {
+  return money0(minor ?? 0, 'EUR');
+}
+
+export function limitOfDepartment({ answer }: OrderDetail, { rules }: WordsContext): number | null {
+  return ownLimit(answer.order.dept, rules);
+}
+
+export function isToday(time: string | null | undefined, { now, tz }: WordsContext): boolean {
+  return sameDay(time, now, tz);
+}
+
+/** "14:05"; empty for no time. */
+export function clock(time: string | null | undefined, { tz }: Pick<WordsContext, 'tz'>): string {
+  return time ? localParts(time, tz).time : '';
+}
+
+/** What came otherwise than it was ordered. */
+export function differing<Line extends { outcome?: string | null }>(lines: readonly Line[]): Line[] {
+  return lines.filter(({ outcome }) => (outcome ?? 'ok') !== 'ok');
+}
+
+/** In curly quotes. */
+export function quoted(words: string | null | undefined): string {
+  return `“${words ?? ''}”`;
+}
+
+export function firstNameOf(name: string): string {
+  return name.trim().split(/\s+/)[0] ?? '';
+}

@@ -1,0 +1,71 @@
+/** Who decides about an order, and what follows from it. */
+
+import { bareUid } from '#shared/provisioning/ids';
+import { capitalize, joinPresent } from '#shared/text';
+import { shortNote, waitsFor } from '../../orders/words';
+import { jobOf } from '../../words/order';
+import { nameOf } from '../../words/people';
+import { dayLong } from '../../words/time';
+import { firstNameOf, type OrderDetail, type WordsContext } from './context';
+
+interface DecisionWords {
+  check: { label: string; level: string; note: string } | null;
+  who: string | null;
+  /** What it costs to bring the goods on board. */
+  landed: string | null;
+  send: string | null;
+  /** For whoever only looks on. */
+  waiting: { title: string; text: string } | null;
+}
+
+/** Of the approver whom an order needs: by name if that is the captain. */
+function approverName({ answer: { approver }, people }: OrderDetail): string | null {
+  if (approver?.needs !== 'captain') return null;
+  return Object.values(people).find(({ role, name }) => role === 'captain' && name)?.name ?? null;
+}
+
+function whoWords(page: OrderDetail, deciding: boolean): string | null {
+  const { approver } = page.answer;
+  if (!approver) return null;
+  const isReader = deciding || approver.needs === 'self';
+  return joinPresent([isReader ? 'You' : (approverName(page) ?? capitalize(waitsFor(approver.needs))), approver.rule]);
+}
+
+function sendWords({ answer, people }: OrderDetail): string | null {
+  const { order, supplier, send_on_approve } = answer;
+  if (order.state !== 'submitted') return null;
+  if (!send_on_approve) {
+    return `Send as soon as it is approved: off · ${nameOf(people, order.submitted?.by) ?? 'its author'} sends it.`;
+  }
+  const how = `Send as soon as it is approved: on · by e-mail with the PDF to ${supplier?.email || 'the supplier'}.`;
+  return order.kind === 'parts' ? `${how} Parts orders have no WhatsApp text.` : how;
+}
+
+function waitingWords(page: OrderDetail, { me }: WordsContext): DecisionWords['waiting'] {
+  const { order, approver, readiness } = page.answer;
+  const isWithAuthor = order.review?.state === 'returned';
+  if (order.state !== 'submitted' || isWithAuthor || !approver || approver.needs === 'self') return null;
+  const name = approverName(page);
+  const needed = waitsFor(approver.needs);
+  const isSubmitter = bareUid(order.submitted?.by) === bareUid(me);
+  const then = isSubmitter ? 'approves it, sends it back to you or rejects it' : 'decides it';
+  const label = order.for?.label;
+  const by = readiness?.approve_by && `approve by ${dayLong(readiness.approve_by)}`;
+  const forJob = by && label ? `${by} for the ${jobOf(label)}` : by;
+  return {
+    title: `Waiting for ${name ?? needed}`,
+    text: `${joinPresent([`${name ? firstNameOf(name) : capitalize(needed)} ${then}`, forJob])}.`,
+  };
+}
+
+/** `deciding` says that the signed-in person may approve. */
+export function decisionWords(page: OrderDetail, context: WordsContext, deciding: boolean): DecisionWords {
+  const { check, landed } = page.answer;
+  return {
+    check: check && { ...check, note: shortNote(check) },
+    who: whoWords(page, deciding),
+    landed: landed?.words ?? null,
+    send: sendWords(page),
+    waiting: deciding ? null : waitingWords(page, context),
+  };
+}

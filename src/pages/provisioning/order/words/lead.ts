@@ -1,0 +1,234 @@
+/** What is going on with an order now, at the head of its page. */
+import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
+import { firstDocLang } from '#shared/provisioning/document-languages';
+import { bareUid } from '#shared/provisioning/ids';
+import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import type { Approval } from '#shared/provisioning/records';
+import { capitalize, joinPresent, plural } from '#shared/text';
+import { isKeyOf, isOneOf } from '#shared/values';
+import { deliveryWindow, linesCount, viaWords } from '../../words/order';
+import { byWords, nameOf } from '../../words/people';
+import { LANGUAGE_WORDS } from '../../words/tables';
+import { dayLong, dayTime } from '../../words/time';
+import {
+  clock,
+  differing,
+  firstNameOf,
+  isMine,
+  isToday,
+  limit,
+  limitOfDepartment,
+  makerOf,
+  type OrderDetail,
+  quoted,
+  sum,
+  supplierName,
+  type WordsContext,
+} from './context';
+import { moveLead } from './move';
+
+interface Lead {
+  title: string;
+  text: string;
+}
+
+type Tell = (page: OrderDetail, context: WordsContext) => Lead | null;
+
+/** Null when somebody else must approve the order. */
+function limitThatCovers(page: OrderDetail, context: WordsContext): number | null {
+  const { approver, order } = page.answer;
+  const ofDepartment = limitOfDepartment(page, context);
+  if (approver) return approver.needs === 'self' ? (approver.limit_minor ?? ofDepartment) : null;
+  return ofDepartment !== null && order.est_minor <= ofDepartment ? ofDepartment : null;
+}
+
+const draft: Tell = (page, context) => {
+  const { order, send_on_approve: sends } = page.answer;
+  if (!isOneOf(order.state, UNSUBMITTED)) return null;
+  const covering = limitThatCovers(page, context);
+  if (isMine(page, context)) {
+    const title = 'Your draft · not submitted yet';
+    if (covering === null) {
+      return { title, text: 'Submit it for approval when it is ready; the check follows its total.' };
+    }
+    const supplier = supplierName(page);
+    const then = sends
+      ? `it is approved and sent to ${supplier} as soon as you submit it (send as soon as it is approved: on).`
+      : `it is approved as soon as you submit it. “Send as soon as it is approved” is off: you send it to ${supplier} yourself.`;
+    return { title, text: `Within your own limit of ${limit(covering)}, ${then}` };
+  }
+  const name = nameOf(page.people, makerOf(order));
+  const own = `Within their own limit of ${limit(covering)}, it is approved${sends ? ' and sent' : ''} as soon as they submit it.`;
+  return {
+    title: `${name ?? 'Its author'}’s draft · not submitted yet`,
+    text: joinPresent(
+      [`Only ${name ? firstNameOf(name) : 'its author'} can change or submit it.`, covering !== null && own],
+      ' ',
+    ),
+  };
+};
+
+const ended: Tell = ({ answer: { order }, people }, { tz, me }) => {
+  const { state, rejected, cancelled } = order;
+  const titled = (word: string, at: string | null | undefined) => joinPresent([word, at && dayTime(at, tz)]);
+  if (state === 'rejected' && rejected) {
+    const by = byWords(people, rejected.by, me, false);
+    return { title: titled('Rejected', rejected.at), text: `By ${by}: ${quoted(rejected.reason)}` };
+  }
+  if (state === 'cancelled' && cancelled) {
+    const text = cancelled.reason ? quoted(cancelled.reason) : 'The order was cancelled.';
+    return { title: titled('Cancelled', cancelled.at), text };
+  }
+  return state === 'closed' ? { title: 'Paid · closed', text: 'Nothing is left to do on this order.' } : null;
+};
+
+function ownLimitOf(approval: Approval, page: OrderDetail, context: WordsContext): string {
+  return limit(approval.limit_minor ?? limitOfDepartment(page, context));
+}
+
+const approvedByItsAuthor: Tell = (page, context) => {
+  const { order, supplier, send_on_approve } = page.answer;
+  const [first] = order.approvals ?? [];
+  if (order.state !== 'approved' || first?.rule !== 'hod' || !isMine(page, context)) return null;
+  const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
+  const then = send_on_approve
+    ? `It goes to ${supplierName(page)} by e-mail with the PDF.`
+    : `“Send as soon as it is approved” is off: you send it to ${supplierName(page)} yourself${byWhatsApp}.`;
+  return {
+    title: joinPresent(['Submitted and approved', clock(first.at, context)]),
+    text: `Approved at once, within your own limit of ${ownLimitOf(first, page, context)}. ${then}`,
+  };
+};
+
+const received: Tell = (page, context) => {
+  const { order, receipts, bills } = page.answer;
+  const last = receipts.at(-1);
+  const isNews = isOneOf(order.state, ['received', 'part_received']) || order.state === 'billed';
+  if (!last || !isNews || (order.state === 'billed' && !isToday(last.at, context))) return null;
+  const different = differing(last.lines).length;
+  const title = joinPresent([
+    `Received by ${byWords(page.people, last.by, context.me, false)}`,
+    last.at && dayTime(last.at, context.tz),
+    order.deliver?.place === 'tender' && 'from the tender',
+    different > 0
+      ? plural(different, 'line differs', 'lines differ')
+      : `all ${plural(order.lines.length, 'line')} as ordered`,
+  ]);
+  const estimate = sum(page, order.est_minor);
+  if (different > 0) {
+    const after = sum(page, last.committed_after_minor);
+    const credit =
+      last.credit_minor === 0
+        ? 'No credit is asked for.'
+        : `Credit of ${sum(page, last.credit_minor)} asked for on the bill · committed ${estimate} → ${after}.`;
+    return { title, text: `${credit} The bill from ${supplierName(page)} should be ${after}.` };
+  }
+  const awaited = ` The APA keeps ${estimate} committed until ${supplierName(page)}’s invoice comes.`;
+  const isAwaited = order.funding === 'apa' && bills.length === 0;
+  return { title, text: `Nothing short, no credit.${isAwaited ? awaited : ''}` };
+};
+
+const comingToday: Tell = (page, context) => {
+  const { order, supplier } = page.answer;
+  const { deliver } = order;
+  if (!deliver?.from || !isOneOf(order.state, UNDELIVERED) || !isToday(deliver.from, context)) return null;
+  const { contact, berth } = deliver;
+  const isReceiver = Boolean(contact) && bareUid(contact) === bareUid(context.me);
+  const receiver =
+    contact &&
+    (isReceiver ? 'you receive it' : `contact on board ${nameOf(page.people, contact) ?? 'someone on board'}`);
+  const title = `Delivery today ${deliveryWindow(deliver, context.tz, false)}`;
+  if (deliver.place === 'tender') {
+    const isHere = Date.parse(context.now) >= Date.parse(deliver.from);
+    return {
+      title: joinPresent([title, 'by tender', isHere && 'alongside now']),
+      text: joinPresent([berth, receiver, linesCount(order)]),
+    };
+  }
+  return { title: joinPresent([title, berth]), text: joinPresent([supplier?.name, linesCount(order), receiver]) };
+};
+
+/** The service sends an order in the moment in which it is approved. */
+const sentByTheService: Tell = (page, context) => {
+  const { order, supplier, readiness } = page.answer;
+  const { send, approvals = [], intl, submitted } = order;
+  const last = approvals.at(-1);
+  const isTheirOwn = last?.rule === 'hod' && isMine(page, context);
+  if (!last?.at || !send || send.by !== 'tolvik' || send.at !== last.at || isTheirOwn) return null;
+  if (!isOneOf(order.state, ['sent', 'confirmed']) || !isToday(send.at, context)) return null;
+
+  const via = send.via ?? [];
+  const approver = joinPresent(
+    [byWords(page.people, last.by, context.me, false), deviceWords({ device_app: last.device })],
+    ' ',
+  );
+  const queued = queuedWords({ at: last.at, received_at: last.received_at }, context.tz);
+  const to = joinPresent([supplierName(page), via.includes('email') && supplier?.email], ', ');
+  const eta = readiness?.eta && `ETA ${dayLong(readiness.eta)}`;
+  const sent = joinPresent([
+    `Sent to ${to}, as soon as it was approved`,
+    eta,
+    eta && intl?.incoterm && `${intl.incoterm} Antibes`,
+  ]);
+  const author = submitted?.by || makerOf(order);
+  const told = bareUid(author) !== bareUid(last.by) && nameOf(page.people, author);
+  return {
+    title: joinPresent([`Approved by ${approver}`, clock(last.at, context), `sent by ${viaWords(via)}`]),
+    text: joinPresent([queued && `${capitalize(queued)}.`, `${sent}.`, told && `${told} is told.`], ' '),
+  };
+};
+
+const sentToday: Tell = (page, context) => {
+  const { order, supplier, send_on_approve } = page.answer;
+  const { send, submitted, approvals = [], lines, est_minor } = order;
+  if (!send?.at || !isOneOf(order.state, ['sent', 'confirmed']) || !isToday(send.at, context)) return null;
+  const via = send.via ?? [];
+  const [first] = approvals;
+  const name = supplierName(page);
+  if (first?.rule === 'hod' && isMine(page, context) && first.at === submitted?.at) {
+    const own = `Within your own limit of ${ownLimitOf(first, page, context)}.`;
+    const toInvoice = supplier?.on_tolvik && `It shows in ${name}’s Orders to invoice.`;
+    return {
+      title: joinPresent([
+        `Submitted ${clock(submitted?.at, context)}`,
+        'approved at once',
+        `sent to ${name} ${clock(send.at, context)} by ${viaWords(via)}`,
+      ]),
+      text: joinPresent([own, `Send as soon as it is approved: ${send_on_approve ? 'on' : 'off'}.`, toInvoice], ' '),
+    };
+  }
+  const language = order.language || supplier?.language;
+  const written = language && firstDocLang([language]);
+  const facts = joinPresent([
+    via.includes('email') && supplier?.email && `To ${supplier.email}`,
+    isKeyOf(written, LANGUAGE_WORDS) && `in ${LANGUAGE_WORDS[written]}`,
+    plural(lines.length, 'line'),
+    sum(page, est_minor),
+  ]);
+  const onTolvik =
+    supplier?.on_tolvik && `${name} is on Tolvik: the order also reaches it in its Orders addressed to you.`;
+  return {
+    title: joinPresent([`Sent to ${name}`, dayTime(send.at, context.tz), `by ${viaWords(via)}`]),
+    text: joinPresent([`${facts}.`, onTolvik], ' '),
+  };
+};
+
+/** The first that has something to say is heard. */
+const TELLERS: readonly Tell[] = [
+  draft,
+  ended,
+  moveLead,
+  approvedByItsAuthor,
+  received,
+  comingToday,
+  sentByTheService,
+  sentToday,
+];
+
+export function orderLead(page: OrderDetail, context: WordsContext): Lead | null {
+  for (const tell of TELLERS) {
+    const lead = tell(page, context);
+    if (lead) return lead;
+  }
+  return null;
+}

@@ -1,0 +1,152 @@
+/** What happens next with an order, where the money for it comes from, and how far it has come. */
+
+import { pct } from '#shared/budget/words/formats';
+import { sumBy } from '#shared/collections';
+import { money0 } from '#shared/minor-money';
+import type { CharterDetail } from '#shared/provisioning/charter';
+import { joinPresent } from '#shared/text';
+import { isKeyOf, isOneOf, isPresent } from '#shared/values';
+import { shortNote } from '../../orders/words';
+import { deliveryWindow, deliveryWords, lineWords, overWords } from '../../words/order';
+import { nameOf } from '../../words/people';
+import { RANK, STEP_LIST } from '../../words/tables';
+import { dayLong, dayTime } from '../../words/time';
+import {
+  isMine,
+  isToday,
+  limit,
+  limitOfDepartment,
+  type OrderDetail,
+  planCurrency,
+  supplierName,
+  type WordsContext,
+} from './context';
+
+interface NextCard {
+  title: string;
+  rows: [what: string, detail: string | null][];
+  note: string | null;
+}
+
+/** What the order does to its budget line from now on. */
+function countsWords(page: OrderDetail): string {
+  const { check } = page.answer;
+  const line = lineWords(page);
+  if (!line || check?.kind !== 'line' || !isPresent(check.pct_after)) return 'It counts from now';
+  const name = check.line_name || line;
+  const words =
+    check.level === 'over' ? overWords(check, name, planCurrency(page)) : `${check.pct_after}% after this order`;
+  return `It counts against ${name} from now: ${words}`;
+}
+
+/** For the author, whose order is approved and not sent yet. */
+function howItGoesOn(page: OrderDetail, context: WordsContext): NextCard | null {
+  const { order, supplier } = page.answer;
+  const [first] = order.approvals ?? [];
+  if (order.state !== 'approved' || !first || !isMine(page, context)) return null;
+  const own = first.limit_minor ?? limitOfDepartment(page, context);
+  const approved = joinPresent([
+    first.at && dayTime(first.at, context.tz),
+    first.rule === 'hod' && `within your ${limit(own)} limit`,
+  ]);
+  const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
+  const delivery = deliveryWords(order.deliver, context.tz);
+  return {
+    title: 'How it goes on',
+    rows: [
+      ['Submitted and approved', approved],
+      [`You send it to ${supplierName(page)}${byWhatsApp}`, null],
+      ['Waiting for the supplier’s invoice', countsWords(page)],
+      ['Received', delivery ? `Delivery ${delivery}` : 'When it comes on board'],
+    ],
+    note: null,
+  };
+}
+
+export function nextWords(page: OrderDetail, context: WordsContext): NextCard | null {
+  const { order, receipts } = page.answer;
+  const { send, deliver } = order;
+  const isJustSent = isOneOf(order.state, ['sent', 'confirmed']) && isToday(send?.at, context);
+  if (!isJustSent || receipts.length > 0) return howItGoesOn(page, context);
+
+  const contact = nameOf(page.people, deliver?.contact);
+  const delivery = joinPresent([deliveryWindow(deliver, context.tz), contact && `contact on board ${contact}`]);
+  const proforma = order.pay_by === 'proforma' ? 'pro-forma: ' : '';
+  const bill =
+    order.funding === 'apa'
+      ? 'it is paid from the APA when it comes, from its order'
+      : `${proforma}it counts on ${lineWords(page) ?? 'its budget line'} when it comes, from its order`;
+  const message = send?.via?.includes('email') ? 'e-mail' : 'message';
+  return {
+    title: 'What happens next',
+    rows: [
+      ['The supplier reads the order and can confirm the delivery or change a line', null],
+      ...(deliver?.from ? [['Delivery', delivery] satisfies NextCard['rows'][number]] : []),
+      ['The bill', bill],
+    ],
+    note: `Nothing more is sent: a second ${message} goes only if you share it again.`,
+  };
+}
+
+interface AdvanceCard {
+  title: string;
+  check: { label: string; level: string; note: string } | null;
+  rows: [label: string, value: string][];
+  link: string;
+  note: string;
+}
+
+/** An order of wines alone is on the bar's account. */
+function isBar({ lines }: Pick<OrderDetail['answer']['order'], 'lines'>): boolean {
+  return (
+    lines.length > 0 && lines.every(({ allergens = [] }) => allergens.length === 1 && allergens[0] === 'sulphites')
+  );
+}
+
+/** The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. */
+export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): AdvanceCard | null {
+  const { order, check, receipts } = answer;
+  if (order.funding !== 'apa') return null;
+  const money = (minor: number) => money0(minor, order.currency);
+  const paidIn = trip?.apa?.received ?? [];
+  const received = trip?.figures?.received_minor ?? (paidIn.length > 0 ? sumBy(paidIn, ({ minor }) => minor) : null);
+  const on = paidIn[0]?.on;
+  const allowance = trip?.figures?.allowance_bp ?? trip?.period.charter?.allowance_bp;
+  const after = check?.kind === 'apa' ? check : null;
+  const name = trip?.period.name || (order.for?.label || 'the trip').replace(/^.*·\s*/s, '');
+  const rows: (AdvanceCard['rows'][number] | null)[] = [
+    received === null ? null : ['APA received', joinPresent([money(received), on && dayLong(on)], ' ')],
+    ['Committed', `${money(order.est_minor)} this order`],
+    after && ['APA left', `${money(after.apa_left_after_minor)} after it`],
+    after && [
+      joinPresent(['Trip allowance', isPresent(allowance) && `${pct(allowance)} of the APA`]),
+      `${money(after.allowance_used_after_minor)} used of ${money(after.allowance_minor)}`,
+    ],
+  ];
+  return {
+    title: joinPresent([`Paid from the APA · ${name}`, trip?.period.source?.charter_no], ' '),
+    check: check && receipts.length === 0 ? { ...check, note: shortNote(check) } : null,
+    rows: rows.filter(isPresent),
+    link: `Trips & APA · ${name}`,
+    note: `APA money is the charterer’s: this order never counts in the budget. At the close it is the statement’s ${
+      isBar(order) ? 'bar' : 'provisions'
+    } estimate until its invoice comes.`,
+  };
+}
+
+interface OrderStepWords {
+  label: string;
+  state: 'done' | 'now' | 'todo';
+}
+
+/** How far an order has come. One that was rejected or cancelled has no place among the steps. */
+export function stepsOf(state: string): { title: string; steps: OrderStepWords[] } {
+  const rank = isKeyOf(state, RANK) ? RANK[state] : -1;
+  const isBilled = rank >= RANK.billed;
+  const steps = STEP_LIST.map(([step, label]): OrderStepWords => {
+    if (RANK[step] < rank || isBilled) return { label, state: 'done' };
+    return { label, state: RANK[step] === rank ? 'now' : 'todo' };
+  });
+  if (state === 'closed') steps.push({ label: 'Paid · closed', state: 'done' });
+  return { title: isBilled ? 'Steps · all done' : 'Steps', steps };
+}

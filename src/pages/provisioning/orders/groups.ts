@@ -1,0 +1,38 @@
+/** The groups into which the list of orders is cut. */
+import { ORDER_ENDS, type OrderState, UNBILLED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { isOneOf } from '#shared/values';
+
+interface OrderGroup {
+  key: string;
+  title: string;
+  /** None for every order. */
+  states?: readonly OrderState[];
+}
+
+/** A submitted order is both to approve and open. */
+export const ORDER_GROUPS = [
+  { key: 'to_approve', title: 'To approve', states: ['submitted'] },
+  { key: 'open', title: 'Open', states: ['submitted', ...UNBILLED] },
+  { key: 'drafts', title: 'Drafts', states: UNSUBMITTED },
+  { key: 'done', title: 'Done', states: ['billed', 'closed', ...ORDER_ENDS] },
+  { key: 'all', title: 'All' },
+] as const satisfies readonly OrderGroup[];
+
+function groupOf(key: string): OrderGroup | undefined {
+  return ORDER_GROUPS.find((group) => group.key === key);
+}
+
+export function inOrderGroup(group: string, state: string): boolean {
+  const states = groupOf(group)?.states;
+  return !states || isOneOf<string>(state, states);
+}
+
+export function groupCounts(rows: readonly { state: string }[]): Record<string, number> {
+  return Object.fromEntries(
+    ORDER_GROUPS.map(({ key }) => [key, rows.filter(({ state }) => inOrderGroup(key, state)).length]),
+  );
+}
+
+export function groupTitle(group: string): string {
+  return group === 'all' ? 'All orders' : (groupOf(group)?.title ?? 'All orders');
+}

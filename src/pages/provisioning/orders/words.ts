@@ -1,0 +1,245 @@
+/** What the list of orders says: the cells of a row, today's deliveries, and the sums under it. */
+import type { OrderListRow } from '#core/provisioning/orders/lists';
+import type { TimeZone } from '#shared/budget/words/formats';
+import { say0250 } from '#shared/budget/words/screen-formats';
+import { sumBy } from '#shared/collections';
+import { money0, money2 } from '#shared/minor-money';
+import { COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
+import { joinPresent, plural } from '#shared/text';
+import { isKeyOf, isOneOf } from '#shared/values';
+import { PAY, VIA } from '../words/tables';
+import { dayLong, dayTime, localParts, sameDay } from '../words/time';
+
+/** Whom a submitted order waits for. */
+export const WAITS = {
+  self: 'you',
+  captain: 'the captain',
+  manager: 'the manager',
+  'manager+second': 'the manager and a second approver',
+  hod: 'the head of department',
+};
+
+export function waitsFor(approver: string): string {
+  return isKeyOf(approver, WAITS) ? WAITS[approver] : `the ${approver}`;
+}
+
+/** Where and when the list is read, and whom it names. */
+export interface ListReader {
+  tz: TimeZone;
+  now: string;
+  nameOf(person: string | null | undefined): string | null;
+  roleOf(person: string | null | undefined): string | null;
+}
+
+interface OrderCells {
+  order: string;
+  supplier: string;
+  dept: string;
+  for: string;
+  lines: string;
+  estimate: string;
+  paid_by: string;
+  state: string;
+  check: string;
+  /** For a check that needs attention. */
+  check_chip: string | null;
+}
+
+/** As it read when the order was approved, until its bill takes over. */
+function tableCheck({ state, check, approved_check }: OrderListRow) {
+  return (isOneOf(state, [...UNDELIVERED, 'part_received', 'received']) && approved_check) || check;
+}
+
+/** A charterer's advance has more to say than fits a row. */
+export function shortNote({ kind, note }: { kind: string; note: string }): string {
+  return kind === 'apa' ? note.split(' · ').slice(0, 2).join(' · ') : note;
+}
+
+export function orderCells(row: OrderListRow, deptWord: (dept: string) => string): OrderCells {
+  const { state, number, supplier, lines, est_minor, currency, funding, pay_by, waiting_for, review } = row;
+  const check = isOneOf(state, ['draft', 'billed', 'closed', ...ORDER_ENDS]) ? null : tableCheck(row);
+  const isWaiting = state === 'submitted' && review?.state !== 'returned';
+  const waiting = isWaiting && waiting_for ? `waiting for ${waitsFor(waiting_for)}` : null;
+  return {
+    order: number || 'Not numbered yet',
+    supplier: supplier?.name || 'No supplier yet',
+    dept: deptWord(row.dept),
+    for: row.for?.label || '—',
+    lines: String(lines),
+    estimate: money2(est_minor, currency),
+    paid_by: funding === 'apa' ? 'the APA' : isKeyOf(pay_by, PAY) ? PAY[pay_by] : '—',
+    state: joinPresent([row.status_words, waiting]),
+    check: (check && shortNote(check)) || '—',
+    check_chip: check && check.level !== 'ok' ? check.label : null,
+  };
+}
+
+/** How an order went to its supplier, in as few words as will do. */
+export function viaShort(ways: readonly string[]): string {
+  if (ways.includes('email') && ways.includes('pdf')) return 'e-mail with the PDF';
+  const named = ways.length > 1 ? ways.filter((way) => way !== 'pdf') : ways;
+  return named.map((way) => (isKeyOf(way, VIA) ? VIA[way] : way)).join(', ');
+}
+
+function billListWords({ bill, last_cancelled }: Pick<OrderListRow, 'bill' | 'last_cancelled'>): string | null {
+  if (bill) return bill.number ? say0250('prov.bill_in_to_pay', { number: bill.number }) : null;
+  return last_cancelled?.number ? say0250('prov.bill_cancelled', { number: last_cancelled.number }) : null;
+}
+
+/** "09:00–11:00" */
+function windowOf({ deliver }: OrderListRow, zone: TimeZone): string {
+  const times = [deliver?.from, deliver?.to].map((time) => time && localParts(time, zone).time);
+  return times[0] ? joinPresent(times, '–') : '';
+}
+
+function approvalWords({ approved, approved_move }: OrderListRow, { tz, now, nameOf, roleOf }: ListReader) {
+  if (!approved) return null;
+  const { at, by, role, rule } = approved;
+  const time = at ? localParts(at, tz).time : '';
+  const today = sameDay(at, now, tz) && time;
+  if (approved_move) return joinPresent(['approved', today, 'on the captain’s move'], ' ');
+  if (rule === 'hod') {
+    return joinPresent(['approved', time, `within the ${roleOf(by) ?? 'head of department'}’s own limit`], ' ');
+  }
+  if (rule === 'apa.allowance') return joinPresent(['approved', time, 'within the trip allowance'], ' ');
+  return joinPresent([`approved by ${nameOf(by) ?? `the ${role ?? 'captain'}`}`, time], ' ');
+}
+
+function deliveryTodayWords(row: OrderListRow, { tz, now }: ListReader): string {
+  const { deliver } = row;
+  const isByTender = deliver?.place === 'tender';
+  const isHere = deliver?.from && Date.parse(now) >= Date.parse(deliver.from);
+  return joinPresent([
+    `delivery today ${windowOf(row, tz)}${isByTender ? ' by tender' : ''}`,
+    isHere && (isByTender ? 'arrived' : 'receiving now'),
+  ]);
+}
+
+/** How an order that is on its way was approved, and when it comes. */
+function onItsWay(row: OrderListRow, reader: ListReader): string | null {
+  const { approved, approved_move, sent, deliver } = row;
+  const { tz, now } = reader;
+  const moved = approved_move && 'approved on the captain’s move';
+  if (sameDay(deliver?.from, now, tz)) return joinPresent([moved, deliveryTodayWords(row, reader)]);
+  if (sameDay(approved?.at, now, tz)) {
+    const sentAt = sent?.at && sent.at !== approved?.at && localParts(sent.at, tz).time;
+    const went = sent?.via?.length ? joinPresent([viaShort(sent.via), sentAt], ' ') : null;
+    return joinPresent([approvalWords(row, reader), went]);
+  }
+  if (deliver?.from) return joinPresent([moved, `delivery ${dayLong(deliver.from, tz)} ${windowOf(row, tz)}`]);
+  return approvalWords(row, reader);
+}
+
+function quotesWords({ quotes }: OrderListRow, { tz, nameOf }: ListReader): string | null {
+  if (!quotes) return null;
+  const { received, asked, at, by } = quotes;
+  const when = at ? ` · asked ${dayTime(at, tz)}` : '';
+  const who = by ? ` by ${nameOf(by) ?? 'someone'}` : '';
+  return `${received} of ${asked} quotes in${when}${who}`;
+}
+
+/** A billed order tells of its delivery through its last receipt. */
+function receivedAt({ status_facts, last_receipt }: OrderListRow): string | null {
+  return status_facts.received_at ?? last_receipt?.at ?? null;
+}
+
+function deliveredWords(row: OrderListRow, hasBill: boolean, zone: TimeZone): string {
+  const at = receivedAt(row);
+  const fromAdvance = hasBill ? 'paid from the APA' : 'paid from the APA · its bill to come';
+  return joinPresent([at && dayTime(at, zone), row.funding === 'apa' && fromAdvance]);
+}
+
+/** The small line under an order's state. */
+export function orderStateDetail(row: OrderListRow, reader: ListReader): string | null {
+  const { state } = row;
+  const bill = billListWords(row);
+  if (state === 'approved') return onItsWay(row, reader) || null;
+  if (isOneOf(state, ['sent', 'confirmed'])) return joinPresent([bill, onItsWay(row, reader)]) || null;
+  if (isOneOf(state, ['part_received', 'received']) || (state === 'billed' && bill)) {
+    return joinPresent([deliveredWords(row, bill !== null, reader.tz), bill]) || null;
+  }
+  return state === 'quoting' ? quotesWords(row, reader) : null;
+}
+
+interface DeliveryBanner {
+  title: string;
+  text: string;
+  /** The order to receive, if one is still open. */
+  receive: string | null;
+}
+
+function nameOfOrder({ number }: OrderListRow): string {
+  return number || 'An order';
+}
+
+function arrivalWords(row: OrderListRow, { tz, now, nameOf }: ListReader): string {
+  const at = receivedAt(row);
+  if (isOneOf(row.state, ['part_received', 'received', 'billed']) && at) {
+    const by = row.state === 'billed' && nameOf(row.last_receipt?.by);
+    return joinPresent([`${nameOfOrder(row)} received ${localParts(at, tz).time}`, by && `by ${by}`], ' ');
+  }
+  const from = row.deliver?.from;
+  const isToCome = from && Date.parse(now) < Date.parse(from);
+  return `${nameOfOrder(row)} ${isToCome ? `due ${localParts(from, tz).time}` : 'on the quay now'}`;
+}
+
+/** What comes on board today; null on a day without a delivery. */
+export function deliveryToday(rows: readonly OrderListRow[], reader: ListReader): DeliveryBanner | null {
+  const { tz, now, nameOf } = reader;
+  const due = rows.filter(({ state, deliver }) => isOneOf(state, COUNTING) && sameDay(deliver?.from, now, tz));
+  const [first] = due;
+  if (!first) return null;
+  const receive = due.find(({ state }) => isOneOf(state, [...UNDELIVERED, 'part_received']))?.order ?? null;
+  const { place, berth, contact } = first.deliver ?? {};
+  if (due.length > 1) {
+    const title = joinPresent([`Deliveries today ${windowOf(first, tz)}`, berth]);
+    return { title, text: joinPresent(due.map((row) => arrivalWords(row, reader))), receive };
+  }
+  const name = nameOf(contact);
+  return {
+    title: joinPresent([`Delivery today ${windowOf(first, tz)}`, place === 'tender' ? 'by tender' : berth]),
+    text: joinPresent([
+      joinPresent([nameOfOrder(first), first.supplier?.name], ' '),
+      plural(first.lines, 'line'),
+      name && `contact on board ${name}`,
+    ]),
+    receive,
+  };
+}
+
+/** The estimates of some orders. Each currency has a sum of its own, the yacht's first. */
+export function estimatesOf(rows: readonly OrderListRow[], currency: string): string | null {
+  const sums = [...Map.groupBy(rows, (row) => row.currency)]
+    .map(([code, inCode]) => ({ code, minor: sumBy(inCode, ({ est_minor }) => est_minor) }))
+    .filter(({ minor }) => minor !== 0)
+    .sort((a, b) => Number(b.code === currency) - Number(a.code === currency));
+  return (
+    joinPresent(
+      sums.map(({ code, minor }) => money2(minor, code)),
+      ' + ',
+    ) || null
+  );
+}
+
+/** The line under the list. */
+export function ordersSummary(rows: readonly OrderListRow[], currency: string): string {
+  const sumOf = (isWanted: (row: OrderListRow) => boolean) => estimatesOf(rows.filter(isWanted), currency);
+  const toApprove = sumOf(({ state }) => state === 'submitted');
+  const ofAdvance = sumOf(
+    ({ funding, state }) => funding === 'apa' && !isOneOf(state, ['draft', 'rejected', 'cancelled']),
+  );
+  const billed = sumOf(({ state }) => isOneOf(state, ['billed', 'closed']));
+  return joinPresent([
+    plural(rows.length, 'order'),
+    `${estimatesOf(rows, currency) ?? money2(0, currency)} estimated`,
+    toApprove ? `${toApprove} to approve` : 'nothing to approve',
+    ofAdvance && `${ofAdvance} from the APA`,
+    billed && `${billed} billed`,
+  ]);
+}
+
+/** Who decides the orders of this yacht. */
+export function rulesLine(rules: { captain_minor: number } | null | undefined, currency: string): string {
+  const who = rules ? `the captain (Captain limit ${money0(rules.captain_minor, currency)})` : 'the yacht’s approvers';
+  return `Orders are decided by ${who}; an order over plan needs a reason or a move.`;
+}

@@ -1,0 +1,155 @@
+/** Receives a delivery: what came of each line, where it was put, and what that does to the money. */
+import './receiving.css';
+import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { banner } from '#pages/kit/banner';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { muted } from '#pages/kit/text';
+import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
+import { money2 } from '#shared/minor-money';
+import type { Difference } from '#shared/provisioning/receiving';
+import type { OrderLine } from '#shared/provisioning/records';
+import { joinPresent, plural } from '#shared/text';
+import type { ProvContext } from '../frame/context';
+import { done } from '../kit/answers';
+import { p6Sheet } from '../kit/form-sheet';
+import { liveTable } from '../kit/live-table';
+import { checkLine } from '../kit/marks';
+import { shortNote } from '../orders/words';
+import { dayTime, zonedIso } from '../words/time';
+import { type LineRow, lineRow } from './line-row';
+import { billWords, committedBefore, countWords, moneyOf, openLines, receiptWords, receivedWords } from './model';
+import { deliveryPhotos } from './photos';
+
+/** The places that the goods may go to. Parts go anywhere. */
+async function placeSelect(mcId: number, { dept, kind }: OrderDetail['answer']['order']): Promise<HTMLSelectElement> {
+  const { places } = await bridge.provPlaces(mcId).catch(() => ({ places: [] }));
+  const fitting = places.filter((place) => !place.dept || place.dept === dept || kind === 'parts');
+  const choices = fitting.map(({ location: value, name: label }) => ({ value, label }));
+  return select([{ value: '', label: 'Not put away yet' }, ...choices], { value: '' });
+}
+
+/** By item, why its serial numbers are kept. */
+async function keptItems(mcId: number, { kind, lines }: OrderDetail['answer']['order']): Promise<Map<string, string>> {
+  if (kind !== 'parts' && !lines.some(({ item }) => item)) return new Map();
+  const { items } = await bridge.provItems(mcId, {}).catch(() => ({ items: [] }));
+  const kept = items.filter(({ critical, high_value }) => critical || high_value);
+  return new Map(kept.map(({ item, critical }) => [item, critical ? 'Critical spare' : 'High value']));
+}
+
+function subtitle({ answer: { order, supplier } }: OrderDetail, ctx: ProvContext): string {
+  return joinPresent([
+    supplier?.name,
+    order.deliver?.place === 'tender' && 'by tender',
+    plural(order.lines.length, 'line'),
+    `ordered ${money2(order.est_minor, order.currency)}`,
+    dayTime(nowIso(), ctx.tz()),
+    ctx.st.me_name ?? 'you',
+  ]);
+}
+
+/** With its serial number, if it has one. A line without either came as ordered and need not be sent. */
+function sentLine(line: OrderLine, row: LineRow): Difference | null {
+  const difference = row.difference();
+  const serial = row.serial();
+  if (!serial) return difference;
+  return { ...(difference ?? { n: line.n, outcome: 'ok', received_milli: line.qty_milli }), serials: [serial] };
+}
+
+/** Reads the order anew: more of it may have been received since its page was drawn. */
+export async function openReceiving(ctx: ProvContext, id: string): Promise<void> {
+  const { mcId } = ctx;
+  const page = await bridge.provOrder(mcId, id);
+  const open = page ? openLines(page.answer) : [];
+  if (!page || open.length === 0) return ctx.reload();
+  const { answer } = page;
+  const { order, supplier, check } = answer;
+  const { currency, funding } = order;
+  const [place, kept] = await Promise.all([placeSelect(mcId, order), keptItems(mcId, order)]);
+  const showsAllergens = funding === 'apa' || open.every(({ allergens }) => allergens?.length);
+
+  const photos = deliveryPhotos(mcId, order.qzid);
+  const countLine = muted();
+  const rest = { words: el('span'), state: el('span'), amount: el('span') };
+  const day = textInput({ type: 'date' });
+  const time = textInput({ type: 'time' });
+  const toFollow = fieldGrid(2, field('The rest to follow · day', day), field('Time', time));
+  const money = { title: el('span'), text: el('span') };
+  const heads = [
+    { title: '#' },
+    { title: 'Line' },
+    { title: 'Ordered' },
+    { title: 'Received' },
+    { title: 'What happened' },
+    { title: showsAllergens ? 'Allergens' : 'Credit', numeric: !showsAllergens },
+  ];
+  const table = liveTable('The delivery', heads, ['', rest.words, '', '', rest.state, rest.amount]);
+  const rows = open.map((line) => {
+    const why = (line.item && kept.get(line.item)) || null;
+    return { line, row: lineRow({ line, answer, kept: why, showsAllergens }, recount) };
+  });
+  table.body.append(...rows.map(({ row }) => table.rowOf(...row.cells)));
+
+  function differences(): Difference[] {
+    return rows.flatMap(({ row }) => row.difference() ?? []);
+  }
+
+  function recount(): void {
+    const marked = differences();
+    const isToFollow = marked.some(({ outcome }) => outcome === 'to_follow');
+    const asOrdered = rows.filter(({ row }) => !row.difference());
+    const figures = moneyOf(answer, marked);
+    const { credit_request_minor: credit_minor, committed_after_minor } = figures;
+    countLine.textContent = countWords(marked.length, open.length);
+    fill(
+      rest.words,
+      marked.length > 0
+        ? `${plural(asOrdered.length, 'line')} as ordered`
+        : `All ${plural(open.length, 'line')} as ordered · nothing short, no credit`,
+    );
+    fill(rest.state, marked.length > 0 && 'As ordered');
+    fill(
+      rest.amount,
+      marked.length > 0 &&
+        money2(
+          sumBy(asOrdered, ({ line }) => line.est_minor),
+          currency,
+        ),
+    );
+    toFollow.hidden = !isToFollow;
+    money.title.textContent = receiptWords({ credit_minor, committed_after_minor }, committedBefore(answer), currency);
+    const facts = { supplier: supplier?.name ?? 'the supplier', currency, funding, isToFollow };
+    money.text.textContent = billWords(figures, facts);
+  }
+
+  function followUp(): string | null {
+    return !toFollow.hidden && day.value ? zonedIso(day.value, time.value || '08:00', ctx.tz()) : null;
+  }
+
+  recount();
+  p6Sheet({
+    eyebrow: 'Receive the delivery',
+    title: `Receiving · ${order.number || 'the order'}`,
+    sub: subtitle(page, ctx),
+    width: 900,
+    fields: [
+      fieldGrid(2, field('Received into', place), field('Delivery note', photos.element)),
+      countLine,
+      el('div', { class: 'p6-delivery' }, table.element),
+      toFollow,
+      banner({ title: money.title, text: money.text }),
+      check && checkLine(check.label, check.level, shortNote(check)),
+    ],
+    primary: 'Finish receiving',
+    async submit() {
+      const sent = rows.flatMap(({ line, row }) => sentLine(line, row) ?? []);
+      const options = { photos: await photos.documents(), location: place.value || null, to_follow_at: followUp() };
+      const received = await bridge.provReceive(mcId, order.qzid, sent, options);
+      if (!received.ok) return received.error;
+      void done(ctx, receivedWords(received, differences().length, currency));
+      return null;
+    },
+  });
+}

@@ -1,0 +1,25 @@
+/** What an order comes to on its invoice: what was received, or else what was ordered, at the order's prices. */
+import { sumBy } from '#shared/collections';
+import type { InvoiceOrder, InvoiceOrderLine } from './records';
+
+/** Thousandths at a price, to the nearest hundredth. Half of one is rounded up. */
+export function amountOf(quantityMilli: number, priceMinor: number): number {
+  return Math.floor((quantityMilli * priceMinor + 500) / 1000);
+}
+
+/** What came in the place of an article counts at its own price, where that is known. */
+export function invoicedLine(line: InvoiceOrderLine): { quantity_milli: number; unit_price_minor: number } {
+  const { qty_milli, unit_price_minor } = line.substitution?.new ?? {};
+  if (typeof qty_milli === 'number' && typeof unit_price_minor === 'number')
+    return { quantity_milli: qty_milli, unit_price_minor };
+  const quantity_milli = line.received_milli ?? line.qty_milli;
+  return { quantity_milli, unit_price_minor: line.price_minor ?? line.unit_price_minor ?? 0 };
+}
+
+export function orderToInvoice({ lines, fees_minor }: Pick<InvoiceOrder, 'lines' | 'fees_minor'>): number {
+  const amounts = lines.map(invoicedLine);
+  return (
+    sumBy(amounts, ({ quantity_milli, unit_price_minor }) => amountOf(quantity_milli, unit_price_minor)) +
+    (fees_minor ?? 0)
+  );
+}
