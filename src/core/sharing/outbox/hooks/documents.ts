@@ -149,13 +149,17 @@ export function queueDocEntry(
   const sha = bodySha(body);
   const queued = queuedRows(companyUid, object);
   const [newest] = queued;
-  if (newest?.body_sha === sha) return newest.id;
-  if (loggedObject(companyUid, object)?.body_sha === sha && queued.every((row) => row.evt === null)) {
+  const logged = loggedObject(companyUid, object);
+  const loggedRev = logged?.rev ?? 0;
+  if (newest?.body_sha === sha && (newest.evt !== null || newest.rev > loggedRev)) return newest.id;
+  if (logged?.body_sha === sha && queued.every((row) => row.evt === null)) {
     for (const row of queued) withdrawUnsigned(row);
     return null;
   }
   if (newest?.evt === null) {
-    return fitsInEntry('doc', object, body) ? rewriteUnsigned(newest, { body, body_sha: sha, blob }) : null;
+    // The log may have moved on since the row was queued, and would refuse it again at its old revision.
+    const rev = Math.max(newest.rev, loggedRev + 1);
+    return fitsInEntry('doc', object, body) ? rewriteUnsigned(newest, { body, body_sha: sha, blob, rev }) : null;
   }
   const rev = afterServer ? nextRev(companyUid, object) + 1 : undefined;
   return queueEntry({ mcId, object, type: 'doc', state, blob, rev });

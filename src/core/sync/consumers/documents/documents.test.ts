@@ -57,6 +57,15 @@ test('a stale push queues the union of the links, once', async () => {
   expect(outboxRows()).toMatchObject([{ rev: 2, state: linking('t-1', 't-2') }]);
 });
 
+test('a link that waits to be sent is raised above the newer version it is merged with', async () => {
+  const { ctx, receive } = await startWithLog();
+  receive('doc', DOC, linking('t-1'));
+  linkDocument(1, 't-2');
+  const { entry, result } = receive('doc', DOC, linking('t-1', 't-3'), { rev: 2 });
+  docAfterStale(ctx, { type: 'doc', object: DOC, blob: SHA }, entry, result);
+  expect(outboxRows()).toMatchObject([{ rev: 3, state: linking('t-1', 't-2', 't-3') }]);
+});
+
 test('of the queued entries, the signed ones and the newest that says something new stay', async () => {
   await startWithLog();
   const common = { company_uid: COMPANY_UID, type: 'doc', op: 'upsert', rev: 1, at: '' };
