@@ -1,10 +1,12 @@
 import { defineConfig } from '@playwright/test';
+import { keepDayOfTheChecks } from './testing/as-of';
 
-// The workers inherit it.
+// The workers inherit both.
 process.env.JOURNEY_RUN ??= String(process.pid);
+keepDayOfTheChecks();
 
 /** The journeys across several computers. They start first, or the run would end with one of them alone. */
-const LONG = ['**/road.spec.ts', '**/account.spec.ts', '**/payments.spec.ts', '**/sync.spec.ts', '**/cash.spec.ts'];
+const LONG = '**/{road,one-truth,account,payments,sync,cash}.spec.ts';
 
 export default defineConfig({
   testDir: 'e2e',

@@ -3,7 +3,7 @@
  * documents. Its floors are the same app over the plain demo.
  */
 import { setTimeout as pause } from 'node:timers/promises';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { companiesOn } from '#testing/password-sign-in';
 import type { AppWindow } from '#testing/window/app';
 import { shellBooted } from '#testing/window/demo';
@@ -11,9 +11,10 @@ import { bundleForThisRun } from '../scripts/lib/bundle';
 import { type Benchmark, type Figure, MEGABYTE, timeOnce } from './frame/measure';
 import { timeBudget } from './window/budget';
 import { growCompany } from './window/large-company';
-import { measureProvisioning } from './window/provisioning';
+import { timeProvisioning } from './window/provisioning';
 import { longest, memoryNow, readings, untilRested } from './window/readings';
-import { changeOneStatus, timeTab } from './window/screens';
+import { changeOneStatus, timeTabs } from './window/screens';
+import { firstVersion } from './window/vault';
 import { withApp } from './window/with-app';
 
 /** What a screen may take beyond the reads that it is drawn from. */
@@ -29,43 +30,39 @@ function timeLaunch(app: AppWindow): Promise<number> {
   });
 }
 
-async function timeTabs(app: AppWindow) {
-  return {
-    library: await timeTab(app, 'Records', '.dl .k-list-row'),
-    bank: await timeTab(app, 'Bank', '.txn-row'),
-  };
-}
-
 async function measurePlain(app: AppWindow) {
   const launch = await timeLaunch(app);
-  return { launch, ...(await timeTabs(app)), memory: memoryNow(app) };
+  return { launch, tabs: await timeTabs(app), memory: memoryNow(app) };
 }
 
 async function measureLarge(app: AppWindow) {
   growCompany(app.userData, app.sandbox);
+  const [launchedAt, logBefore] = [performance.now(), app.logText().length];
   const launch = await timeLaunch(app);
   await pause(WATCHED_MS - launch);
-  await untilRested(app, LONG_REST_SECONDS);
-  const memory = memoryNow(app);
   const pauses = {
     time: longest(readings(app, 'pause'), WATCHED_MS),
     work: longest(readings(app, 'work'), WATCHED_MS),
   };
+  const vault = await firstVersion(app, launchedAt, logBefore);
+  await untilRested(app, LONG_REST_SECONDS);
+  const memory = memoryNow(app);
   const pausesBefore = readings(app, 'pause').length;
   const tabs = await timeTabs(app);
   const { mcId } = await companiesOn(app);
   const change = await changeOneStatus(app, mcId);
   const budget = await timeBudget(app, mcId);
+  const provisioning = await timeProvisioning(app, mcId);
   const laterPause = longest(readings(app, 'pause').slice(pausesBefore));
-  return { launch, memory, pauses, laterPause, ...tabs, change, budget };
+  return { launch, memory, pauses, laterPause, vault, tabs, change, budget, provisioning };
 }
 
 export const run: Benchmark = async (): Promise<Figure[]> => {
   const build = await bundleForThisRun();
   const plain = await withApp(build, measurePlain);
   const large = await withApp(build, measureLarge);
-  const provisioning = await withApp(build, measureProvisioning);
-  const beside = (what: keyof typeof plain, per = 1) => ({
+  const { provisioning, vault } = large;
+  const beside = (what: 'launch' | 'memory', per = 1) => ({
     value: large[what] / per,
     floor: { name: 'the plain demo', value: plain[what] / per },
   });
@@ -79,21 +76,33 @@ export const run: Benchmark = async (): Promise<Figure[]> => {
     floor: { name: 'its reads', value: reads },
     target: { atMost: reads + DRAWING_MS },
   });
+  const tabs = [...large.tabs].map(([name, value]) => ({
+    name: `${name}, from click to figures`,
+    value,
+    floor: { name: 'the plain demo', value: plain.tabs.get(name) ?? Number.NaN },
+    target: { atMost: 500 },
+  }));
   return [
-    { name: 'launch to a usable window', ...beside('launch'), target: { atMost: 2500 } },
-    { name: 'the longest pause in the first two minutes', value: large.pauses.time, target: { atMost: 250 } },
+    { name: 'launch to a usable window', ...beside('launch'), target: { atMost: 1800 } },
+    { name: 'the longest pause in the first two minutes', value: large.pauses.time, target: { atMost: 150 } },
     { name: 'the most processor time in one pause', value: large.pauses.work },
     { name: "the core's memory at rest", ...beside('memory', MEGABYTE), unit: 'MB', target: { atMost: 400 } },
-    { name: 'the Bank tab, from click to rows', ...beside('bank'), target: { atMost: 500 } },
-    { name: 'the library, from click to rows', ...beside('library'), target: { atMost: 1000 } },
+    {
+      name: "the vault's first version, with the owner's view",
+      value: vault.ms / SECOND_MS,
+      unit: 's',
+      floor: { name: 'the pace of its uploads', value: vault.paced / SECOND_MS },
+    },
+    { name: 'the longest pause until then', value: vault.longestPause, target: { atMost: 150 } },
+    { name: 'the most memory until then', value: vault.mostMemory, unit: 'MB' },
+    ...tabs,
     { name: 'a changed status shows on its row', value: large.change.ms },
     { name: 'other rows repainted by it', value: large.change.otherRows, unit: 'rows', target: { atMost: 0 } },
     { name: 'the budget, from click to its months', ...ofBudget('open') },
     { name: 'a month of the budget, from click to its days', ...ofBudget('month') },
     { name: "the budget's grid, from click to cells", ...ofBudget('grid') },
-    { name: 'provisioning, from click to its tiles', ...drawn(provisioning.home, provisioning.homeReads) },
     { name: '2,000 orders, from click to rows', ...drawn(provisioning.orders, provisioning.orderReads) },
     { name: '3,000 items of stock, from click to rows', ...drawn(provisioning.stock, provisioning.stockReads) },
-    { name: 'the longest pause while using those screens', value: large.laterPause },
+    { name: 'the longest pause while using those screens', value: large.laterPause, target: { atMost: 150 } },
   ];
 };

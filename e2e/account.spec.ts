@@ -86,6 +86,7 @@ test('a new account ends at its welcome, after a sign-in in the browser was call
   await shellBooted(app);
   await expect(page.locator('#tc-account')).toBeVisible();
   await expect(page.locator('#tc-nav')).toContainText('No companies yet');
+  await expect(page.locator('#tc-main')).toContainText(`once one of its managers invites ${email}`);
 });
 
 test('the rooms show live data, another device is signed out, and removed data comes back', async ({ openDemo }) => {

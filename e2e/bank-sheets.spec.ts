@@ -164,7 +164,7 @@ test('the Revolut guide runs to its end, and the phone’s ask for that bank is 
   await expect(page.locator('#bank-access-asks')).toContainText('asks for Revolut access');
   await press(page, 'Not now');
   await expect(page.locator('#bank-access-asks')).toBeHidden();
-  expect(ask.state).toBe('cancelled');
+  await expect.poll(() => ask.state).toBe('cancelled');
 });
 
 test('a bank added first goes when its login is left, and otherwise joins its holder’s company', async ({

@@ -28,16 +28,16 @@ test('a budget by category is filled from history, split by month, and opens the
   await expect(status(page)).toContainText(/^Suggested \d+ budget lines? from/);
   await expect(annual(page, RENT)).toHaveValue('1,000');
 
-  // The first save paints the table again while the second figure is half typed.
+  // The first save paints the table again while the second figure is half typed. No suggestion is so odd a sum.
   await annual(page, RENT).fill('1200');
-  await annual(page, FEES).fill('40');
+  await annual(page, FEES).fill('41');
   await expect(status(page)).toHaveText(`Budget for ${RENT} set to €1,200.00`);
   await expect(page.locator('.fb-body:not([aria-busy])')).toBeVisible();
-  await annual(page, FEES).pressSequentially('0');
+  await annual(page, FEES).pressSequentially('7');
   await annual(page, FEES).press('Enter');
-  await expect(status(page)).toHaveText(`Budget for ${FEES} set to €400.00`);
+  await expect(status(page)).toHaveText(`Budget for ${FEES} set to €417.00`);
   await expect(annual(page, RENT)).toHaveValue('1,200');
-  await expect(annual(page, FEES)).toHaveValue('400');
+  await expect(annual(page, FEES)).toHaveValue('417');
 
   await annual(page, RENT).fill('-5');
   await annual(page, RENT).press('Enter');

@@ -99,8 +99,10 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
   await expect(sofia.page.locator('.b2-line small')).toHaveText(['O04', 'O06']);
   await expect(sofia.page.locator('.b2').getByRole('tab')).toHaveCount(0);
   await button(sofia.page, 'Ask to move…').click();
-  await sofia.page.getByLabel('From', { exact: true }).selectOption({ index: 1 });
-  await sofia.page.getByLabel('To', { exact: true }).selectOption({ index: 0 });
+  // On some days of the year the linen on order leaves nothing on the second line.
+  const isSpent = await sofia.page.locator('.b2-line', { hasText: 'O06' }).getByText(/^Over/).isVisible();
+  await sofia.page.getByLabel('From', { exact: true }).selectOption({ index: isSpent ? 0 : 1 });
+  await sofia.page.getByLabel('To', { exact: true }).selectOption({ index: isSpent ? 1 : 0 });
   await sofia.page.getByLabel('Amount').fill('20');
   await sofia.page.getByLabel('Reason').fill('More tonic');
   await button(sofia.page, 'Move money').click();

@@ -31,7 +31,9 @@ test('Aurelia’s report agrees with her ledger and with the service, and her se
   });
   const spentOn = (category: string) =>
     Math.round(100 * sumBy(transfers, (txn) => (txn.category === category && txn.amount < 0 ? -txn.amount : 0)));
-  expect(report.totals.unaccounted_minor).toBe(spentOn('Cash & ATM'));
+  // What went into a cash box is no longer apart: it is spent there.
+  const drawn = async () => (await bridge.cashAtm(mcId)).filter(({ on }) => on.startsWith(String(year)));
+  await expect.poll(async () => sumBy(await drawn(), ({ minor }) => minor)).toBe(report.totals.unaccounted_minor);
   // The first premium is paid in mid-January, and the first charter is in May.
   if (month > 5) expect(line('O01')?.apa_minor).toBeGreaterThan(0);
   // A charter’s fuel counts against its advance from the day its bill is approved; the ledger knows what was paid.

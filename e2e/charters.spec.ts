@@ -1,4 +1,5 @@
 import { expect, type Page } from '@playwright/test';
+import { invoicingState } from '#sandbox/network/invoicing/store';
 import { NETWORK_URL } from '#shared/addresses';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
@@ -8,7 +9,10 @@ import { openBudget, proposeFirstTime } from '#testing/window/budget';
 import { endLately, openCharter } from '#testing/window/charters';
 import { openProvisioning } from '#testing/window/provisioning';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+/** How far a charter is overspent depends on what was paid on its days. */
+const TOP_UP = /^Ask for €[\d,]+$/;
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
 
 test('a charter’s advance is closed: statement, acknowledgement and a refund in To Pay', async ({ openDemo }) => {
@@ -66,19 +70,23 @@ test('a late bill is settled by a second statement, and an overspent charter by 
 
   await openCharter(app, 'Castellane party');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('APA top-up · Castellane party');
-  await expect(button(page, 'Ask for €1,115')).toBeEnabled();
+  await expect(button(page, TOP_UP)).toBeEnabled();
 });
 
 test('a charterer is invoiced for what a close leaves due, and for more during the charter', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'manager' });
+  const { app, mcId } = await openDemo({ as: 'manager' });
   const { page } = app;
   await openCharter(app, 'Castellane party');
-  await button(page, 'Ask for €1,115').click();
+  await button(page, TOP_UP).click();
   await button(page, 'Create and send').click();
   await expect(toast(page, / sent with its pay request · QZ-/)).toBeVisible();
   await openCharter(app, 'Castellane party');
   await expect(page.getByText(/ is made$/)).toBeVisible();
-  await expect(button(page, 'Ask for €1,115')).toBeDisabled();
+  await expect(button(page, TOP_UP)).toBeDisabled();
+  const { lastId } = invoicingState(app.sandbox.network);
+  expect(await app.bridge.invCancel(mcId, lastId, 'The wrong broker')).toMatchObject({ ok: true });
+  await openCharter(app, 'Castellane party');
+  await expect(button(page, TOP_UP)).toBeEnabled();
 
   await openProvisioning(app, { params: { view: 'trips' } });
   await button(page, 'Ask for an APA top-up…').click();

@@ -248,6 +248,7 @@ test('without the import’s window, a Dext export is gone through on a sheet', 
   const { dext } = await todaysExports();
   const open = () => press(page, 'Import invoices and receipts — from Dext or another platform');
   await open();
+  await expect(page.locator('#inv-import:not([aria-busy])')).toBeVisible();
   const sheet = page.getByRole('dialog', { name: 'Import Dext export' });
   await expect(sheet).toBeHidden();
 

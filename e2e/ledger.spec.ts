@@ -11,8 +11,11 @@ test('the ledger pages as it is scrolled, and its filters narrow it under the ty
   const { page } = (await openDemo({ tab: 'bank' })).app;
   const rows = page.locator('.txn-row');
   await expect(rows).toHaveCount(100);
-  await page.locator('.txn-foot').scrollIntoViewIfNeeded();
-  await expect.poll(() => rows.count()).toBeGreaterThan(100);
+  // A repaint can take the foot away while it is scrolled to.
+  await expect(async () => {
+    await page.locator('.txn-foot').scrollIntoViewIfNeeded();
+    expect(await rows.count()).toBeGreaterThan(100);
+  }).toPass();
   const days = await page.locator('.txn-day').allTextContents();
   expect(new Set(days).size).toBe(days.length);
 

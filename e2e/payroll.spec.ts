@@ -43,6 +43,10 @@ test('a contract is read, blocked until its pack is verified, corrected, issued 
   await press(row, 'Edit');
   await form.getByLabel('Basis').selectOption('net');
   await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('€3,000.00');
+  // Typed, and "Add" forgotten.
+  await form.getByLabel('Recurring deductions from net: label').fill('Loan');
+  await form.getByLabel('Recurring deductions from net: amount').fill('100');
+  await expect(form.getByRole('region', { name: 'Payslip preview' })).toContainText('Contractual deductions');
   await press(form, 'Cancel');
   await showTab(page, 'Pay runs');
   await press(page, 'Compute run');

@@ -1,6 +1,7 @@
 import { expect } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
+import { charterOf } from '#testing/window/charters';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 import { checkCatalogue } from '#testing/window/provisioning-import';
 
@@ -86,8 +87,10 @@ test('the manager approves a count, and reads at once what became of it', async 
 });
 
 test('an allergy shows on the sheets and on the order at once', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'chef', tab: 'provisioning', params: { view: 'prefs' } });
+  const { app } = await openDemo({ as: 'chef' });
   const { page } = app;
+  // Another charter may be under way.
+  await openProvisioning(app, { params: { view: 'prefs', period: charterOf(app, 'Lindqvist family').qzid } });
   await page.getByRole('button', { name: 'Add a guest’s sheet…' }).click();
   const sheet = page.getByRole('dialog', { name: 'Add a guest’s sheet' });
   await sheet.getByLabel('Label').fill('Guest 5');

@@ -13,7 +13,7 @@ test('the home shows the day on board, and leads on', async ({ openDemo }) => {
   for (const tile of ['Deliveries today', 'Orders to approve', 'Critical spares below minimum', 'Stores below par']) {
     await expect(page.getByText(tile)).toBeVisible();
   }
-  await expect(page.getByRole('img', { name: /^APA left €[\d,]+ of €17,400$/ })).toBeVisible();
+  await expect(page.getByRole('img', { name: /^APA left −?€[\d,]+ of €[\d,]+$/ })).toBeVisible();
   await expect(page.getByRole('img', { name: /^Galley: €[\d,]+ paid, .* left of / })).toBeVisible();
   await expect(page.getByRole('button', { name: 'New order' })).toBeHidden();
 

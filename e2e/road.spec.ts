@@ -115,10 +115,14 @@ test('the whole road, from signing in to seeing all of it on another computer', 
 
   await test.step('she drops the missing invoice on its payment', async () => {
     const { name, pdf } = post.missingInvoice;
-    // The bank's first answers redraw the ledger, and a row that is replaced under the file does not get it.
+    const complete = documentsOf(operator, '-€1,864.40').filter({ hasText: 'Complete' });
+    const relink = operator.page.getByRole('button', { name: 'Re-link' });
+    // The bank's first answers redraw the ledger. A row that moves under the file loses it, or leaves it to another row.
     await expect(async () => {
       await operator.drop(ledgerRow(operator.page, '-€1,864.40'), operator.file(name, pdf));
-      await expect(documentsOf(operator, '-€1,864.40')).toContainText('Complete', { timeout: 20_000 });
+      await expect(complete.or(relink)).toBeVisible({ timeout: 20_000 });
+      if (await relink.isVisible()) await relink.click();
+      await expect(complete).toBeVisible({ timeout: 20_000 });
     }).toPass();
   });
 

@@ -50,6 +50,10 @@ test('the owner approves from their home, and the operator sends it from theirs'
   await expect(paymentSheet(desk.page).getByText('Sent to the bank')).toBeVisible();
   await press(desk.page, 'Done');
   await expect(toPay).not.toContainText('Bluewater');
+  // The Bank tab was never opened, and the ledger has the payment all the same.
+  const mcId = await companyId(desk, 'aurelia');
+  const newest = async () => (await desk.bridge.bankStoredTransactions(mcId, { limit: 1 })).transfers[0]?.amount;
+  await expect.poll(newest).toBe(-12_400);
 });
 
 test('the operator’s list of companies outlasts a restart, which the next visit counts from', async ({ openDemo }) => {

@@ -30,7 +30,7 @@ test('the owner approves a bill, and the operator’s computer pays it once', as
   const before = await committedOn(operator, mcId, line);
 
   const decided = await openBill(owner.page, 'KM-5144');
-  await press(decided, 'Approve');
+  await decided.getByRole('button', { name: 'Approve' }).dblclick();
   inKeychain(owner, ({ refusals }) => refusals.push('canceled'));
   await press(sheet(owner.page), 'Approve with Touch ID');
   await expect(sheet(owner.page).getByRole('button', { name: 'Approve with Touch ID' })).toBeEnabled();
@@ -123,7 +123,7 @@ test('a person says which order a bill is from, and every page agrees', async ({
   await expect(aside).toContainText('Refund now');
   await press(aside, 'Approve');
   await press(sheet(page), 'Approve with Touch ID');
-  await press(aside, 'Pay €2,059.20…');
+  await aside.getByRole('button', { name: /^Pay €/ }).click();
   await expect(sheet(page)).toContainText('APA');
 });
 

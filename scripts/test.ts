@@ -1,6 +1,7 @@
 /** `npm test` runs every check, also after one has failed, and ends with the list of those that did. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { keepDayOfTheChecks } from '#testing/as-of';
 import { ROOT } from './lib/bundle';
 
 type Checks = Record<string, [command: string, ...args: string[]]>;
@@ -36,6 +37,7 @@ async function inTurn(checks: Checks): Promise<[string, boolean][]> {
   return outcomes;
 }
 
+keepDayOfTheChecks();
 const results = (await Promise.all(LANES.map(inTurn))).flat();
 results.push(...(await inTurn(JOURNEYS)));
 

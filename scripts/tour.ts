@@ -7,6 +7,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
+import type { Size } from '#host/host';
 import type { DemoPersonName } from '#sandbox/demo/people';
 import { seedDemo } from '#sandbox/demo/seed';
 import { startSandbox } from '#sandbox/sandbox';
@@ -22,18 +23,30 @@ const STOPS = join(ROOT, 'e2e/tour');
 const PICTURES = join(LOCAL, 'tour');
 const THEMES = { night: 'dark', day: 'light' };
 
-/** The stops that the README shows, each in one theme. */
+/** The stops that the README shows, each in one theme. A person finds each of them in the demo as it opens. */
 const README_PICTURES: Record<string, keyof typeof THEMES> = {
   'bank/tab': 'night',
-  'ledger/drawer': 'day',
-  'documents/review': 'day',
+  'role-homes/fleet': 'day',
+  'dashboard/vessel': 'night',
+  'ledger/drawer': 'night',
   'to-pay/board': 'day',
-  'tax/vat': 'day',
+  'to-pay/records': 'day',
+  'tax/vat': 'night',
+  'budget/overview': 'night',
+  'cash/forecast': 'day',
+  'provisioning/home': 'day',
+  'payroll/runs': 'night',
+  'vessel/yacht': 'day',
+  'vessel/voyage': 'night',
+  'invoicing/list': 'day',
+  'ask/by-category': 'night',
 };
+/** Small enough to be read in the README's two columns. */
+const README_VIEW = { width: 1440, height: 900 };
 /** Lets the window grow with its screen, which otherwise scrolls within it. */
 const WHOLE_SCREEN = 'html, body { height: auto; min-height: 100vh } body.shell, .tc-module { overflow: visible }';
-/** Small print stays sharp, at less than half the size of the PNG. */
-const WEBP_QUALITY = 90;
+/** Small print stays sharp. */
+const WEBP_QUALITY = 75;
 
 const { values, positionals } = parseArgs({
   options: { small: { type: 'boolean' }, readme: { type: 'boolean' } },
@@ -71,13 +84,14 @@ async function keepForReadme(stop: Stop, picture: Buffer): Promise<void> {
 async function shoot(app: AppWindow, stop: Stop): Promise<void> {
   await app.open('shell');
   const page = (await stop.go(app)) ?? app.page;
-  const style = `${values.readme ? '.toast { display: none }' : ''} ${stop.fullPage ? WHOLE_SCREEN : ''}`;
+  const fullPage = stop.fullPage && !values.readme;
+  const style = `${values.readme ? '.toast { display: none }' : ''} ${fullPage ? WHOLE_SCREEN : ''}`;
   for (const [theme, resolved] of Object.entries(THEMES)) {
     await page.evaluate((value) => document.documentElement.setAttribute('data-theme-resolved', value), resolved);
     // A map is built again for each theme.
     await page.locator('.vy-map[aria-busy="true"]:visible').waitFor({ state: 'detached' });
     const path = join(PICTURES, `${stop.name}${values.small ? '-small' : ''}-${theme}.png`);
-    const picture = await page.screenshot({ path, animations: 'disabled', fullPage: stop.fullPage, style });
+    const picture = await page.screenshot({ path, animations: 'disabled', fullPage, style });
     console.log(relative(ROOT, path));
     if (values.readme && README_PICTURES[stop.name] === theme) await keepForReadme(stop, picture);
   }
@@ -96,12 +110,16 @@ async function visit(app: AppWindow, stops: Stop[], failures: string[]): Promise
   }
 }
 
+function viewSize(): Size {
+  if (values.readme) return README_VIEW;
+  return values.small ? SMALLEST_VIEW : LARGEST_VIEW;
+}
+
 /** Visits one person's stops on a demo of their own; null is nobody, signed out. */
 async function walkAs(as: DemoPersonName | null, build: string, stops: Stop[]): Promise<string[]> {
   const sandbox = await startSandbox();
   const computer = as ? await loadDemo(build, sandbox, as) : undefined;
-  const view = values.small ? SMALLEST_VIEW : LARGEST_VIEW;
-  const app = new AppWindow(build, sandbox, { as: as ?? undefined, view, computer, env: stops[0]?.env });
+  const app = new AppWindow(build, sandbox, { as: as ?? undefined, view: viewSize(), computer, env: stops[0]?.env });
   const failures: string[] = [];
   try {
     await seedDemo(sandbox);

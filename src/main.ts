@@ -1,4 +1,4 @@
-import { launch } from '#core/app/startup';
+import { launch } from '#core/app/launch';
 import { setHost } from '#core/base/host';
 import { createChromiumHost } from '#host/chromium';
 

@@ -1,6 +1,7 @@
 /** One run of the real core on a test host. The test harness, a second device and the benchmarks all start it here. */
 import http from 'node:http';
-import { startCore, stopCore } from '#core/app/startup';
+import { startCore } from '#core/app/startup';
+import { stopCore } from '#core/app/stop';
 import { setHost } from '#core/base/host';
 import { TestHost } from './host';
 import type { TestPageWindow } from './host-windows';

@@ -150,6 +150,7 @@ export class TestHost implements Desktop.Host {
 
   #createApp(folder: string): Desktop.App {
     let userData = join(folder, 'userData');
+    const made = new Set<string>();
     return {
       version: manifest.version,
       // The same on every machine, so that a test of what only macOS does must ask for it.
@@ -159,7 +160,8 @@ export class TestHost implements Desktop.Host {
       setIdentifier() {},
       path(name) {
         const path = name === 'userData' ? userData : join(folder, name);
-        mkdirSync(path, { recursive: true });
+        if (!made.has(path)) mkdirSync(path, { recursive: true });
+        made.add(path);
         return path;
       },
       setUserDataPath(path) {

@@ -9,7 +9,7 @@ import { timeClick, timeTab } from './screens';
 export async function timeBudget(app: AppWindow, mcId: number) {
   const { bridge, page } = app;
   const { year } = dayParts(localDay());
-  const open = await timeTab(app, 'Budget', '.b2-column');
+  const open = await timeTab(app, 'Budget');
   const month = await timeClick(page.locator('.b2-column.b2-now'), '.b2-zoom-table');
   const grid = await timeClick(page.getByRole('tab', { name: 'Grid' }), '.b2-heat');
 

@@ -2,6 +2,7 @@
  * Grows the demo's yacht to a large company, by repeating its real rows and papers under new numbers and dates.
  * The copies are sorted, read, linked and published. Left for the launch to do: the documents' VAT answers, the splits
  * by their lines with their log entries, the files' hashes, and the first version of the vault that holds them.
+ * Her budget and her crew are the demo's own.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -22,6 +23,10 @@ import { isOneOf } from '#shared/values';
 
 const TRANSACTIONS = 100_000;
 const DOCUMENTS = 10_000;
+const ORDERS = 2000;
+const ITEMS = 3000;
+/** The demo has one month of her track. */
+const MONTHS_AT_SEA = 6;
 
 const COMPANY_UID = DEMO_COMPANIES.aurelia.uid;
 const ROWS_A_DAY = 50;
@@ -34,6 +39,12 @@ type Connection = Database.Database;
 interface Bank {
   mcId: number;
   bankId: string;
+}
+
+interface OrderRow {
+  qzid: string;
+  number: string;
+  body: string;
 }
 
 interface Paper {
@@ -164,6 +175,29 @@ function markPublished(database: Connection, mcId: number): void {
   `);
 }
 
+/** The new items have never been counted. */
+function repeatProvisioning(database: Connection): void {
+  const orders = database.prepare<[], OrderRow>('SELECT * FROM prov_orders WHERE deleted_at IS NULL').all();
+  const items = database.prepare<[], object>('SELECT * FROM prov_items WHERE deleted_at IS NULL').all();
+  const addOrder = inserter<OrderRow>(database, 'prov_orders');
+  const addItem = inserter(database, 'prov_items');
+  const qzid = () => `qz:prov:${randomUUID()}`;
+  for (let index = orders.length; index < ORDERS; index++) {
+    const order = inTurn(orders, index);
+    const number = `AUR-OLD-${index}`;
+    addOrder({ ...order, qzid: qzid(), number, body: JSON.stringify({ ...JSON.parse(order.body), number }) });
+  }
+  for (let index = items.length; index < ITEMS; index++) addItem({ ...inTurn(items, index), qzid: qzid() });
+}
+
+function repeatTrack(database: Connection): void {
+  const columns = 'managed_client_id, mmsi, lat, lon, sog, cog, nav_status, source';
+  const add = database.prepare(`INSERT OR IGNORE INTO vessel_positions (${columns}, ts)
+    SELECT ${columns}, strftime('%Y-%m-%dT%H:%M:%fZ', ts, ?) FROM vessel_positions WHERE ts >= ?`);
+  const month = addDays(localDay(), -30);
+  for (let earlier = 1; earlier < MONTHS_AT_SEA; earlier++) add.run(`-${earlier * 30} days`, month);
+}
+
 /** Works on the folder of an app that is not running. */
 export function growCompany(userData: string, sandbox: Sandbox): void {
   const database = new Database(join(userData, 'quendrill.db'));
@@ -176,6 +210,8 @@ export function growCompany(userData: string, sandbox: Sandbox): void {
     database.transaction(() => {
       repeatBooks(database, sandbox, bank);
       markPublished(database, bank.mcId);
+      repeatProvisioning(database);
+      repeatTrack(database);
     })();
   } finally {
     database.close();

@@ -8,11 +8,31 @@ import { untilRested } from './readings';
 const AFTERMATH_MS = 3000;
 const REST_SECONDS = 3;
 
-/** From the click on a tab to the first frame that shows one of its rows. */
-export async function timeTab(app: AppWindow, name: string, rowSelector: string): Promise<number> {
-  await openTab(app, { tab: 'topay' });
+/** Each of the yacht's tabs that has figures, with one of them. */
+const TABS = new Map([
+  ['Overview', '.db-figures'],
+  ['Bank', '.txn-row'],
+  ['To Pay', '#tc-body .k-list-row'],
+  ['Invoices', '#tc-body .k-figure-value'],
+  ['Provisioning', '.p6-tiles'],
+  ['Records', '.dl .k-list-row'],
+  ['VAT & tax', '#tc-body .k-amount'],
+  ['Budget', '.b2-column'],
+  ['Payroll', '#tc-body .k-tab-count'],
+  ['Statements', '#tc-body .k-list-row'],
+  ['The yacht', '.yp-where'],
+  ['Voyage', '.vy-days'],
+  ['People', '#tc-body .k-list-end'],
+  ['Structure', '#tc-body .k-amount'],
+  ['Assets', '#tc-body .k-amount'],
+  ['Settings', '#tc-body .k-facts'],
+]);
+
+/** From the click on a tab to the first frame that shows its figures. */
+export async function timeTab(app: AppWindow, name: string): Promise<number> {
+  await openTab(app, { tab: 'ask' });
   await untilRested(app, REST_SECONDS);
-  return timeClick(app.page.locator('.tcn-tab .tcn-name').getByText(name, { exact: true }), rowSelector);
+  return timeClick(app.page.locator('.tcn-tab .tcn-name').getByText(name, { exact: true }), TABS.get(name) ?? '');
 }
 
 /** From a click to the first frame that shows what it asked for. */
@@ -26,6 +46,12 @@ export function timeClick(control: Locator, rowSelector: string): Promise<number
     await new Promise(requestAnimationFrame);
     return performance.now() - start;
   }, rowSelector);
+}
+
+export async function timeTabs(app: AppWindow): Promise<Map<string, number>> {
+  const times = new Map<string, number>();
+  for (const name of TABS.keys()) times.set(name, await timeTab(app, name));
+  return times;
 }
 
 /** Collects the transfer id of each row that is touched, and "list" when the list itself is. */

@@ -1,4 +1,5 @@
 import { dayParts, localDay } from '#shared/days';
+import { AURELIA } from '#testing/sync-log';
 import type { AppWindow } from '#testing/window/app';
 import { budgetDrawn, draftBoreasYear, openBudget } from '#testing/window/budget';
 import type { Stop } from '#testing/window/tour';
@@ -7,6 +8,15 @@ async function openLine({ page }: AppWindow, name: string): Promise<void> {
   await page.locator('.b2 tr[aria-expanded]', { hasText: name }).first().click();
   await page.locator('.b2-drawer:not(:has-text("Reading"))').waitFor();
   await page.evaluate(() => document.querySelector('.b2-drawer')?.scrollIntoView());
+}
+
+/** In the demo the captain has written every note that a planned line needs. */
+function removeNotes({ sandbox: { network } }: AppWindow): void {
+  const { lines } = network.budget.year(AURELIA, dayParts(localDay()).year);
+  for (const { qzid, body } of lines) {
+    if (body.bucket === 'planned' && body.variance_note)
+      network.budget.write(AURELIA, 'rec.budget_line', qzid, { ...body, variance_note: null });
+  }
 }
 
 export const stops: Stop[] = [
@@ -30,9 +40,10 @@ export const stops: Stop[] = [
     name: 'note-sheet',
     as: 'captain',
     async go(app) {
+      removeNotes(app);
+      await app.bridge.syncLogNow(null);
       await openBudget(app, { params: { view: 'planned' } });
-      await openLine(app, 'P10');
-      await app.page.getByRole('button', { name: 'Add a note…' }).first().dispatchEvent('click');
+      await app.page.getByRole('button', { name: 'Add a note…' }).first().click();
     },
   },
   {

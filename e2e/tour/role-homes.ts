@@ -49,7 +49,14 @@ export const stops: Stop[] = [
       await app.page.getByRole('radio', { name: 'List' }).click();
     },
   },
-  home('fleet', 'manager', 'Money in banks'),
+  {
+    name: 'fleet',
+    as: 'manager',
+    async go(app) {
+      await openTab(app, { company: null });
+      await app.page.getByText('To pay across the fleet').waitFor();
+    },
+  },
   home('fleet-needs', 'manager', 'Needs someone today'),
   {
     name: 'fleet-assign',

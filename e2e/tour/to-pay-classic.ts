@@ -72,13 +72,6 @@ export const stops: Stop[] = [
     },
   },
   {
-    name: 'records',
-    async go(app) {
-      await openTab(app, { tab: 'records' });
-      await app.page.locator('.dl-day').first().waitFor();
-    },
-  },
-  {
     name: 'incoming',
     async go(app) {
       await openClassic(app);

@@ -48,4 +48,11 @@ export const stops: Stop[] = [
       await app.page.getByText('owes you').first().waitFor();
     },
   },
+  {
+    name: 'records',
+    async go(app) {
+      await openTab(app, { tab: 'records' });
+      await app.page.locator('.dl-day').first().waitFor();
+    },
+  },
 ];

@@ -7,7 +7,8 @@ import { chooseDays, mapDrawn, openWithLiveMap, voyageDays } from '#testing/wind
 
 async function openPaidDay(app: AppWindow, company: 'aurelia' | 'boreas'): Promise<void> {
   await openTab(app, { company, tab: 'voyage' });
-  await chooseDays(app.page, addDays(localDay(), -40), localDay());
+  // The demo's payments of today may be later than now, when nobody knows yet where she is.
+  await chooseDays(app.page, addDays(localDay(), -41), addDays(localDay(), -1));
   await voyageDays(app.page).nth(40).waitFor();
   const hasPaid = () => app.page.locator('.vy-payment', { hasText: 'card' }).first().isVisible();
   for (let back = 0; back < 40 && !(await hasPaid()); back++) await app.page.keyboard.press('ArrowLeft');

@@ -3,7 +3,7 @@
  * The app loads this file as it stands, without a build, so it imports nothing but Node's own modules.
  */
 import { createHash, createPublicKey, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 
 export interface Keychain {
   /** Private keys are PEM texts. */
@@ -21,15 +21,30 @@ const USER_PRESENT_AND_VERIFIED = 0x05;
 const HAS_CREDENTIAL = 0x40;
 const ITEM_NOT_FOUND = -25300;
 
-/** Reads the keychain in `file`, lets `work` change it, and stores it. Tests steer the add-on with this. */
+const NEW_KEYCHAIN: Keychain = {
+  passkeys: [],
+  paymentKeys: {},
+  biometry: { touchId: true, enrolled: true },
+  refusals: [],
+  prompts: [],
+};
+
+/**
+ * Reads the keychain in `file`, lets `work` change it, and stores a change. Tests steer the add-on with this while the
+ * app uses it, so the file is replaced whole, and left alone by those who only look.
+ */
 export function withKeychain<Result>(file: string, work: (keychain: Keychain) => Result): Result {
-  const keychain: Keychain = existsSync(file)
-    ? JSON.parse(readFileSync(file, 'utf8'))
-    : { passkeys: [], paymentKeys: {}, biometry: { touchId: true, enrolled: true }, refusals: [], prompts: [] };
+  const stored = existsSync(file) ? readFileSync(file, 'utf8') : JSON.stringify(NEW_KEYCHAIN);
+  const keychain: Keychain = JSON.parse(stored);
   try {
     return work(keychain);
   } finally {
-    writeFileSync(file, JSON.stringify(keychain), { mode: 0o600 });
+    const changed = JSON.stringify(keychain);
+    if (changed !== stored) {
+      const draft = `${file}.${process.pid}`;
+      writeFileSync(draft, changed, { mode: 0o600 });
+      renameSync(draft, file);
+    }
   }
 }
 

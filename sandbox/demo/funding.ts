@@ -15,6 +15,13 @@ export function setAureliasFloor({ network }: Sandbox, floor_minor: number): voi
   network.syncLog.setRules(aurelia.uid, { ...rules, cash: { ...record(rules?.cash), floor_minor } });
 }
 
+/** As her confirmed VAT profile has it. The service's default is private use. */
+function setAureliasVatUse({ network }: Sandbox): void {
+  const { rules } = network.directory.company(aurelia.uid);
+  const vat = { kind: 'commercial', reclaim_bp: 10_000, source: 'operator' };
+  network.syncLog.setRules(aurelia.uid, { ...rules, budget: { ...record(rules?.budget), vat } });
+}
+
 /** Does something as of that morning. */
 export async function at<Result>({ network }: Sandbox, day: string, work: () => Result): Promise<Awaited<Result>> {
   const { clockSkewMs } = network;
@@ -66,6 +73,7 @@ export async function seedFunding(sandbox: Sandbox): Promise<string[]> {
   }
 
   setAureliasFloor(sandbox, FLOOR_MINOR);
+  setAureliasVatUse(sandbox);
   await pay(await ask(9_000_000, 8), 9_000_000);
   const dropped = await ask(6_000_000, 4);
   const reason = 'The yard moved its invoice to next month.';

@@ -1,6 +1,5 @@
 /** Logins, session tokens, and the one-time codes that confirm an action. */
 import { createHash, randomUUID } from 'node:crypto';
-import { setCookie } from 'hono/cookie';
 import { now } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
 import { type Api, type ApiContext, bodyOf, refuse } from './api';
@@ -11,6 +10,13 @@ export const CHANNELS = ['nativeApp', 'sms'];
 const CHALLENGE = 'plainOtp';
 const VERIFICATION_LIFE_MS = 5 * MINUTE_MS;
 
+/** A browser goes by the real time, which need not be the sandbox's, and so gets a cookie without an end. */
+function tokenCookie(context: ApiContext, token: string): string {
+  const isBrowser = context.req.header('sec-fetch-site') !== undefined;
+  const end = new Date(now() + 30 * MINUTE_MS).toUTCString();
+  return `COToken=${token}; Path=/; Secure${isBrowser ? '' : `; Expires=${end}`}`;
+}
+
 /** Goes first: every route added after it needs a session. */
 export function sessionRoutes(api: Api, portal: PortalState): void {
   const holdersOf = ({ req }: ApiContext) => holdersAt(portal, new URL(req.url).hostname);
@@ -18,9 +24,7 @@ export function sessionRoutes(api: Api, portal: PortalState): void {
   api.post('/token', (context) => {
     const holder = holdersOf(context).find(({ state }) => state.username === context.req.header('x-username'));
     const token = checkLogin(context, holder).openSession();
-    // An end in place of an age, which a browser would count from its own time and not from the sandbox's.
-    setCookie(context, 'COToken', token, { path: '/', secure: true, expires: new Date(now() + 30 * MINUTE_MS) });
-    return context.json({ session: token }, 200, { 'X-Auth-Token': token });
+    return context.json({ session: token }, 200, { 'X-Auth-Token': token, 'Set-Cookie': tokenCookie(context, token) });
   });
 
   api.use(async (context, next) => {

@@ -1,6 +1,15 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
-import { type BuildOptions, build } from 'esbuild';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join, relative, resolve } from 'node:path';
+import { type BuildOptions, build, type Metafile } from 'esbuild';
 import manifest from '../../package.json' with { type: 'json' };
 
 export const ROOT = resolve(import.meta.dirname, '../..');
@@ -24,7 +33,7 @@ export interface BundleOptions {
   core?: string;
   /** The entries of other pages than the app's, by name. */
   pages?: Record<string, string>;
-  /** Sets the time of the core and the pages so far ahead. */
+  /** Sets the time of the core and the pages so far ahead, or back when negative. */
   leadMs?: number;
 }
 
@@ -33,7 +42,7 @@ const COMMON = { absWorkingDir: ROOT, bundle: true, logLevel: 'error' } satisfie
 /** Every chunk of a page begins with it, so it acts only the first time. */
 function timeBanner(leadMs = 0): BuildOptions {
   const js = `if (!Date.realNow) { Date.realNow = Date.now; Date.now = () => Date.realNow() + ${leadMs}; }`;
-  return leadMs > 0 ? { banner: { js } } : {};
+  return leadMs !== 0 ? { banner: { js } } : {};
 }
 
 /** Every folder under `src/pages` that has a `main.ts` is a page. */
@@ -49,14 +58,15 @@ function appPages(withDeveloperPages: boolean): Record<string, string> {
  * that an alias which leads nowhere fails the build.
  */
 function bundleCore(folder: string, { core = 'src/main.ts', packaged, leadMs }: BundleOptions): Promise<unknown> {
-  const outfile = join(folder, 'main.js');
   return build({
     ...COMMON,
     ...timeBanner(leadMs),
-    entryPoints: [core],
-    outfile,
+    entryPoints: [{ in: core, out: 'main' }],
+    outdir: folder,
     platform: 'node',
     format: 'esm',
+    // What `import()` names is a file of its own, read when it is first needed.
+    splitting: true,
     external: Object.keys(manifest.dependencies),
     // An installed app carries the key that its updates are checked with, and takes no other from whoever starts it.
     define: packaged ? { 'process.env.TOLVIK_UPDATE_KEY': JSON.stringify(process.env.TOLVIK_UPDATE_KEY ?? '') } : {},
@@ -81,9 +91,19 @@ function bundleHostScript(folder: string, name: string, entry: string): Promise<
   });
 }
 
+/** The chunks that a page's script cannot begin without. */
+function chunksOf(outputs: Metafile['outputs'], script: string, found = new Set<string>()): Set<string> {
+  for (const { kind, path } of outputs[script]?.imports ?? []) {
+    if (kind !== 'import-statement' || found.has(path)) continue;
+    found.add(path);
+    chunksOf(outputs, path, found);
+  }
+  return found;
+}
+
 /** What a page loads with `import()` becomes a chunk of its own. All of a page's styles land in its `main.css`. */
 async function bundlePages(folder: string, pages: Record<string, string>, leadMs?: number): Promise<void> {
-  await build({
+  const { metafile } = await build({
     ...COMMON,
     ...timeBanner(leadMs),
     entryPoints: Object.entries(pages).map(([name, entry]) => ({ in: entry, out: `${name}/main` })),
@@ -92,6 +112,7 @@ async function bundlePages(folder: string, pages: Record<string, string>, leadMs
     splitting: true,
     sourcemap: true,
     publicPath: '/',
+    metafile: true,
     chunkNames: 'chunks/[name]-[hash]',
     assetNames: 'assets/[name]-[hash]',
     loader: { '.woff': 'file', '.woff2': 'file', '.png': 'file', '.svg': 'file' },
@@ -100,7 +121,13 @@ async function bundlePages(folder: string, pages: Record<string, string>, leadMs
   copyFileSync(MAP_WORKER, join(folder, 'map-worker.js'));
   for (const [name, entry] of Object.entries(pages)) {
     const ownHtml = join(dirname(entry), 'index.html');
-    copyFileSync(existsSync(ownHtml) ? ownHtml : join(PAGES, 'shell/index.html'), join(folder, name, 'index.html'));
+    const html = readFileSync(existsSync(ownHtml) ? ownHtml : join(PAGES, 'shell/index.html'), 'utf8');
+    const chunks = chunksOf(metafile.outputs, relative(ROOT, join(folder, name, 'main.js')));
+    // They are fetched beside the script instead of once it has been read.
+    const preloads = [...chunks].map(
+      (path) => `<link rel="modulepreload" href="/${relative(folder, join(ROOT, path))}" />`,
+    );
+    writeFileSync(join(folder, name, 'index.html'), html.replace('</head>', `${preloads.join('')}</head>`));
     // The document links a stylesheet even when the page has no styles.
     writeFileSync(join(folder, name, 'main.css'), '', { flag: 'a' });
   }

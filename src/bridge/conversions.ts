@@ -7,7 +7,7 @@ const orNull = (value: unknown) => value ?? null;
 const orEmptyRecord = (value: unknown) => value ?? {};
 const orZero = (value: unknown) => value ?? 0;
 
-const CONVERSIONS: Record<string, Conversion> = {
+export const CONVERSIONS: Record<string, Conversion> = {
   badges: [0, exactlyTrue],
   inbox: [0, exactlyTrue],
   toPayView: [1, exactlyTrue],

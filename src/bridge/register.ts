@@ -9,6 +9,7 @@ import { errorText } from '#shared/errors';
 import { operationChannel } from './channels';
 import { emit } from './events';
 import { type Operations, operationTables, type Sender } from './operations';
+import { argumentsShown } from './shown-to';
 import { decodePageMessage, encode, encodeGreeting, type PageMessage } from './wire';
 
 /** Called once, at start-up, before any window opens. */
@@ -19,16 +20,16 @@ export function registerIpc(): void {
 
 export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
   const operations = tables.flatMap((table) => Object.entries(table));
-  const handlers = new Map<string, Operations[string]>();
+  const handlers = new Map<string, { name: string; handler: Operations[string] }>();
   for (const [name, handler] of operations) {
     if (handlers.has(operationChannel(name))) throw new Error(`The operation ${name} is registered twice.`);
-    handlers.set(operationChannel(name), handler);
+    handlers.set(operationChannel(name), { name, handler });
   }
 
   function run(sender: Sender, { channel, args }: PageMessage): unknown {
-    const handler = handlers.get(channel);
-    if (!handler) throw new Error(`This version of the app cannot answer "${channel}".`);
-    return Reflect.apply(handler, undefined, [sender, ...args]);
+    const operation = handlers.get(channel);
+    if (!operation) throw new Error(`This version of the app cannot answer "${channel}".`);
+    return Reflect.apply(operation.handler, undefined, [sender, ...argumentsShown(operation.name, args)]);
   }
 
   return {

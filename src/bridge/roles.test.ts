@@ -16,8 +16,11 @@ import { addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
 import { insertRow } from '#testing/fixtures/store';
+import { parameterNames, soundCalls } from '#testing/junk/calls';
+import { outcomeOf } from '#testing/junk/faults';
 import { walletAccount } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
+import { type Operations, operationTables } from './operations';
 
 const SEATS = ['owner', 'manager', 'operator', 'captain', 'accountant', 'chef', 'deckhand'] as const;
 type Seat = (typeof SEATS)[number];
@@ -60,7 +63,7 @@ async function startSeat(as: Seat) {
   const askedRecord = text(paymentRecordIdOf({ id: asked.id, managed_client_id: mcId, idempotency_key: 'asked' }));
   const ids = { id: mcId, bill, client, run, payslip: payslips[0]?.id ?? 0, payment: payment.id, askedRecord };
   const { uid: colleague } = sandbox.network.directory.membership(DEMO_PEOPLE.crew, DEMO_COMPANIES.aurelia);
-  return { bridge, clock, crewKey: `emp:${employeeId}`, colleague, ...ids };
+  return { core, bridge, clock, crewKey: `emp:${employeeId}`, colleague, ...ids };
 }
 
 type SeatWorld = Awaited<ReturnType<typeof startSeat>>;
@@ -179,6 +182,12 @@ const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
   { what: 'the spending', pattern: SPENT.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
   { what: 'the VAT', pattern: VAT.pattern, seats: ALL_BUT_CREW, calls: DASHBOARDS },
   {
+    what: 'the VAT run to prepare',
+    pattern: /VAT run — prepare/,
+    seats: ALL_BUT_CREW,
+    calls: { dashboardSummary: ({ bridge, id }) => bridge.dashboardSummary(id) },
+  },
+  {
     what: 'the pay',
     pattern: PAY.pattern,
     seats: ASHORE,
@@ -202,6 +211,39 @@ test.for(SEATS)('the core shows the %s the money and the pay that the role may s
     }
   }
   expect(wrong).toEqual([]);
+});
+
+/** The crew share the Mac with those who may see it. */
+test('no operation shows a deckhand what it knows of the company’s accounts and payments', async () => {
+  const { core, bridge, id } = await startSeat('deckhand');
+  const sound = {
+    id,
+    ids: [id],
+    transferId: 't-1',
+    from: '2026-01-01',
+    to: '2026-12-31',
+    year: 2026,
+    period: '2026-06',
+  };
+  const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
+  const wrong: string[] = [];
+  for (const [name, handler] of operations.filter(
+    ([operation]) => !/^session|SignOut|delete|remove/i.test(operation),
+  )) {
+    const ask = (_sender: unknown, ...args: unknown[]) => Reflect.apply(Reflect.get(bridge, name), bridge, args);
+    const [args = []] = soundCalls(parameterNames(handler), [sound]);
+    const shown = JSON.stringify(await outcomeOf(core, ask, args));
+    if ([BALANCE, SPENT, VAT, PAY].some(({ pattern }) => pattern.test(shown))) wrong.push(name);
+  }
+  expect(wrong).toEqual([]);
+});
+
+test('whoever pays sees the accounts to pay from and what was paid, also where the rest is switched off', async () => {
+  const { bridge, clock, id, payment } = await startSeat('operator');
+  db().exec(`UPDATE account_access SET abilities = '["payments.execute"]'`);
+  expect(JSON.stringify(await clock.run(bridge.paymentSources(id)))).toMatch(BALANCE.pattern);
+  expect((await bridge.paymentList(id)).map((listed) => listed.id)).toContain(payment);
+  expect(await bridge.bankStoredTransactions(id)).toMatchObject({ total: 0 });
 });
 
 test('the read-only copy that a manager keeps of a company still shows its money, but no pay', async () => {

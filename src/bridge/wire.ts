@@ -3,6 +3,7 @@
  * texts; it needs to know nothing else about the bridge.
  */
 import { parse, stringify } from 'devalue';
+import { isRecord } from '#shared/values';
 import { packLongList, unpackLongList } from './long-lists';
 
 /** The name of the bridge object in a page's global scope. */
@@ -29,12 +30,17 @@ export interface PageLink {
   pathForFile(file: File): string;
 }
 
-// A byte array is often a window on a larger buffer that holds other data. Only its own bytes may cross.
 const REDUCERS = {
+  // A byte array is often a window on a larger buffer that holds other data. Only its own bytes may cross.
   Bytes: (value: unknown) =>
     value instanceof Uint8Array && value.byteLength !== value.buffer.byteLength && new Uint8Array(value),
+  // A colleague can choose the id under which something is counted. One such name must not keep the others from crossing.
+  Named: (value: unknown) =>
+    isRecord(value) &&
+    Object.hasOwn(value, '__proto__') &&
+    Object.fromEntries(Object.entries(value).filter(([name]) => name !== '__proto__')),
 };
-const REVIVERS = { Bytes: (bytes: Uint8Array) => bytes };
+const REVIVERS = { Bytes: (bytes: Uint8Array) => bytes, Named: (named: object) => named };
 
 /** Throws when the message holds anything but plain data, such as a function or an element. */
 export function encode(message: PageMessage | CoreMessage): string {

@@ -59,8 +59,8 @@ export function hasDayShape(value: unknown): value is string {
 /** Whether the value is written "YYYY-MM-DD" and names a day that exists. */
 export function isDay(value: unknown): value is string {
   if (!hasDayShape(value)) return false;
-  const start = dayStart(value);
-  return !Number.isNaN(start) && utcDay(start) === value;
+  // The 31st of a shorter month is read as a day of the next one. For no date at all this is NaN.
+  return new Date(dayStart(value)).getUTCDate() === Number(value.slice(-2));
 }
 
 /** Midnight UTC of the day in milliseconds since the epoch; NaN for a text that is no day. */
@@ -147,6 +147,11 @@ export function isoWeek(day: string): { year: number; week: number } {
   const thursday = addDays(mondayOf(day), 3);
   const { year } = dayParts(thursday);
   return { year, week: Math.floor(daysBetween(makeDay(year, 1, 1), thursday) / 7) + 1 };
+}
+
+/** "March", of a day or a month. */
+export function monthName(day: string): string {
+  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
 }
 
 /** "5 Mar 2026". A text that is no day is answered as it is. */

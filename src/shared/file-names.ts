@@ -6,6 +6,11 @@ export function withoutTimeStamp(storedName: string): string {
   return storedName.replace(TIME_STAMP, '');
 }
 
+/** Whether a file is known by the digest of its content alone, which tells a person nothing. */
+export function isNamedByDigest(storedName: string): boolean {
+  return DIGEST.test(withoutTimeStamp(storedName));
+}
+
 /** A stored document's name for a person: its copy is kept behind a time stamp, or under the digest of its content. */
 export function readableFileName(storedName: string): string {
   return withoutTimeStamp(storedName).replace(DIGEST, 'invoice');

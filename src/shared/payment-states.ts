@@ -50,6 +50,11 @@ export function isAppPayStatus(value: unknown): value is AppPayStatus {
   return isOneOf(value, APP_PAY_STATUSES);
 }
 
+/** Whether the bank has taken the payment. */
+export function isSent(status: AppPayStatus): boolean {
+  return status === 'executed' || status === 'posted';
+}
+
 export function isLivePayState(state: PayState): boolean {
   return !TERMINAL.includes(state);
 }

@@ -27,6 +27,10 @@ export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
+export function uncapitalize(text: string): string {
+  return text.charAt(0).toLowerCase() + text.slice(1);
+}
+
 /** "DEBIT_CARD_OUTGOING" reads "Debit Card Outgoing". */
 export function titleCase(words: string): string {
   return words

@@ -128,6 +128,8 @@ async function payRun(visit: Visit, mcId: number, period: string): Promise<void>
     if (outcome.status !== 'executed') throw new Error(`${draft.reference} was not paid: ${JSON.stringify(outcome)}`);
   }
   await visit.bridge.bankSyncHistory(mcId);
+  // The balances were last read before the last of these payments.
+  await visit.bridge.bankAccounts(mcId);
 }
 
 /** Aurelia's crew of six, with last month paid and this month's run a draft. */

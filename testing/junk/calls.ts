@@ -1,7 +1,11 @@
 /** The junk that a page might send, and the calls of one handler that are made of it. */
 import { join } from 'node:path';
 import { inspect } from 'node:util';
+import { uniqueBy } from '#shared/collections';
 import { isRecord, type JsonRecord } from '#shared/values';
+
+/** Where it is read as markup, it makes an element that no page of ours has. */
+export const MARKUP = '"><marquee>';
 
 /** No file of this name may come to be, wherever a path leads. */
 export const ESCAPED = 'escaped';
@@ -30,6 +34,7 @@ export function junkValues(outside: string): unknown[] {
     join(outside, `${ESCAPED}.pdf`),
     'constructor',
     `\0\ud83d'"%_`,
+    MARKUP,
     'x'.repeat(100_000),
     {},
     [null, [], {}],
@@ -72,6 +77,14 @@ export function junkCalls(names: string[], junk: unknown[], sound: JsonRecord): 
       isAimless: place === 0 && name in sound && !isRecord(sound[name]),
     }));
   });
+}
+
+/** The distinct calls with nothing but sound arguments. */
+export function soundCalls(names: string[], soundEach: JsonRecord[]): unknown[][] {
+  return uniqueBy(
+    soundEach.map((sound) => names.map((name) => sound[name])),
+    (args) => JSON.stringify(args),
+  );
 }
 
 export function describeCall(name: string, args: unknown[]): string {

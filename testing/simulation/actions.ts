@@ -1,25 +1,20 @@
 /** What people do, through the bridge as a page would. Each action tells the model, and answers what happened. */
-import { CATEGORIES } from '#shared/categories';
+import { headOfCategory, SPENDING_CATEGORIES } from '#shared/budget/heads';
+import type { CardOp } from '#shared/company/card/records';
+import { isOneOf } from '#shared/values';
+import { succeeded } from '#testing/fixtures/provisioning';
 import { readBank } from './banks';
+import { NEXT_YEAR } from './belongings';
+import { spendCash, strikeCash } from './cash';
+import { change } from './change';
 import { factsOf } from './facts';
 import type { Mac } from './mac';
 import { type Action, NOTHING_AT_HAND, type Office } from './office';
+import { changeOrder, draftOrder, receiveOrder, submitOrder } from './ordering';
+import { payFromToPay, paySalary } from './owed';
 import { askOwner, cancelPayment, ownerDecides, ownerPays, payBill, resumePayment } from './paying';
 import type { ActionName } from './plan';
 import { nth } from './random';
-
-/** Gives a fact a new value. The call needs no network, so only a device's death may fail it. */
-async function change({ model }: Office, mac: Mac, name: string, value: string | null, call: () => Promise<unknown>) {
-  const shown = factsOf(mac).get(name);
-  try {
-    await call();
-  } catch (error) {
-    if (!mac.isUp) model.inDoubt(name, { value, by: mac.name });
-    throw error;
-  }
-  model.acknowledged(name, { value, by: mac.name }, shown);
-  return `${name}: ${shown ?? 'none'} → ${value ?? 'none'}`;
-}
 
 function transferOf({ transferIds }: Office, pick: number): string {
   return nth(transferIds, pick) ?? '';
@@ -55,6 +50,9 @@ const deleteNote: Action = async (office, mac, { picks }) => {
   return change(office, mac, `note ${note.tag}`, null, () => mac.bridge.notesDelete(mac.mcId, note.id));
 };
 
+/** Where nobody has chosen, each device guesses. No line of this year's budget takes these, so its report stays the same. */
+const CATEGORIES = SPENDING_CATEGORIES.filter((category) => !isOneOf(headOfCategory(category), ['O03', 'O11']));
+
 /** No transaction gets the same category twice, so that a value tells which write it came from. */
 const chooseCategory: Action = async (office, mac, { picks }) => {
   const transferId = transferOf(office, picks[0]);
@@ -83,7 +81,7 @@ const addDocument: Action = async ({ clock, model, papers }, mac, { picks }) => 
 };
 
 const linkDocument: Action = async (office, mac, { picks }) => {
-  const query = 'SELECT id, invoice_number AS number FROM parsed_invoices WHERE number NOTNULL ORDER BY number';
+  const query = "SELECT id, invoice_number AS number FROM parsed_invoices WHERE number GLOB 'INV-*' ORDER BY number";
   const document = nth(mac.rows<{ id: number; number: string }>(query), picks[0]);
   if (!document) return NOTHING_AT_HAND;
   const transferId = transferOf(office, picks[1]);
@@ -96,10 +94,35 @@ const linkDocument: Action = async (office, mac, { picks }) => {
 const unlinkDocument: Action = async (office, mac, { picks }) => {
   const links = mac.rows<{ id: number; name: string }>(`
     SELECT document_links.id, 'link ' || invoice_number || ' ' || transfer_id AS name
-    FROM document_links JOIN parsed_invoices ON parsed_invoices.id = invoice_id ORDER BY name`);
+    FROM document_links JOIN parsed_invoices ON parsed_invoices.id = invoice_id
+    WHERE invoice_number GLOB 'INV-*' ORDER BY name`);
   const link = nth(links, picks[0]);
   if (!link) return NOTHING_AT_HAND;
   return change(office, mac, link.name, null, () => mac.bridge.docLinksRemove(link.id));
+};
+
+const changeBudgetLine: Action = async (office, mac, { number, picks }) => {
+  const line = nth(office.lines, picks[0]) ?? '';
+  const amount = 12_000 * number;
+  return change(office, mac, `budget ${line}`, String(amount), async () => {
+    succeeded(await mac.bridge.b0250SetYear(mac.mcId, NEXT_YEAR, line, amount));
+  });
+};
+
+function editCard(office: Office, mac: Mac, name: string, value: string, op: CardOp) {
+  return change(office, mac, name, value, () => office.clock.run(mac.bridge.companyCardEdit(mac.mcId, [op])));
+}
+
+const changeCard: Action = (office, mac, { number, picks }) => {
+  const field = nth(['phone', 'website'], picks[0]) ?? '';
+  const value = field === 'phone' ? `+356 2100 ${1000 + number}` : `https://${number}.example`;
+  return editCard(office, mac, `card ${field}`, value, { kind: 'set', path: `contact.${field}`, value });
+};
+
+const addAddress: Action = (office, mac, { number }) => {
+  const fields = { address: `Quay ${number}` };
+  const op = { kind: 'item', list: 'addresses.list', ref: null, fields } as const;
+  return editCard(office, mac, `address ${fields.address}`, 'held', op);
 };
 
 export const ACTIONS: Record<ActionName, Action> = {
@@ -111,8 +134,19 @@ export const ACTIONS: Record<ActionName, Action> = {
   'add a document': addDocument,
   'link a document': linkDocument,
   'unlink a document': unlinkDocument,
+  'change a budget line': changeBudgetLine,
+  'change the company card': changeCard,
+  'add an address': addAddress,
+  'draft an order': draftOrder,
+  'change an order': changeOrder,
+  'submit an order': submitOrder,
+  'receive an order': receiveOrder,
+  'spend cash': spendCash,
+  'strike out a cash entry': strikeCash,
   'read the bank': (office, mac, { bank }) => readBank(office, mac, bank),
   pay: payBill,
+  'pay from To Pay': payFromToPay,
+  'pay a salary': paySalary,
   'ask the owner': askOwner,
   'have the owner decide': ownerDecides,
   'have the owner pay in Wise': ownerPays,

@@ -36,12 +36,16 @@ export async function readBank(office: Office, mac: Mac, bank: BankName): Promis
   return `${count} transactions at ${bank}`;
 }
 
-/** At either bank, paid or not. */
+/** At either bank, paid or not. The portal takes plain letters only. */
 export function transfersOf({ holder, profile }: Office, reference: string): HeldTransfer[] {
-  const atPortal = holder.state.transfers.filter(({ narrative }) => narrative === reference);
+  const atPortal = holder.state.transfers.filter(({ narrative }) => plain(narrative) === plain(reference));
   const atWise = profile.state.transfers.filter((transfer) => transfer.reference === reference);
   return [
     ...atPortal.map(({ idempotencyKey, authorised }) => ({ key: idempotencyKey, isPaid: authorised })),
     ...atWise.map((each) => ({ key: each.customerTransactionId, isPaid: each.status === 'outgoing_payment_sent' })),
   ];
+}
+
+function plain(text: string): string {
+  return text.replace(/\W+/g, ' ');
 }

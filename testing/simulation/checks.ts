@@ -1,47 +1,88 @@
 /** What must hold at rest. Each check answers a sentence for everything that is wrong. */
-import { unique } from '#shared/collections';
+import { sumBy, unique } from '#shared/collections';
 import { transfersOf } from './banks';
 import { type Facts, factsOf } from './facts';
 import type { Mac } from './mac';
 import type { Bill } from './model';
 import type { Office } from './office';
+import { deliveriesToService, factsOfService, reportOfService, SERVED } from './service';
+import { factsShownBy } from './shown';
 
-/** The facts that only people make. */
-const WRITTEN = /^(note|category|document|link) /;
+/** The facts that only people make. The service alone keeps the cash. */
+const WRITTEN = /^(note|category|document|link|budget|order|card|address) /;
+const CASH = /^cash /;
 
-/** The conflict rules' own refusals: a payment's step that another has overtaken, a bank's row from its former holder. */
-const CONFLICT_CODES = '2175, 2176';
+/**
+ * The conflict rules' own refusals: a budget line that changed elsewhere, a payment's or an order's step that another has
+ * overtaken, a bank's row from its former holder.
+ */
+const CONFLICT_CODES = '2173, 2175, 2176, 2891';
 
 type Views = { mac: Mac; facts: Facts }[];
 
-function sameEverywhere(_office: Office, views: Views): string[] {
-  return unique(views.flatMap(({ facts }) => [...facts.keys()]))
-    .filter((name) => unique(views.map(({ facts }) => facts.get(name))).length > 1)
+/** Sentences for the facts that are not the same with every holder. */
+function differences(holders: { name: string; facts: Facts }[], kinds = /^/): string[] {
+  return unique(holders.flatMap(({ facts }) => [...facts.keys()]))
+    .filter((name) => kinds.test(name) && unique(holders.map(({ facts }) => facts.get(name))).length > 1)
     .map((name) => {
-      const values = views.map(({ mac, facts }) => `${mac.name} has ${facts.get(name) ?? 'none'}`);
-      return `The devices differ in ${name}: ${values.join(', ')}.`;
+      const values = holders.map((holder) => `${holder.name} has ${holder.facts.get(name) ?? 'none'}`);
+      return `There is no agreement on ${name}: ${values.join(', ')}.`;
     });
 }
 
-function nothingLost({ model, holder }: Office, views: Views): string[] {
-  return views.flatMap(({ mac, facts }) => {
-    const names = unique([...model.names(), ...facts.keys()]).filter((name) => WRITTEN.test(name));
-    const wrong = names
-      .filter((name) => !model.allowed(name).includes(facts.get(name) ?? null))
-      .map((name) => {
-        const allowed = unique(model.allowed(name)).map((value) => value ?? 'none');
-        return `${mac.name} has ${facts.get(name) ?? 'none'} as ${name}, and should have ${allowed.join(' or ')}.`;
-      });
-    const missing = holder.state.rows.filter(({ id }) => !facts.has(`transaction ${id}`));
-    return [...wrong, ...missing.map(({ id }) => `${mac.name} lacks the bank's transaction ${id}.`)];
-  });
+function sameEverywhere(office: Office, views: Views): string[] {
+  const devices = views.map(({ mac, facts }) => ({ name: mac.name, facts }));
+  const service = { name: 'the service', facts: factsOfService(office) };
+  return [...differences(devices), ...differences([...devices.slice(0, 1), service], SERVED)];
+}
+
+function lostBy(name: string, facts: Facts, { model }: Office, kinds: RegExp): string[] {
+  return unique([...model.names(), ...facts.keys()])
+    .filter((fact) => kinds.test(fact) && !model.allowed(fact).includes(facts.get(fact) ?? null))
+    .map((fact) => {
+      const allowed = unique(model.allowed(fact)).map((value) => value ?? 'none');
+      return `${name} has ${facts.get(fact) ?? 'none'} as ${fact}, and should have ${allowed.join(' or ')}.`;
+    });
+}
+
+function nothingLost(office: Office, views: Views): string[] {
+  const rows = office.holder.state.rows.map(({ id }) => `transaction ${id}`);
+  return [
+    ...lostBy('the service', factsOfService(office), office, CASH),
+    ...views.flatMap(({ mac, facts }) => [
+      ...lostBy(mac.name, facts, office, WRITTEN),
+      ...rows.filter((row) => !facts.has(row)).map((row) => `${mac.name} lacks the bank's ${row}.`),
+    ]),
+  ];
+}
+
+/** What the service took of an order's steps stands, and goods are counted once. */
+function ordersKept(office: Office): string[] {
+  const { submitted, received, deliveries } = office.model.orders;
+  const facts = factsOfService(office);
+  const progressOf = (order: string) => facts.get(`progress of ${order}`) ?? 'none';
+  const sumOf = (kind: string) =>
+    sumBy([...facts], ([name, value]) => (name.startsWith(kind) ? Number(value.split(' ').at(-1)) : 0));
+  const [arrived, stored] = [sumOf('progress of order'), sumOf('stock move')];
+  return [
+    ...[...submitted]
+      .filter((order) => /^(none|draft)/.test(progressOf(order)))
+      .map((order) => `${order} is a draft again.`),
+    ...[...received].filter((order) => !/received/.test(progressOf(order))).map((order) => `${order} has not arrived.`),
+    ...[...deliveriesToService(office)]
+      .filter(([order, times]) => times > (deliveries.get(order) ?? 0))
+      .map(([order, times]) => `${order} was received ${times} times, oftener than people did it.`),
+    ...(arrived === stored ? [] : [`${arrived} came with the orders, and the store has ${stored}.`]),
+  ];
 }
 
 function billProblems(office: Office, views: Views, reference: string, bill: Bill): string[] {
   const transfers = transfersOf(office, reference);
   const paid = transfers.filter(({ isPaid }) => isPaid).map(({ key }) => key);
   const problems: string[] = [];
-  if (transfers.length > 1) problems.push(`The banks hold ${reference} ${transfers.length} times.`);
+  // After a cancellation, what is owed is paid anew, and the bank keeps the transfer that it never made.
+  const counted = bill.isOwed && bill.wasCancelled ? paid : transfers;
+  if (counted.length > 1) problems.push(`The banks hold ${reference} ${counted.length} times.`);
   if (bill.wasPaid && paid.length === 0) problems.push(`${reference} was said to be paid, and no bank has paid it.`);
   if (transfers.length > 0 && bill.approval && bill.approval !== 'approved')
     problems.push(`${reference} reached the bank without the owner's approval.`);
@@ -74,6 +115,16 @@ function paidOnce(office: Office, views: Views): string[] {
   return [...office.model.bills].flatMap(([reference, bill]) => billProblems(office, views, reference, bill));
 }
 
+/** The service opens a bill again when its payment is cancelled, even if that came too late to stop the bank. */
+function billsSettled(office: Office): string[] {
+  return office.bills.flatMap(({ body, state }) => {
+    const reference = body.money.invoice_number ?? '';
+    const isPaid = transfersOf(office, reference).some((transfer) => transfer.isPaid);
+    if (office.model.bill(reference).wasCancelled || isPaid === (state === 'paid')) return [];
+    return [`To Pay has ${reference} as ${state}, and it is ${isPaid ? '' : 'not '}paid.`];
+  });
+}
+
 const LEFTOVERS = [
   "SELECT 'a damaged database: ' || integrity_check FROM pragma_integrity_check WHERE integrity_check != 'ok'",
   `SELECT 'a row of ' || "table" || ' without its ' || parent FROM pragma_foreign_key_check`,
@@ -92,5 +143,35 @@ function storesSound(_office: Office, views: Views): string[] {
 
 export function problemsAtRest(office: Office): string[] {
   const views = Object.values(office.macs).map((mac) => ({ mac, facts: factsOf(mac) }));
-  return [sameEverywhere, nothingLost, paidOnce, storesSound].flatMap((check) => check(office, views));
+  return [sameEverywhere, nothingLost, ordersKept, paidOnce, billsSettled, storesSound].flatMap((check) =>
+    check(office, views),
+  );
+}
+
+/** Whether a payslip is paid exactly when a bank has paid it. */
+function payslipProblems(office: Office, name: string, facts: Facts): string[] {
+  return [...facts].flatMap(([fact, status]) => {
+    if (!fact.startsWith('payslip ')) return [];
+    const ref = fact.replace(/^payslip /, '');
+    const references = [...office.model.bills.keys()].filter((reference) => reference.endsWith(ref));
+    const isPaid = references
+      .flatMap((reference) => transfersOf(office, reference))
+      .some((transfer) => transfer.isPaid);
+    return isPaid === (status === 'paid')
+      ? []
+      : [`${name} shows ${fact} as ${status}, and it is ${isPaid ? '' : 'not '}paid.`];
+  });
+}
+
+/** What people see when they look after all that: it is the same on every device, and what the service reckons. */
+export async function problemsOnScreen(office: Office): Promise<string[]> {
+  const screens: { name: string; facts: Facts }[] = [];
+  for (const mac of Object.values(office.macs))
+    screens.push({ name: mac.name, facts: await factsShownBy(office, mac) });
+  const service = { name: 'the service', facts: new Map([...factsOfService(office), ...reportOfService(office)]) };
+  return [
+    ...differences(screens),
+    ...differences([...screens.slice(0, 1), service], /^(cash|report) /),
+    ...screens.flatMap(({ name, facts }) => payslipProblems(office, name, facts)),
+  ];
 }

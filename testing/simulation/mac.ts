@@ -53,6 +53,10 @@ export class Mac {
     return this.#read((database) => database.prepare<[], Row>(query).all());
   }
 
+  pairs(query: string): [string, unknown][] {
+    return this.#read((database) => database.prepare<[], [string, unknown]>(query).raw().all());
+  }
+
   column(query: string): string[] {
     return this.#read((database) => database.prepare(query).pluck().all().map(String));
   }

@@ -20,6 +20,8 @@ export interface Bill {
   /** By the owner, in Wise's own app. */
   wasPaidInWise?: boolean;
   wasCancelled: boolean;
+  /** It is a bill of To Pay or a salary, which stays to be paid whatever becomes of a payment. */
+  isOwed?: boolean;
   /** Left out unless the owner was asked. */
   approval?: 'asked' | 'approved' | 'declined';
   /** The keys of the attempts that an answer named. */
@@ -31,17 +33,34 @@ export class Model {
   readonly #writes = new Map<string, NotedWrite[]>();
   /** By their payments' reference. */
   readonly bills = new Map<string, Bill>();
+  /** The names of the orders that the service has taken or received, and how often people tried to receive each. */
+  readonly orders = {
+    submitted: new Set<string>(),
+    received: new Set<string>(),
+    deliveries: new Map<string, number>(),
+  };
+  readonly #outOfHand = new Set<string>();
 
-  /** It replaces the device's own earlier writes, and the one whose value the device showed. */
+  /**
+   * It replaces the device's own earlier writes, and the one whose value the device showed. Two devices can make the same
+   * link: whoever then removes the own one need not have heard of the other.
+   */
   acknowledged(name: string, write: Write, shown?: string): void {
     const writes = this.#writesOf(name);
-    for (const earlier of writes) earlier.isReplaced ||= earlier.by === write.by || earlier.value === shown;
+    const showsOwn = writes.some(({ by, value, isReplaced }) => by === write.by && value === shown && !isReplaced);
+    for (const earlier of writes)
+      earlier.isReplaced ||= earlier.by === write.by || (!showsOwn && earlier.value === shown);
     writes.push({ ...write, isAcknowledged: true, isReplaced: false });
   }
 
   /** The call failed or its device died, so the write may have happened or not. */
   inDoubt(name: string, write: Write): void {
     this.#writesOf(name).push({ ...write, isAcknowledged: false, isReplaced: false });
+  }
+
+  /** The service takes the thing over. It may refuse a change made elsewhere, though that had replaced another. */
+  leavesHands(name: string): void {
+    this.#outOfHand.add(name);
   }
 
   wasWritten(name: string, value: string): boolean {
@@ -55,7 +74,8 @@ export class Model {
   /** Of writes that were made without knowing of each other, the conflict rules may keep any one. */
   allowed(name: string): Write['value'][] {
     const writes = this.#writesOf(name);
-    const standing = writes.filter(({ isReplaced }) => !isReplaced).map(({ value }) => value);
+    const mayReturn = this.#outOfHand.has(name);
+    const standing = writes.filter(({ isReplaced }) => mayReturn || !isReplaced).map(({ value }) => value);
     return writes.some(({ isAcknowledged }) => isAcknowledged) ? standing : [...standing, null];
   }
 

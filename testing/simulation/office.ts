@@ -7,6 +7,7 @@ import type { Token } from '#sandbox/wise/records';
 import { MAKER_PORTAL_URL } from '#shared/addresses';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
+import { setUpPaymentKey } from '#testing/addon';
 import { startWorld, type World } from '#testing/core';
 import { startDevice } from '#testing/device';
 import { signInToBank } from '#testing/fixtures/bank';
@@ -14,6 +15,7 @@ import { EUR_ACCOUNT, PORTAL_PASSWORD, portalRows } from '#testing/fixtures/port
 import { connectWise, registerScaKey, WISE_IBAN } from '#testing/fixtures/wise';
 import { signIn } from '#testing/password-sign-in';
 import { sampleFile } from '#testing/samples';
+import { addBelongings, type Belongings, issuePayslips, PLANNED_MINOR } from './belongings';
 import { Mac } from './mac';
 import { Model } from './model';
 import type { MacName, Step } from './plan';
@@ -29,7 +31,7 @@ interface Paper {
   path: string;
 }
 
-export interface Office extends World {
+export interface Office extends World, Belongings {
   macs: Record<MacName, Mac>;
   /** The company at the portal. */
   holder: Holder;
@@ -65,6 +67,9 @@ async function startMacs(world: World): Promise<Office['macs']> {
   const devices = { A, B, C };
   async function signedIn(name: MacName): Promise<Mac> {
     const { mcId } = await world.clock.run(signIn(devices[name], world.sandbox, PEOPLE[name]));
+    await world.clock.run(setUpPaymentKey(devices[name]));
+    // A first look at provisioning asks whether the company has it.
+    await world.clock.run(devices[name].bridge.provState(mcId));
     return new Mac(name, devices[name], mcId);
   }
   return { A: await signedIn('A'), B: await signedIn('B'), C: await signedIn('C') };
@@ -93,16 +98,19 @@ export async function openOffice(): Promise<Office> {
     accounts: [EUR_ACCOUNT],
     rows: portalRows(TRANSACTIONS),
   });
+  const belongings = addBelongings(world.sandbox);
   const [macs, papers] = await Promise.all([startMacs(world), makePapers()]);
   const signedIn = await signInToBank(world, macs.A, macs.A.mcId, holder);
   if (signedIn.status !== 'ok') throw new Error(`The bank was not connected: ${JSON.stringify(signedIn)}`);
 
   const model = new Model();
+  for (const line of belongings.lines) model.acknowledged(`budget ${line}`, { value: String(PLANNED_MINOR), by: 'A' });
   for (const { number, path } of papers.slice(0, 1)) {
     await world.clock.run(macs.A.bridge.invoiceParse(macs.A.mcId, path));
     model.acknowledged(`document ${number}`, { value: 'held', by: 'A' });
   }
+  await world.clock.run(issuePayslips(macs.A.bridge, macs.A.mcId));
   const wise = await openWise(world, macs);
   const transferIds = holder.state.rows.map(({ id }) => String(id));
-  return { ...world, ...wise, macs, holder, transferIds, papers, model };
+  return { ...world, ...wise, ...belongings, macs, holder, transferIds, papers, model };
 }

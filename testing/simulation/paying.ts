@@ -1,7 +1,7 @@
 /** Paying bills, at once or after asking the owner, and what may be done to a payment that is not finished. */
 import { randomUUID } from 'node:crypto';
 import { rowFingerprint } from '#core/payments/approval/fingerprint';
-import type { PaymentOutcome, PaymentRow } from '#core/payments/records';
+import type { OutgoingPayment, PaymentOutcome, PaymentRow } from '#core/payments/records';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { PORTAL_CODE } from '#sandbox/portal/records';
 import { errorText } from '#shared/errors';
@@ -48,7 +48,7 @@ function outcomeWords(outcome: PaymentOutcome): string {
 }
 
 /** Presses until the bill is paid or prepared, or the person's patience ends. */
-async function insist(office: Office, mac: Mac, draft: PaymentDraft, key: string | null, presses: number) {
+export async function insist(office: Office, mac: Mac, draft: PaymentDraft, key: string | null, presses: number) {
   const sheet = { key };
   const outcomes: PaymentOutcome[] = [];
   while (outcomes.length < presses && mac.isUp && !isOneOf(outcomes.at(-1)?.status, ['executed', 'awaiting_bank'])) {
@@ -111,12 +111,16 @@ async function listedPayment(mac: Mac, pick: number, ...statuses: AppPayStatus[]
   return nth(listed, pick);
 }
 
+/** Sends a payment that is recorded already. */
+export async function sendOn(office: Office, mac: Mac, payment: OutgoingPayment): Promise<string> {
+  if (!(await reachBank(office, mac, bankOf(payment)))) return NO_BANK;
+  return insist(office, mac, payment, payment.idempotencyKey, 2);
+}
+
 /** It also tries payments that the owner has not approved. */
 export const resumePayment: Action = async (office, mac, { picks }) => {
   const payment = await listedPayment(mac, picks[0], 'pending', 'awaiting_owner');
-  if (!payment) return NOTHING_AT_HAND;
-  if (!(await reachBank(office, mac, bankOf(payment)))) return NO_BANK;
-  return insist(office, mac, payment, payment.idempotencyKey, 2);
+  return payment ? sendOn(office, mac, payment) : NOTHING_AT_HAND;
 };
 
 export const cancelPayment: Action = async ({ clock, model }, mac, { picks }) => {

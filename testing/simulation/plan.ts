@@ -5,6 +5,9 @@ import { Random } from './random';
 export const MAC_NAMES = ['A', 'B', 'C'] as const;
 export type MacName = (typeof MAC_NAMES)[number];
 
+/** The people there may order and change the company's card, which A's may not. */
+const MANAGERS_MACS = ['B', 'C'] as const;
+
 export const BANK_NAMES = ['portal', 'wise'] as const;
 export type BankName = (typeof BANK_NAMES)[number];
 
@@ -29,6 +32,21 @@ const ACTIONS = {
     ['link a document', 6],
   ],
   unlinking: [['unlink a document', 1]],
+  budget: [['change a budget line', 5]],
+  card: [
+    ['change the company card', 4],
+    ['add an address', 1],
+  ],
+  orders: [
+    ['draft an order', 2],
+    ['change an order', 2],
+    ['submit an order', 3],
+    ['receive an order', 4],
+  ],
+  cash: [
+    ['spend cash', 3],
+    ['strike out a cash entry', 1],
+  ],
   payments: [
     ['pay', 4],
     ['ask the owner', 2],
@@ -38,10 +56,16 @@ const ACTIONS = {
     ['cancel a payment', 2],
     ['read the bank', 1],
   ],
+  debts: [
+    ['pay from To Pay', 3],
+    ['pay a salary', 2],
+    ['resume a payment', 2],
+    ['cancel a payment', 1],
+  ],
 } as const;
 
 /** A seed dwells on some subjects and leaves others out. An even mix would seldom press hard on any. */
-const EMPHASES = [0, 1, 1, 4];
+const EMPHASES = [0, 0, 1, 1, 4];
 
 const FAULTS = [
   ['disturb', 10],
@@ -66,11 +90,13 @@ const BANK_ROUTES = {
   portal: ['create transfer', 'ask code', 'confirm code', 'authorise'],
   wise: ['create in Wise', 'fund', 'fund'],
 } as const;
+const SERVICE_ROUTES = ['card', 'order', 'cash', 'bill'] as const;
 
 export type ActionName = (typeof ACTIONS)[keyof typeof ACTIONS][number][0];
 export type FaultName = (typeof FAULTS)[number][0];
 export type Mishap = (typeof MISHAPS)[number];
-export type Route = (typeof NETWORK_ROUTES)[number] | (typeof BANK_ROUTES)[BankName][number];
+export type Route =
+  (typeof NETWORK_ROUTES)[number] | (typeof BANK_ROUTES)[BankName][number] | (typeof SERVICE_ROUTES)[number];
 
 /** What befalls a device's next request on a route. */
 export interface Trap {
@@ -94,16 +120,35 @@ export interface Step {
   pauseSeconds: number;
 }
 
+/** The requests on which a step itself depends. */
+function ownRoutes(does: Step['does'], bank: BankName): readonly Route[] {
+  switch (does) {
+    case 'pay':
+    case 'resume a payment':
+    case 'pay a salary':
+      return BANK_ROUTES[bank];
+    case 'pay from To Pay':
+      return ['bill', ...BANK_ROUTES[bank]];
+    case 'change the company card':
+    case 'add an address':
+      return ['card'];
+    case 'submit an order':
+    case 'receive an order':
+      return ['order'];
+    case 'spend cash':
+    case 'strike out a cash entry':
+      return ['cash'];
+    default:
+      return [];
+  }
+}
+
 function trapOf(random: Random, does: Step['does'], bank: BankName): Trap | null {
-  const isPaying = does === 'pay' || does === 'resume a payment';
-  if (does !== 'disturb' && (!isPaying || random.oneIn(4))) return null;
-  // The bank is asked too seldom for one of its answers to come again within a payment.
-  const mishap = random.of(MISHAPS.filter((each) => !isPaying || each !== 'answer repeated'));
-  return {
-    route: random.of<Route>(isPaying ? BANK_ROUTES[bank] : NETWORK_ROUTES),
-    mishap,
-    seconds: random.of([3, 18, 150]),
-  };
+  const own = ownRoutes(does, bank);
+  if (does !== 'disturb' && (own.length === 0 || random.oneIn(4))) return null;
+  // They are asked too seldom for one of their answers to come again within a step.
+  const mishap = random.of(MISHAPS.filter((each) => own.length === 0 || each !== 'answer repeated'));
+  return { route: random.of<Route>(own.length > 0 ? own : NETWORK_ROUTES), mishap, seconds: random.of([3, 18, 150]) };
 }
 
 function mixOf(random: Random): (readonly [Step['does'], number])[] {
@@ -116,6 +161,11 @@ function mixOf(random: Random): (readonly [Step['does'], number])[] {
   return [...actions, ...FAULTS.map(([name, weight]) => [name, weight * share] as const)];
 }
 
+function macFor(random: Random, does: Step['does']): MacName {
+  const isForManagers = [...ACTIONS.card, ...ACTIONS.orders].some(([name]) => name === does);
+  return random.of<MacName>(isForManagers ? MANAGERS_MACS : MAC_NAMES);
+}
+
 export function planOf(seed: number): Step[] {
   const random = new Random(seed);
   const mix = mixOf(random);
@@ -124,7 +174,7 @@ export function planOf(seed: number): Step[] {
     const bank = random.of(BANK_NAMES);
     return {
       number: index + 1,
-      mac: random.of(MAC_NAMES),
+      mac: macFor(random, does),
       does,
       bank,
       picks: [random.below(60), random.below(60)],

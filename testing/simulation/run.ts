@@ -4,7 +4,7 @@ import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { ACTIONS } from './actions';
 import { NO_BANK, readBank } from './banks';
-import { problemsAtRest } from './checks';
+import { problemsAtRest, problemsOnScreen } from './checks';
 import { FAULTS, Traps } from './faults';
 import { type Office, openOffice } from './office';
 import { BANK_NAMES, planOf, type Step } from './plan';
@@ -73,7 +73,7 @@ async function comeToRest(office: Office, tell: Tell): Promise<string[]> {
     if (clock.now() > limit) return problems;
     wrongAt = clock.now();
   }
-  return [];
+  return problemsOnScreen(office);
 }
 
 export async function simulate(seed: number): Promise<Outcome> {

@@ -18,3 +18,7 @@ await import('../../src/main');
 
 // Behind the sandbox's proxy the computer would never find itself without a network.
 host().system.isOnline = () => !existsSync(process.env.JOURNEY_UNPLUGGED_FILE ?? '');
+
+// The set has a last day, after which no journey could start a budget from the market.
+const { MARKET } = await import('#core/budget/market/table');
+MARKET.review_by = '9999-12-31';

@@ -2,7 +2,7 @@ import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '../sync-log';
 import type { AppWindow } from './app';
-import { companyId, openTab, type Place } from './demo';
+import { companyId, loadNextAs, openTab, type Place } from './demo';
 
 /** Opens a company's budget, and waits until its page and the cards that read for themselves have drawn. */
 export async function openBudget(app: AppWindow, place: Omit<Place, 'tab'> = {}): Promise<void> {
@@ -12,16 +12,7 @@ export async function openBudget(app: AppWindow, place: Omit<Place, 'tab'> = {})
 
 /** Opens a company's budget as the owner's own edition shows it, up to the next load of the page. */
 export async function openOwnersBudget(app: AppWindow, place: Omit<Place, 'tab'> = {}): Promise<void> {
-  const { page } = app;
-  await page.addInitScript(() => {
-    // The page is parsed, and its modules have not run yet.
-    document.addEventListener('readystatechange', () => {
-      if (document.contentType !== 'text/html' || !sessionStorage.getItem('owners-edition')) return;
-      sessionStorage.removeItem('owners-edition');
-      Object.assign(Reflect.get(window, 'quendrill').capabilities, { app: 'lanternwick' });
-    });
-  });
-  await page.evaluate(() => sessionStorage.setItem('owners-edition', 'yes'));
+  await loadNextAs(app, 'lanternwick');
   await openBudget(app, place);
 }
 

@@ -1,5 +1,6 @@
 /** The real window, signed in on the demo and open at a company's tab. */
 import { DEMO_COMPANIES, type DemoCompanyName, type DemoPersonName } from '#sandbox/demo/people';
+import type { AppFlavor } from '#shared/edition';
 import { type SignedInCompanies, signIn } from '../password-sign-in';
 import type { AppWindow } from './app';
 
@@ -41,6 +42,20 @@ async function offerTab(app: AppWindow, company: DemoCompanyName, mcId: number, 
   else if (tab === 'topay' || tab === 'records') off.delete(uid);
   else return;
   await app.bridge.toPaySummary([mcId], true);
+}
+
+/** Shows the main page as another edition would, from its next load to the one after. */
+export async function loadNextAs({ page }: AppWindow, edition: AppFlavor): Promise<void> {
+  await page.addInitScript(() => {
+    // The page is parsed, and its modules have not run yet.
+    document.addEventListener('readystatechange', () => {
+      const app = document.contentType === 'text/html' && sessionStorage.getItem('edition');
+      if (!app) return;
+      sessionStorage.removeItem('edition');
+      Object.assign(Reflect.get(window, 'quendrill').capabilities, { app });
+    });
+  });
+  await page.evaluate((app) => sessionStorage.setItem('edition', app), edition);
 }
 
 export async function shellBooted({ page }: AppWindow): Promise<void> {

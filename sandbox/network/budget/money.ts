@@ -56,6 +56,7 @@ function billsOf(bills: Map<string, JsonRecord>, periods: readonly PeriodRow[]):
       due: textOrNull(money.due),
       period: textOrNull(place.period),
       order: textOrNull(place.order),
+      landed: textOrNull(place.landed),
       invoice_number: number,
       open: { bill: target.replace('qz:bill:', '') },
     };
@@ -77,12 +78,17 @@ function crossesBanks(sent: BankLine, arrivals: readonly BankLine[], companyName
   );
 }
 
-/** A line that its documents split goes by their categories, unless a person chose another. */
-function splitOf(item: Unconverted, { category, category_source, category_split }: JsonRecord): Unconverted[] {
+/** A line that its documents split goes by their categories, unless a person chose another or placed it whole. */
+function splitOf(
+  item: Unconverted,
+  { category, category_source, category_split }: JsonRecord,
+  placedMinor: unknown,
+): Unconverted[] {
   const parts = records(category_split);
   const weights = parts.map(({ cents }) => numberOr(cents, 0));
   const isOverruled = category_source === 'manual' && parts[0]?.category !== category;
-  if (item.own_transfer || isOverruled || parts.length === 0 || weights.some((weight) => weight <= 0)) return [item];
+  if (item.own_transfer || item.cash_topup || placedMinor === item.amount_minor) return [item];
+  if (isOverruled || parts.length === 0 || weights.some((weight) => weight <= 0)) return [item];
   return spreadBy(item.amount_minor, weights).map((amount_minor, index) => ({
     ...item,
     target: index === 0 ? item.target : `${item.target}#${index + 1}`,
@@ -105,6 +111,11 @@ function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPa
   );
   const [reserve] = log.states(companyUid, 'rec.reserve').values();
   const reserveNumber = log.states(companyUid, 'account').get(text(reserve?.account))?.number;
+  const moves = [...log.states(companyUid, 'cash.move').values()];
+  const boxed = new Set(
+    moves.filter(({ kind, state }) => kind === 'top_up' && state === 'posted').map(({ txn }) => txn),
+  );
+  const placed = new Map([...log.states(companyUid, 'rec.alloc').values()].map((alloc) => [alloc.target, alloc]));
 
   return lines
     .filter((line) => line.data.direction === 'out' && line.date >= from && line.date <= to && sizeOf(line) > 0)
@@ -131,9 +142,10 @@ function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPa
         via: data.cardLast4 ? 'card' : 'bank',
         own_transfer: isOwn && !toReserve,
         reserve_in: toReserve,
+        cash_topup: boxed.has(target),
         open: { transferId: text(data.id) },
       };
-      return currency === plan.currency ? splitOf(item, state) : [item];
+      return currency === plan.currency ? splitOf(item, state, placed.get(target)?.amount_minor) : [item];
     });
 }
 
@@ -141,7 +153,7 @@ function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPa
 function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>): Unconverted[] {
   return [...moves].flatMap(([target, move]) => {
     const amount = integerOrNull(move.amount_minor);
-    if (!amount || !isDay(move.date) || isOneOf(move.state, ['pending', 'void'])) return [];
+    if (!amount || !isDay(move.date) || move.kind === 'sale' || isOneOf(move.state, ['pending', 'void'])) return [];
     const bill = text(move.bill).replace('qz:bill:', '');
     return {
       kind: 'cash_move',

@@ -30,7 +30,6 @@ const ON_THE_PHONE: Means = { device_app: { app: 'lanternwick', class: 'iphone' 
 
 type Need = Parameters<Network['companyRoute']>[2];
 
-/** @public For the stand-ins that read the budget. */
 export type BudgetService = ReturnType<typeof budgetRoutes>;
 
 export function withTag({ headers: sent }: PersonCall, data: unknown): Response {

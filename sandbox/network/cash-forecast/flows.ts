@@ -63,13 +63,39 @@ function isOwed({ kind, state, unconverted }: MoneyItem): boolean {
   return !unconverted && (isUnpaidBill || kind === 'order');
 }
 
+/** Each item less what covers it already, the first items first. */
+function uncovered(
+  items: readonly Outflow[],
+  covers: ReadonlyMap<string | null, number>,
+  keyOf: (item: Outflow) => string | null,
+): Outflow[] {
+  const toCover = new Map(covers);
+  return items.map((item) => {
+    const left = toCover.get(keyOf(item)) ?? 0;
+    const covered = Math.min(item.minor, Math.max(0, left));
+    toCover.set(keyOf(item), left - covered);
+    return { ...item, minor: item.minor - covered };
+  });
+}
+
+function orderOf({ target }: Outflow): string {
+  return String(target).replace(/#\d+$/, '');
+}
+
+/** What the bills that wait for a decision ask for each order's goods. The order stands beside them until then. */
+function billedOf(money: readonly MoneyItem[]): Map<string | null, number> {
+  const waiting = money.filter((item) => item.order && !item.landed && WAITING_BILLS.has(item.state));
+  const byOrder = Map.groupBy(waiting, ({ order }) => order ?? null);
+  return new Map([...byOrder].map(([order, bills]) => [order, sumBy(bills, (bill) => bill.amount_minor)]));
+}
+
 /** Bills and orders as far as the owner's money pays them, one piece for each line. What is overdue leaves today. */
 function owed({ budgets, years, rules, today }: Horizon): Outflow[] {
   const year = yearOn(years, today) ?? years.at(-1);
   if (!year) return [];
   const input = inputOf(budgets, year);
   const settled = settledOf(input.money);
-  return placeMoney(input)
+  const debts = placeMoney(input)
     .filter(({ m: item }) => isOwed(item))
     .flatMap((placement) => {
       const { kind, due, date, what, target } = placement.m;
@@ -79,6 +105,7 @@ function owed({ budgets, years, rules, today }: Horizon): Outflow[] {
         .filter(({ funding }) => funding === 'owner')
         .map(({ line, amount }) => ({ ...item, minor: amount, line, head: null, target }));
     });
+  return uncovered(debts, billedOf(input.money), orderOf);
 }
 
 function dayOfMonth(month: string, date: number | null | undefined): string {
@@ -119,18 +146,13 @@ function planOfMonth({ years, today }: Horizon, month: string): Outflow[] {
 /** What a line already owes is part of its plan, so it uses up the line's next money. */
 function lessOwed(planned: readonly Outflow[], debts: readonly Outflow[]): Outflow[] {
   const byLine = Map.groupBy(debts, ({ line }) => line);
-  const toCover = new Map([...byLine].map(([line, items]) => [line, sumBy(items, ({ minor }) => minor)]));
-  return planned.map((item) => {
-    const left = toCover.get(item.line) ?? 0;
-    const covered = Math.min(item.minor, Math.max(0, left));
-    toCover.set(item.line, left - covered);
-    return { ...item, minor: item.minor - covered };
-  });
+  const owedOn = new Map([...byLine].map(([line, items]) => [line, sumBy(items, ({ minor }) => minor)]));
+  return uncovered(planned, owedOn, ({ line }) => line);
 }
 
 /** One item for each bill and order again. */
 function rejoined(debts: readonly Outflow[]): Outflow[] {
-  return groupsOf(debts, ({ target }) => [String(target).replace(/#\d+$/, '')]).map((pieces) => ({
+  return groupsOf(debts, (piece) => [orderOf(piece)]).map((pieces) => ({
     ...pieces[0],
     minor: sumBy(pieces, ({ minor }) => minor),
   }));

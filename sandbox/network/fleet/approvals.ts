@@ -19,7 +19,7 @@ function billsFor(desk: Desk, { company, can }: Grant, { person }: PersonCall): 
   const lines = desk.budget.years(company.uid).flatMap((year) => year.lines);
   return desk.bills
     .of(company.uid)
-    .filter((bill) => canOf(bill, { person, can }).approve)
+    .filter((bill) => bill.state === 'to_review' && canOf(bill, { person, can }).approve)
     .map(({ body: { payee, money, budget } }) => ({
       kind: 'bill',
       payee: payee.name ?? 'A supplier',

@@ -40,6 +40,8 @@ export interface OwnEntry {
   personUid?: string;
   /** Plays a device whose key the readers do not know, such as a phone or a colleague's Mac. */
   device?: string;
+  /** The service's own reckoning passes over it, as over anything that makes no sense. Devices still read it. */
+  isOdd?: boolean;
 }
 
 /** An entry that a device sent, with its body read. */
@@ -105,7 +107,10 @@ export class Logs {
   }
 
   /** Signs an entry as the service and adds it, unchecked. */
-  write(companyUid: string, { type, object, state, rev, blob = null, personUid, device }: OwnEntry): ChainedEntry {
+  write(
+    companyUid: string,
+    { type, object, state, rev, blob = null, personUid, device, isOdd = false }: OwnEntry,
+  ): ChainedEntry {
     const signer = this.#ownSigner();
     const body = state && sortedJson(state);
     const content: EntryContent = {
@@ -121,16 +126,16 @@ export class Logs {
       device: device ?? signer.qzid,
     };
     const sig = sign(null, Buffer.from(signedText(content)), signer.key).toString('base64url');
-    return this.append(companyUid, { ...content, evt: entryId(content), sig, body });
+    return this.append(companyUid, { ...content, evt: entryId(content), sig, body }, isOdd);
   }
 
-  append(companyUid: string, signed: SignedEntry): ChainedEntry {
+  append(companyUid: string, signed: SignedEntry, isOdd = false): ChainedEntry {
     const { entries, byId, current } = this.#logOf(companyUid);
     const head = this.head(companyUid);
     const entry = chained(signed, head.seq + 1, head.hash);
     entries.push(entry);
     byId.set(entry.evt, entry);
-    current.set(entry.object, entry);
+    if (!isOdd) current.set(entry.object, entry);
     return entry;
   }
 

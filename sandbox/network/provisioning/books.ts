@@ -12,7 +12,7 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { type JsonRecord, record } from '#shared/values';
 import type { Bill, Bills } from '../bills/bills';
 import type { budgetPilot } from '../budget/pilot';
-import type { budgetRoutes } from '../budget/routes';
+import type { BudgetService } from '../budget/routes';
 import type { Company } from '../directory';
 import type { EquipmentBody, JobBody, MeterBody } from '../maintenance/records';
 import type { Network } from '../network';
@@ -25,7 +25,7 @@ export interface Office {
   vault: ReturnType<typeof vaultRoutes>;
   bills: Bills;
   pilot: ReturnType<typeof budgetPilot>;
-  budget: ReturnType<typeof budgetRoutes>;
+  budget: BudgetService;
 }
 
 const READERS = {

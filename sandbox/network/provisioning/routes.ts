@@ -2,7 +2,6 @@
 import type { NeededAbility } from '#shared/abilities';
 import type { Advance, ApaReceipt } from '#shared/provisioning/charter';
 import { draftAccess, listedFor } from '#shared/provisioning/order/access';
-import { check } from '#shared/provisioning/order/check';
 import { OrderError } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { isKeyOf, type JsonRecord, oneOf, text } from '#shared/values';
@@ -16,7 +15,7 @@ import { charterRoutes } from './charters/routes';
 import { importRoutes } from './imports/routes';
 import { NotYoursToDecide } from './orders/approval';
 import { followBill, receive } from './orders/delivery';
-import { fingerprintOf, routingDataOf, withOrders } from './orders/judging';
+import { fingerprintOf, withOrders } from './orders/judging';
 import { followDevices } from './orders/offline';
 import { answerQuote, askQuotes, chooseQuote } from './orders/quotes';
 import { STEPS, takeStep } from './orders/steps';
@@ -80,10 +79,6 @@ function addRoutes(office: Office, isOn: (companyUid: string) => boolean): void 
     const { sharedOrder } = await import('./orders/documents');
     const format = oneOf(call.query.format, ['text', 'pdf', 'eml']) ?? refuse(422, 2889, 'No such format.');
     return sharedOrder(books, readable(books, call).body, format, text(call.query.lang));
-  });
-  route('POST', 'orders/:order/check', READERS, (books, call) => {
-    const { qzid, body } = readable(books, call);
-    return { check: check(routingDataOf(books), body, qzid) };
   });
   route('POST', 'orders/from-prefs', ORDERERS, (books, { body }) => {
     const { order, words } = orderFromSheets(books, text(body.period));

@@ -96,8 +96,8 @@ function nameIn(lines: readonly { qzid: string; body: LineBody }[], line: string
   return lines.find(({ qzid }) => qzid === line)?.body.name ?? null;
 }
 
-function moveRuleOf({ rule, captain_limit_minor: limit = 0 }: MoveBody, currency: string): string {
-  const upTo = money0(limit, currency);
+function moveRuleOf({ rule, captain_limit_minor: limit }: MoveBody, currency: string): string {
+  const upTo = money0(limit ?? 0, currency);
   return rule === 'captain' ? `The captain decides moves up to ${upTo}` : `The manager decides moves above ${upTo}`;
 }
 

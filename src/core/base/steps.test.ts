@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { stopCore } from '#core/app/startup';
+import { stopCore } from '#core/app/stop';
 import { fromSnapshot, sql } from '#core/store/db';
 import { nextTurn } from '#shared/async';
 import { startOfflineCore } from '#testing/core';

@@ -1,5 +1,6 @@
 /** Where a bill lands in the budget, and what it does to that line. Nothing here writes. */
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
 import { placeMoney } from '#shared/budget/report/placement';
 import type { ReportInput, ReportLine } from '#shared/budget/report/records';
@@ -14,6 +15,7 @@ import { LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
 import { windowOf } from './inputs';
 import { orderPartsOf } from './inputs/orders';
+import { untilDataChanges } from './inputs/shared-reads';
 import { pilotOnSoon } from './network/pilot';
 import { yearAsItStands } from './service/report';
 import { planForView } from './store';
@@ -53,18 +55,17 @@ export interface BillBudget {
   order_open_minor?: number;
 }
 
-function takesBills({ bucket }: { bucket: string }): boolean {
-  return bucket !== 'reserve' && bucket !== 'apa';
-}
-
 /** A year that starts in April also holds the next January. */
-function yearHolding(mcId: number, day: string): number | undefined {
+async function yearHolding(mcId: number, day: string): Promise<number | null> {
   const { year } = dayParts(day);
-  return [year, year - 1].find((fiscalYear) => {
-    const view = planForView(mcId, fiscalYear);
-    const window = view && windowOf(view.plan.body);
-    return window && window.from <= day && day <= window.to;
-  });
+  for (const fiscalYear of [year, year - 1]) {
+    const window = await untilDataChanges(['window', mcId, fiscalYear], async () => {
+      const view = planForView(mcId, fiscalYear);
+      return view && windowOf(view.plan.body);
+    });
+    if (window && window.from <= day && day <= window.to) return fiscalYear;
+  }
+  return null;
 }
 
 /** The owner's money that an order holds on a line. */
@@ -97,13 +98,13 @@ function checkOn(line: ReportLine, adds: number, currency: string, kind: 'bill' 
 export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBudget | null> {
   const given = bill.date?.slice(0, 10);
   const day = isDay(given) ? given : localDay();
-  const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? yearHolding(mcId, day) : undefined;
-  const year = fiscalYear === undefined ? null : await yearAsItStands(mcId, fiscalYear);
+  const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? await yearHolding(mcId, day) : null;
+  const year = fiscalYear === null ? null : await yearAsItStands(mcId, fiscalYear);
   if (!year) return null;
 
   const { input, report } = year;
   const { currency } = input.plan.body;
-  const candidates = input.lines.filter(({ body }) => takesBills(body));
+  const candidates = input.lines.filter(({ body }) => paidByOwner(body));
   const placed = place(mcId, bill, day, candidates, input);
   const line = report.lines.find(({ qzid }) => qzid === placed.line);
   const answer = {
@@ -135,7 +136,7 @@ export async function overLines(mcId: number, at = now()) {
   const { report } = (pilotOnSoon(mcId, year) && (await yearAsItStands(mcId, year))) || {};
   if (!report) return [];
   return report.lines
-    .filter((line) => takesBills(line) && line.budget_minor > 0)
+    .filter((line) => paidByOwner(line) && line.budget_minor > 0)
     .map((line) => ({
       name: line.name,
       state: line.state,

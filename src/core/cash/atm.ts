@@ -11,7 +11,9 @@ import { sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { isPositiveInteger, parseJson, record, text } from '#shared/values';
+import { cashLinkedLines } from './book/linked-lines';
 import { announceChange } from './forecast/service';
 
 const NEWEST_LINES = 200;
@@ -53,12 +55,14 @@ function newestWithdrawals(mcId: number): WithdrawalRow[] {
   `).all(...scope.args);
 }
 
-/** Those that still wait, the newest first. */
+/** Those that still wait, the newest first. What went into a cash box is accounted for there. */
 export function atmLines(mcId: number): AtmLine[] {
   try {
     const allocs = allocsOf(mcId);
+    const boxed = cashLinkedLines(mcId);
     return newestWithdrawals(mcId).flatMap(({ qzid, date, ...row }) => {
-      if (!qzid || !date || Object.hasOwn(allocs, qzid)) return [];
+      const isBoxed = boxed[txnKey(row.managed_client_id, row.transfer_id)];
+      if (!qzid || !date || isBoxed || Object.hasOwn(allocs, qzid)) return [];
       const { partnerName, reference, narrative } = record(parseJson(row.data));
       return {
         target: qzid,

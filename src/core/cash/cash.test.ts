@@ -18,6 +18,7 @@ import { temporaryFolder } from '#testing/folder';
 import { readPdf } from '#testing/pdf';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import type { AtmLine } from './atm';
 import type { CashQuery } from './forecast/read';
 import { parseCashAnswer } from './forecast/records';
 
@@ -295,4 +296,38 @@ test('an ATM withdrawal is split over lines with its receipts, and then waits no
   expect(listLinks(mcId, withdrawal?.transferId.split(':')[1] ?? '')).toHaveLength(2);
   expect(await waiting()).toContain('"unaccounted_minor":0');
   expect(await record(share(lines.O07, 150_000))).toMatchObject(refusal('recorded already'));
+});
+
+test('cash that goes into a box costs nothing until it is spent there, and is recorded by one way only', async () => {
+  const account = ACCOUNTS.aurelia.main.number;
+  const rows = [1_500, 200].map((amount) => ({
+    account,
+    date: '2026-06-13',
+    amount: -amount,
+    card: '4417',
+    narrative: 'ATM Withdrawal SPLIT',
+  }));
+  const core = await startWithCash({ rows });
+  const { bridge, sandbox, clock, mcId, lines, sync } = core;
+  const box = sandbox.network.cashBook.boxFor(AURELIA, 'EUR').head.id;
+  const waiting = () => bridge.cashAtm(mcId);
+  const move = (withdrawal?: AtmLine) =>
+    bridge.cashBankLine(mcId, box, mcId, withdrawal?.transferId.split(':')[1] ?? '', 'top_up');
+  const large = (await waiting()).find(({ minor }) => minor === 150_000);
+
+  done(await move(large));
+  await backgroundIdle();
+  expect(await waiting()).toMatchObject([{ minor: 20_000 }]);
+  done(await bridge.cashMoveAdd(mcId, box, { kind: 'expense', amountMinor: 4_500, category: 'Payroll & crew' }));
+  await sync();
+  const report = await clock.run(bridge.budget2Report(mcId, 2026));
+  expect(report?.totals).toMatchObject({ paid_minor: 4_500, unaccounted_minor: 20_000, unbudgeted_minor: 0 });
+  expect(report?.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
+
+  const [small] = await waiting();
+  const receipt = join(temporaryFolder(), 'receipt.pdf');
+  writeFileSync(receipt, 'receipt');
+  const shares = [{ line: lines.O07, amount_minor: 20_000, receipt }];
+  done(await bridge.cashAtmRecord(mcId, small?.target ?? '', shares));
+  expect(await move(small)).toMatchObject({ ok: false, error: expect.stringContaining('on the budget') });
 });

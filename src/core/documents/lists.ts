@@ -1,5 +1,6 @@
 /** The stored documents as lists in which no paper appears twice. */
 
+import { isSha } from '#core/base/hash';
 import { atOnce, mapInSteps, promptly, type Steps } from '#core/base/steps';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { fromSnapshot, placeholders, sql } from '#core/store/db';
@@ -143,7 +144,7 @@ export function newestBriefs(mcId: number, options: ListOptions = {}): ListedBri
 }
 
 function sameDocumentKeys({ capability_id: capability, file_hash: hash, content_sha256: sha }: Copy<unknown>['row']) {
-  const hashIsOfContent = /^[0-9a-f]{64}$/.test(hash ?? '');
+  const hashIsOfContent = isSha(hash);
   return [
     capability && `cap:${capability}`,
     hash && `file:${hash}`,
@@ -240,6 +241,7 @@ function hasFiledBills(): boolean {
 
 /** Documents without any fact are absent. */
 export function recordFacts(ids: readonly number[]): Map<number, RecordFacts> {
+  if (ids.length === 0) return new Map();
   const wanted = JSON.stringify(ids);
   const lookUp = (query: string) => sql<{ id: number; fact: string | null }>(query).all(wanted);
   const facts = new Map<number, RecordFacts>();

@@ -1,5 +1,5 @@
 /** Who looks at a company's invoices, what they may do there, and when and where that is. */
-import { knownTimeZone } from '#core/budget/network/client';
+import { timeZoneOf } from '#core/budget/network/client';
 import { periodsOf } from '#core/budget/store';
 import { type AccessRecord, accessOf } from '#core/identity/access';
 import { loadSession } from '#core/identity/session-store';
@@ -48,10 +48,6 @@ function chartersOf(primary: number): Record<string, InvoiceCharter> {
   }
   // A colleague may give a charter any name, and the bridge refuses a record with this one.
   return Object.fromEntries([...byName, ...byNumber].filter(([key]) => key !== '__proto__'));
-}
-
-export function timeZoneOf(primary: number): string {
-  return knownTimeZone(primary) ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC');
 }
 
 export function factsOf(primary: number, list: InvoiceList | null): InvoiceFacts {

@@ -1,6 +1,7 @@
 /** What this Mac knows of the service's log (its type registry and signing device), and the switches on syncing. */
 
 import { background } from '#core/base/background';
+import { isSha } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -38,7 +39,7 @@ const state = perRun<State>(() => ({ updateRequired: false, onUpdateGate: null, 
 function parseRegistry(value: unknown, seenAt: string): KnownRegistry | null {
   const version = integerOrNull(record(value).version);
   const sha256 = text(record(value).sha256).toLowerCase();
-  return version !== null && /^[0-9a-f]{64}$/.test(sha256) ? { version, sha256, seenAt } : null;
+  return version !== null && isSha(sha256) ? { version, sha256, seenAt } : null;
 }
 
 function parseServerDevice(value: unknown): ServerDevice | null {

@@ -9,6 +9,7 @@ import { guardBankConnection } from '#core/bank/lease';
 import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
+import { paidElsewhereRefusal } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
@@ -77,8 +78,14 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (problems.length > 0) return invalid(...problems);
   const lease = await guardBankConnection(mcId);
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
-  const overLimit = paymentLimitRefusal(mcId, form.amount, form.currency);
-  return overLimit ? invalid(overLimit) : null;
+  const refusal = paymentLimitRefusal(mcId, form.amount, form.currency) ?? paidMeanwhile(mcId, form, resume);
+  return refusal ? invalid(refusal) : null;
+}
+
+/** Another device may have paid the salary while this one's payment sheet stood open. */
+function paidMeanwhile(mcId: number, form: PaymentDraft, resume: PaymentResume): string | null {
+  const isNewSalary = (form.payslipId || form.settlementId) && !resumedRow(resume);
+  return isNewSalary ? paidElsewhereRefusal(mcId, form) : null;
 }
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { indicativeQuote } from '#core/bank/connector';
 import type { PaymentQuote } from '#core/bank/records';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
@@ -38,16 +39,7 @@ async function pickDocument(): Promise<string | null> {
 
 /** A payment can be made without a quote, so a bank that gives none answers an empty one. */
 function quote(mcId: number, draft: PaymentDraft): Promise<PaymentQuote> {
-  return router.getPaymentQuote(mcId, draft).catch(() => ({
-    fee: null,
-    feeCurrency: null,
-    rate: null,
-    receiveAmount: null,
-    receiveCurrency: draft.type === 'fx' ? (draft.buyCurrency ?? null) : null,
-    quoteId: null,
-    expiresAt: null,
-    indicative: true,
-  }));
+  return router.getPaymentQuote(mcId, draft).catch(() => indicativeQuote(draft));
 }
 
 function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result {

@@ -10,6 +10,7 @@ import { isPortalKind } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { maskIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { isSent } from '#shared/payment-states';
 import { getOutgoing, markAwaitingBank, markCreated, markExecuted, markFailed, markInDoubt } from './intents';
 import { linkDocumentOnce } from './link-document';
 import type { OutgoingPayment, PaymentOutcome } from './records';
@@ -99,7 +100,7 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
   const error = errorText(cause);
   // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
   const payment = getOutgoing(paymentId);
-  if (payment?.status === 'executed' || payment?.status === 'posted') return { status: 'executed', payment };
+  if (payment && isSent(payment.status)) return { status: 'executed', payment };
   if (wasHeldBack(cause) && !transferId && attempt.intent.error === null) return keepUnsent(attempt, error);
   if (hasFailed(attempt, cause, transferId)) {
     markFailed(paymentId, error);

@@ -1,18 +1,19 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { perRun } from '#core/base/lifecycle';
+import { catchUp } from '#core/company/rules/source';
 import { mayRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { changed } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { SerialQueues } from '#shared/async';
-import type { ContractInput, EmployeeInput, PayItemInput, ProviderInput } from '#shared/payroll/records';
+import type { ContractInput, EmployeeInput, PayItemInput, PayrollDraft, ProviderInput } from '#shared/payroll/records';
 import { idOf, record, text } from '#shared/values';
 import { listContracts, removeContract, saveContract } from './contracts';
 import { pickAndExtractContract } from './contracts/extract';
 import { previewContract } from './contracts/preview';
 import { listEmployees, removeEmployee, saveEmployee } from './employees';
-import { markPaidByDocuments } from './paid';
+import { markPaidByDocuments, paidElsewhereRefusal } from './paid';
 import { issuePayslip, openPayslip, payslipPayDraft } from './payslips';
 import { listProviders, removeProvider, saveProvider } from './providers';
 import { rulePackInfos, verifyRulePack } from './rules/verification';
@@ -44,6 +45,16 @@ function readable(id: number): number {
   if (!mayRead(mcId, 'payroll.read'))
     throw new NotAllowed('Your role in this company doesn’t allow you to see payroll.');
   return mcId;
+}
+
+/** For a payslip or a settlement that another device may have paid just now. */
+async function payable(id: number, draftOf: (mcId: number) => PayrollDraft): Promise<PayrollDraft> {
+  const mcId = readable(id);
+  await catchUp(mcId);
+  const owed = draftOf(mcId);
+  const refusal = paidElsewhereRefusal(mcId, owed.draft);
+  if (refusal) throw new Error(refusal);
+  return owed;
 }
 
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */
@@ -93,12 +104,12 @@ export const payrollOperations = {
     write(id, (mcId) => issuePayslip(mcId, idOf(payslipId))),
   payrollPayslipOpen: (_sender: Sender, id: number, payslipId: number) => openPayslip(readable(id), idOf(payslipId)),
   payrollPayslipPayDraft: (_sender: Sender, id: number, payslipId: number) =>
-    payslipPayDraft(readable(id), idOf(payslipId)),
+    payable(id, (mcId) => payslipPayDraft(mcId, idOf(payslipId))),
 
   payrollSettlementIssue: (_sender: Sender, id: number, settlementId: number) =>
     write(id, (mcId) => issueSettlement(mcId, idOf(settlementId))),
   payrollSettlementOpen: (_sender: Sender, id: number, settlementId: number) =>
     openSettlement(readable(id), idOf(settlementId)),
   payrollSettlementPayDraft: (_sender: Sender, id: number, settlementId: number) =>
-    settlementPayDraft(readable(id), idOf(settlementId)),
+    payable(id, (mcId) => settlementPayDraft(mcId, idOf(settlementId))),
 } satisfies Operations;

@@ -1,10 +1,14 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
 import { log } from '#core/base/log';
 import { sharePayrollChange } from '#core/sharing/changed';
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { machineStateOfBody } from '#shared/payment-states';
+import { isOneOf, text } from '#shared/values';
 
 interface PaidBy {
   paymentId: number;
@@ -64,7 +68,25 @@ export function assertNoPaymentUnderWay(documentId: number | null): void {
     `SELECT 1 FROM outgoing_payments
      WHERE source_invoice_id = ? AND status NOT IN ('executed', 'posted', 'failed', 'cancelled')`,
   );
-  if (underWay.get(documentId)) throw new Error('A payment for this is already under way — finish or cancel it first');
+  if (underWay.get(documentId)) {
+    throw new Error('A payment for this is already under way — finish or cancel it under “Payments…” in Banking first');
+  }
+}
+
+/**
+ * The log tells of another device's payment at once, but its row, which names the document, comes minutes later by the
+ * vault. Until then it is known by its reference, in which the payslip's or the settlement's own number stands.
+ */
+export function paidElsewhereRefusal(payerId: number, { reference }: Pick<PaymentDraft, 'reference'>): string | null {
+  const companyUid = companyUidOf(primaryOf(payerId));
+  const payments = companyUid && reference ? keptStates(companyUid, 'pay') : [];
+  const rowStatus = sql<string>('SELECT status FROM outgoing_payments WHERE idempotency_key = ?').pluck();
+  const isPaid = payments.some(({ state }) => {
+    // A payment that has just failed here may still stand in the log.
+    const status = rowStatus.get(text(state.idempotency_key)) ?? machineStateOfBody(state);
+    return state.reference === reference && !isOneOf(status, ['failed', 'cancelled']);
+  });
+  return isPaid ? 'This has been paid or is being paid from another device — it will show here in a few minutes' : null;
 }
 
 /**

@@ -5,6 +5,7 @@ import { sumBy } from '#shared/collections';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { isOneOf } from '#shared/values';
 import type { OrderData } from './data-set';
+import { type HeardLine, heardLines } from './heard';
 
 /** By line, the estimates of the maintenance that is planned for the rest of the year. */
 function bookedForJobs({ lines, jobs, today, year_ends_on }: OrderData): Map<string, number> {
@@ -23,7 +24,7 @@ function bookedFact(minor = 0) {
   return minor > 0 ? { booked_for_jobs_minor: minor } : null;
 }
 
-function figuresOf(dept: string, lines: ReportLine[], booked: Map<string, number>, currency: string) {
+function figuresOf(dept: string, lines: (ReportLine | HeardLine)[], booked: Map<string, number>, currency: string) {
   const left = sumBy(lines, (line) => line.left_minor);
   const sums = {
     budget_minor: sumBy(lines, (line) => line.budget_minor),
@@ -62,4 +63,11 @@ export function departments(data: OrderData, only: string | null) {
     const lines = spending.filter((line) => line.dept === dept);
     return lines.length > 0 ? [figuresOf(dept, lines, booked, data.currency)] : [];
   });
+}
+
+/** A Mac that is not sent the budget learns from the service alone how the person's own department stands. */
+export function ownDepartment(data: OrderData, own: string) {
+  const known = departments(data, own);
+  const lines = known.length > 0 ? [] : heardLines(data.mcId, own, data.currency);
+  return lines.length > 0 ? [figuresOf(own, lines, new Map(), data.currency)] : known;
 }

@@ -23,9 +23,28 @@ function heard(mcId: number, path: string): JsonRecord {
   return lastAnswer(mcId, path)?.data ?? {};
 }
 
+export type HeardLine = ReturnType<typeof heardLines>[number];
+
 export function heardDepartment(mcId: number): Department | null {
   const { dept, lead } = record(heard(mcId, HOME_PATH).me);
   return typeof dept === 'string' ? { dept, lead: lead === true } : null;
+}
+
+/** A department's lines of the budget, where they are in the currency. */
+export function heardLines(mcId: number, dept: string, currency: string) {
+  const home = heard(mcId, HOME_PATH);
+  const told =
+    home.currency === currency ? records(home.departments).find((department) => department.dept === dept) : null;
+  return records(told?.lines).map((line) => ({
+    qzid: text(line.line),
+    head: textOrNull(line.head),
+    name: text(line.name),
+    budget_minor: numberOr(line.budget_minor, 0),
+    paid_minor: numberOr(line.paid_minor, 0),
+    committed_minor: numberOr(line.committed_minor, 0),
+    left_minor: numberOr(line.left_minor, 0),
+    state: text(line.state),
+  }));
 }
 
 /** Only the next trip's are told. */

@@ -12,7 +12,7 @@ import { compareText } from '#shared/text';
 import { isOneOf, isPresent, numberOr, oneOf } from '#shared/values';
 import { serverHome } from './client/routes';
 import { dataOf, type OrderData, type ProvData } from './data-set';
-import { departments } from './departments';
+import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
 import { routed } from './orders/lists';
 import { arrivalToday, summary, supplierOf } from './orders/summary';
@@ -179,7 +179,7 @@ function nextTrip(data: OrderData, trip: Trip) {
 function departmentsShown(data: OrderData, asked: string | null) {
   const { viewer } = data;
   if (readsBudget(viewer)) return departments(data, asked);
-  return viewer.dept ? departments(data, viewer.dept) : [];
+  return viewer.dept ? ownDepartment(data, viewer.dept) : [];
 }
 
 function recentOrders(data: OrderData, dept: string | null, queued: ReadonlySet<string>) {

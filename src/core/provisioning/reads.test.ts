@@ -38,11 +38,12 @@ test('an approved order is committed on its line until its bill or a cash paymen
   await logged('cash.move', { 'qz:cash:market': paid });
   expect(await galley()).toMatchObject({ ordered_minor: 0, committed_minor: 10_900, paid_minor: 1900 });
   expect(await expected()).toEqual([]);
+  expect(await bridge.provCashOrders(mcId)).toEqual([]);
   const { movements } = await bridge.budget2Movements(mcId, 2026, lines.O03);
   expect(movements.map(({ what }) => what)).toContain('ABC · Freight · AUR-GAL-0001');
   expect((await bridge.provLineOrders(mcId, lines.O03)).map(({ counts }) => counts)).toEqual([
     'nothing',
-    'ordered',
+    'paid',
     'paid',
   ]);
   expect((await bridge.provOrder(mcId, id('billed')))?.answer.landed).toMatchObject({ total_minor: 10_500 });
@@ -134,6 +135,15 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
   expect((await bridge.provOrder(mcId, id('over')))?.answer.approver).toMatchObject({ needs: 'captain' });
   expect(await bridge.provState(mcId)).toMatchObject({ on: true, dept: 'galley', lead: true, can: { budget: false } });
   await expect(bridge.provLineOrders(mcId, 'line')).rejects.toThrow();
+  const line = { line: 'food', name: 'Food', budget_minor: 900_000, paid_minor: 500_000, left_minor: 400_000 };
+  const told = [
+    { dept: 'galley', lines: [line] },
+    { dept: 'deck', lines: [line] },
+  ];
+  answerNext('GET /prov/home', { currency: 'EUR', departments: told });
+  expect((await bridge.provHome(mcId)).departments).toMatchObject([
+    { dept: 'galley', words: '€4,000 left of €9,000', lines: [{ paid_minor: 500_000 }] },
+  ]);
   const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];
   answerNext('GET /prov/allergens', { period: CHARTER, guests });
   expect((await bridge.provOrder(mcId, id('apa')))?.answer.allergens).toEqual([

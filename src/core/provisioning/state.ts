@@ -1,7 +1,7 @@
 /** Whether provisioning is on for a company, who is looking, and what day it is on board. */
 import { background } from '#core/base/background';
 import { passesThrough } from '#core/budget/access';
-import { knownTimeZone } from '#core/budget/network/client';
+import { knownTimeZone, timeZoneOf } from '#core/budget/network/client';
 import { askPilot, pilotOn, pilotStale } from '#core/budget/network/pilot';
 import { type BudgetRefusal, refusal } from '#core/budget/refusal';
 import { kindOf } from '#core/budget/store';
@@ -46,7 +46,7 @@ const ABILITIES: readonly Ability[] = [
 export type ProvState = ReturnType<typeof state>;
 
 export function zoneOf(mcId: number): string {
-  return knownTimeZone(primaryOf(mcId)) ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC');
+  return timeZoneOf(primaryOf(mcId));
 }
 
 export function todayOf(mcId: number): string {

@@ -3,7 +3,7 @@
  * the thing's own facts, so that every device arrives at the same id without asking. The recipes can never change.
  */
 import { randomBytes } from 'node:crypto';
-import { sha256Hex } from '#core/base/hash';
+import { isSha, sha256Hex } from '#core/base/hash';
 import { canonicalUid } from '#core/store/companies/aliases';
 import { sql } from '#core/store/db';
 import { now } from '#shared/clock';
@@ -51,7 +51,7 @@ export function mintQzid(type: string, timeMs = now()): string {
 
 /** From a SHA-256 that the caller already holds. */
 export function contentQzid(type: string, hash: Maybe<string>): string | null {
-  return /^[0-9a-f]{64}$/.test(lowerCased(hash)) ? naturalId(type, hash) : null;
+  return isSha(lowerCased(hash)) ? naturalId(type, hash) : null;
 }
 
 export function entityQzid(companyUid: Maybe<string>): string | null {

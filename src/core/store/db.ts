@@ -20,6 +20,8 @@ const DATABASE_FILE = 'quendrill.db';
 const MAX_CACHED_STATEMENTS = 2000;
 
 let connection: Connection | null = null;
+/** Runs its argument as a transaction. It is made once, since making one costs as much as a small write. */
+let transact: ((work: () => unknown) => unknown) | null = null;
 const statements: Statements = new Map();
 
 /** The snapshot whose step is running, if one is. */
@@ -69,6 +71,7 @@ export function closeDb(): void {
   statements.clear();
   connection?.close();
   connection = null;
+  transact = null;
 }
 
 /** The current time as `CURRENT_TIMESTAMP` writes it: UTC, "YYYY-MM-DD HH:MM:SS". */
@@ -135,7 +138,8 @@ export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
 
 /** Runs synchronous work as one transaction: all of its writes or, when it throws, none. Transactions nest. */
 export function transaction<Result>(work: () => Result): Result {
-  return db().transaction(work)();
+  transact ??= db().transaction((inner: () => unknown) => inner());
+  return transact(work) as Result;
 }
 
 /** Works on the items with one transaction for each `size` of them, and pauses between the transactions. */

@@ -128,6 +128,11 @@ test('a national cut applies unless a person sets the share', () => {
   expect(line).toMatchObject({ recoverable: 200, notes: ['Deduction set by a person: 80% — logbook.'] });
 });
 
+test('a meal that national law blocks gives that as the reason, not the pro rata', () => {
+  const meal = { line: 'Restaurant', vendor: from('FR'), rate: 10 };
+  expect(determine(meal, { deduction: 'pro_rata', proRataPct: 80 }).summary).toMatch(/MT does not allow .*restaurant/);
+});
+
 test('a German receipt is too large to deduct on only above 250 euros', () => {
   const receipt = (total: number) =>
     determine({ documentType: 'receipt', vendor: LAW_FIRM, line: 'Diesel', net: 210.08, rate: 19, total });

@@ -98,11 +98,12 @@ function deductibleShare(purchase: LineCase, country: string): number {
     line.notes.push(`Deduction set by a person: ${override}%${reason ? ` — ${reason}` : ''}.`);
     return override;
   }
-  if (base.note) line.notes.push(base.note);
   if (base.pct === null) line.review.push(base.note);
-  if (!base.pct) return 0;
-  const category = restrictedOf(line.nature, built.line, input.profile);
-  return category ? restrictedShare(purchase, country, category, base.pct) : base.pct;
+  const category = base.pct ? restrictedOf(line.nature, built.line, input.profile) : null;
+  const share = category ? restrictedShare(purchase, country, category, base.pct ?? 0) : (base.pct ?? 0);
+  // The first note is given as the reason when nothing comes back, and then a national rule is the reason.
+  if (base.note) line.notes.push(base.note);
+  return share;
 }
 
 function recoverBy(

@@ -1,5 +1,9 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
 import type { Browser } from 'puppeteer-core';
 import { findBrowser, NO_BROWSER } from './find-browser';
+import { BrowserPipe } from './pipe';
 
 /** No first-run pages, prompts, updates or calls home, and a covered window keeps drawing. */
 const QUIET_ARGS = [
@@ -42,20 +46,40 @@ export function browserCommand(args: string[]): BrowserCommand {
   return { executable, args: [...QUIET_ARGS, DAY_FIRST_ARG, ...asRoot, ...args] };
 }
 
-/** The browser is driven over a pipe: no port is open, and it ends when this process does, however that ends. */
-export async function launchBrowser({ executable, args }: BrowserCommand): Promise<Browser> {
-  const { launch } = await import('puppeteer-core');
-  return launch({
-    executablePath: executable,
-    args: [...args, '--remote-debugging-pipe'],
-    ignoreDefaultArgs: true,
-    pipe: true,
-    defaultViewport: null,
-    waitForInitialPage: false,
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
+export interface LaunchedBrowser {
+  browser: Browser;
+  /** Completes once the browser has written its profile and gone. */
+  close(): Promise<void>;
+}
+
+/**
+ * The browser is driven over a pipe: no port is open, and it ends when this process does, however that ends. It starts
+ * before the library that drives it is loaded, since each takes a good part of the launch.
+ */
+export async function launchBrowser({ executable, args }: BrowserCommand): Promise<LaunchedBrowser> {
+  const browserProcess = spawn(executable, [...args, '--remote-debugging-pipe'], {
+    // A Ctrl+C in the terminal is this process's to act on.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
+  const [, , , toBrowser, fromBrowser] = browserProcess.stdio;
+  const transport = new BrowserPipe(toBrowser as Writable, fromBrowser as Readable);
+  const ended = once(browserProcess, 'exit');
+  // Whoever waits for it hears of a failure too.
+  ended.catch(() => {});
+  const { connect } = await import('puppeteer-core');
+  const endedEarly = ended.then(() => {
+    throw new Error('The browser ended as soon as it had started.');
+  });
+  const browser = await Promise.race([connect({ transport, defaultViewport: null }), endedEarly]);
+  return {
+    browser,
+    async close() {
+      await browser.close();
+      await ended;
+    },
+  };
 }
 
 const GONE =

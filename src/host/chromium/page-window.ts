@@ -14,7 +14,8 @@ const STYLE_WAIT_MS = 1000;
 export interface PageContext extends WindowContext {
   pageOrigin: string;
   menu: AppMenu;
-  bridge(): BridgeEnd;
+  /** A window can be opened while the core is still loading. Its page waits for the bridge. */
+  bridge: Promise<BridgeEnd>;
   /** The bundled script that runs before each page's own; it defines `preload.start`. */
   preloadSource(): string;
 }
@@ -78,13 +79,14 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
   }
 
   protected async load({ session, targetId }: Surface): Promise<void> {
+    const bridge = await this.#pages.bridge;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.auxData?.isDefault !== true || context.auxData.frameId !== targetId) return;
       this.#document = context.origin === this.#pages.pageOrigin ? context : null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === POST_BINDING && executionContextId === this.#document?.id)
-        this.#hear(this.#document.uniqueId, payload);
+        this.#hear(bridge, this.#document.uniqueId, payload);
     });
     // The page's script catches its own requests for a window; this catches those of frames, such as a link in a PDF.
     session.on('Page.windowOpen', ({ url }) => this.context.linkPolicy().onNewWindow(url));
@@ -93,7 +95,7 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: POST_BINDING }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preload() }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#preload(bridge) }),
     ]);
     await this.navigate(session, this.#url());
   }
@@ -104,21 +106,21 @@ export class ChromiumPageWindow extends ChromiumWindow implements PageWindow, Me
     return url.href;
   }
 
-  #preload(): string {
+  #preload(bridge: BridgeEnd): string {
     const boot: PageBoot = {
       origin: this.#pages.pageOrigin,
-      greeting: this.#pages.bridge().greeting(),
+      greeting: bridge.greeting(),
       menu: this.#pages.menu.sections(),
       isMac: process.platform === 'darwin',
     };
     return `(() => {${this.#pages.preloadSource()}\npreload.start(${JSON.stringify(boot)});})();`;
   }
 
-  #hear(documentId: string, payload: string): void {
+  #hear(bridge: BridgeEnd, documentId: string, payload: string): void {
     const colon = payload.indexOf(':');
     const body = payload.slice(colon + 1);
     const actions: Record<PageMessageKind, () => void> = {
-      bridge: () => this.#pages.bridge().receive(this, body, (reply) => void this.#call(documentId, 'deliver', reply)),
+      bridge: () => bridge.receive(this, body, (reply) => void this.#call(documentId, 'deliver', reply)),
       'new-window': () => this.context.linkPolicy().onNewWindow(body),
       menu: () => this.#pages.menu.run(Number(body), this),
       focus: () => this.context.onFocusChanged(this, body === 'true'),

@@ -1,7 +1,7 @@
 import type { Browser } from 'puppeteer-core';
 import { after, type Cancel } from '#shared/clock';
 import type { PrintJob } from '../host';
-import { browserCommand, launchBrowser } from './launch';
+import { browserCommand, type LaunchedBrowser, launchBrowser } from './launch';
 
 const IDLE_CLOSE_MS = 60_000;
 
@@ -12,7 +12,7 @@ export interface Printer {
 
 /** Only a headless browser can print without showing a window, so one is started on first use and ended when idle. */
 export function createPrinter(): Printer {
-  let browser: Promise<Browser> | null = null;
+  let browser: Promise<LaunchedBrowser> | null = null;
   let printing = 0;
   let cancelIdleClose: Cancel | undefined;
 
@@ -32,7 +32,7 @@ export function createPrinter(): Printer {
     };
     try {
       const launched = await asked;
-      if (launched.connected) return launched;
+      if (launched.browser.connected) return launched.browser;
     } catch (error) {
       forget();
       throw error;

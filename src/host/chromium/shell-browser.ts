@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser, CDPSession } from 'puppeteer-core';
+import type { CDPSession } from 'puppeteer-core';
 import type { Size } from '../host';
 import { centreOnScreen } from './bounds';
-import { type BrowserCommand, browserCommand, launchBrowser, unlessGone } from './launch';
+import { type BrowserCommand, browserCommand, type LaunchedBrowser, launchBrowser, unlessGone } from './launch';
 import type { HostSettings } from './settings';
 
 /** What a new profile starts with: the browser offers to keep nothing that is typed into the app. */
@@ -40,8 +40,7 @@ export function isFromSecondCopy(url: string): boolean {
   return url.startsWith('data:text/html,') && !url.endsWith(`.${process.pid}`);
 }
 
-export interface RunningBrowser {
-  browser: Browser;
+export interface RunningBrowser extends LaunchedBrowser {
   /** Speaks to the browser as a whole. */
   root: CDPSession;
 }
@@ -121,7 +120,7 @@ export class ShellBrowser {
   /** Lets the browser write its page storage before it goes. */
   async close(): Promise<void> {
     const running = await this.#running?.catch(() => null);
-    if (running?.browser.connected) await running.browser.close();
+    if (running?.browser.connected) await running.close();
   }
 
   #command(args: string[]): BrowserCommand {
@@ -141,8 +140,8 @@ export class ShellBrowser {
       writeFileSync(join(folder, 'Preferences'), JSON.stringify(PREFERENCES));
     }
     try {
-      const browser = await launchBrowser(this.#command(args));
-      const running = { browser, root: await browser.target().createCDPSession() };
+      const launched = await launchBrowser(this.#command(args));
+      const running = { ...launched, root: await launched.browser.target().createCDPSession() };
       await this.#owner.onBrowserStarted(running);
       return running;
     } catch (error) {

@@ -22,13 +22,6 @@ export interface WindowsOptions extends BrowserOwner {
 /** The tab that the browser opens by itself when its icon is clicked, or on its shortcut for a new window. */
 const NEW_TAB = /^chrome:\/\/new-?tab/;
 
-const NO_BRIDGE: BridgeEnd = {
-  greeting() {
-    throw new Error('A page was opened before the bridge was connected.');
-  },
-  receive() {},
-};
-
 /** Keeps the list of windows, and stands between every one of them and the network. */
 export class ChromiumWindows implements Windows {
   readonly pageOrigin: string;
@@ -38,7 +31,7 @@ export class ChromiumWindows implements Windows {
   readonly #sessions: WebSessions;
   readonly #open = new Set<ChromiumWindow>();
   #focused: ChromiumWindow | null = null;
-  #bridge = NO_BRIDGE;
+  readonly #bridge = Promise.withResolvers<BridgeEnd>();
   #policy: LinkPolicy = { onNewWindow() {}, allowNavigation: (_from, to) => URL.parse(to)?.origin === this.pageOrigin };
   #lastId = 0;
 
@@ -52,7 +45,7 @@ export class ChromiumWindows implements Windows {
       pageOrigin: this.pageOrigin,
       menu: options.menu,
       nextId: () => ++this.#lastId,
-      bridge: () => this.#bridge,
+      bridge: this.#bridge.promise,
       linkPolicy: () => this.#policy,
       preloadSource: () => readFileSync(join(options.buildFolder, 'preload.js'), 'utf8'),
       onFocusChanged: (window, focused) => this.#noteFocus(window, focused),
@@ -61,7 +54,7 @@ export class ChromiumWindows implements Windows {
   }
 
   connectBridge(end: BridgeEnd): void {
-    this.#bridge = end;
+    this.#bridge.resolve(end);
   }
 
   setLinkPolicy(policy: LinkPolicy): void {

@@ -25,11 +25,11 @@ function barsEl(bars: readonly Bar[], currency: string, label: string): HTMLElem
   const columns = bars.map((bar, index) => {
     const column = el('span', { class: 'ask-bar-column' });
     column.style.height = `${heights[index]}px`;
-    const value = el('span', { class: 'ask-bar-value' }, money(bar.value, currency, { whole: true }));
+    const amount = money(bar.value, currency, { whole: true });
     return el(
       'div',
       { class: 'ask-bar' },
-      value,
+      el('span', { class: 'ask-bar-value', title: amount }, amount),
       column,
       el('span', { class: 'ask-bar-label', title: bar.label }, bar.label),
     );

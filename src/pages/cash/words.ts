@@ -1,7 +1,7 @@
 /** The word tables and small phrases of the forecast and the funding requests. */
 import { dayLongWord, monthWord } from '#pages/budget/words/days';
 import { firstName as firstWord } from '#pages/budget/words/people';
-import { dayIn, dayOf, money2, timeIn } from '#shared/budget/words/formats';
+import { dayIn, dayOf, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { format0250, span0250 } from '#shared/budget/words/screen-formats';
 import type {
   CashAnswer,
@@ -147,17 +147,12 @@ export function bigFirm(items: readonly Payment[], currency: string, lower = fal
 }
 
 export function asOfHead({ as_of, as_of_at, time_zone }: CashAnswer): string {
-  const time = as_of_at && joinPresent([timeIn(as_of_at, time_zone), placeOfZone(time_zone)], ' ');
+  const time = as_of_at && joinPresent([timeIn(as_of_at, time_zone), zoneCity(time_zone)], ' ');
   return joinPresent([`As of ${dateLong(as_of)}`, time], ', ');
 }
 
 export function opWord({ opening }: CashAnswer): string {
   return opening.operating ? `operating account “${opening.operating.name}”` : 'operating account';
-}
-
-/** "Monaco" of "Europe/Monaco"; "Buenos Aires" of "America/Argentina/Buenos_Aires". */
-export function placeOfZone(timeZone: string): string {
-  return timeZone.slice(timeZone.lastIndexOf('/') + 1).replaceAll('_', ' ');
 }
 
 /** What the head of every cash page says of the time. */

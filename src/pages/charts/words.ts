@@ -1,5 +1,5 @@
-import { dayParts, longDayText, MONTH_NAMES } from '#shared/days';
-import { MINUS } from '#shared/money';
+import { dayParts, longDayText, monthName } from '#shared/days';
+import { MINUS, toCents } from '#shared/money';
 import { currencyFormat, shortMinor } from '#shared/short-money';
 
 export const NOT_KNOWN = 'not known yet';
@@ -21,7 +21,7 @@ export function signed(amount: number, ccy: string): string {
 
 /** The short label of an amount in major units. */
 export function shortMoney(amount: number, ccy: string): string {
-  return shortMinor(Math.round(amount * 100), ccy);
+  return shortMinor(toCents(amount), ccy);
 }
 
 /** Amounts held in several currencies, side by side and the largest first. They are never added. */
@@ -46,8 +46,6 @@ export function pctChange(now: number, before: number | null): string {
 export function share1(part: number, total: number): string {
   return total > 0 ? `${((part / total) * 100).toFixed(1)}%` : '—';
 }
-
-const monthName = (day: string) => MONTH_NAMES[dayParts(day).month - 1] ?? '';
 
 /** "Oct" */
 export function monthShort(day: string): string {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AccessRecord } from '#core/identity/access';
-import { companiesFor, ownerPointer, pickHome, roleWord } from './choice';
+import { companiesFor, isOnlyCrew, ownerPointer, pickHome, roleWord } from './choice';
 
 type Grant = Pick<AccessRecord, 'role' | 'via' | 'state' | 'managedClientId'>;
 
@@ -23,6 +23,14 @@ test.each([
   const access = members(...roles);
   expect(pickHome('thistlecomb', access, godmode)).toBe(kind);
   expect(roleWord(pickHome('thistlecomb', access, godmode), access, godmode)).toBe(word);
+});
+
+test('the crew are those who have no other role anywhere', () => {
+  expect([[], ['crew'], ['crew', 'captain']].map((roles) => isOnlyCrew(members(...roles)))).toEqual([
+    false,
+    true,
+    false,
+  ]);
 });
 
 test('the editions for one role have one home', () => {

@@ -49,6 +49,12 @@ export function homeFor(access: readonly Grant[], godmode: boolean): HomeKind {
   return pickHome(pageEdition(), access, godmode);
 }
 
+/** The crew read no company's money and set nothing up, so the fleet's home would tell them only what is not so. */
+export function isOnlyCrew(access: readonly Grant[]): boolean {
+  const roles = rolesIn(access);
+  return roles.length > 0 && roles.every((role) => role === 'crew');
+}
+
 /** The companies in which the person has one of the home's roles, by their primary managed clients. */
 export function companiesFor(kind: HomeKind, access: readonly Grant[]): number[] {
   const grants = activeMemberships(access).filter(({ role }) => role !== null && ROLES[kind].includes(role));

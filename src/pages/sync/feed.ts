@@ -65,7 +65,9 @@ export function syncPillFor(mcId: number): Pill {
 export function syncDot(mcId: number, { own = false }: { own?: boolean } = {}): HTMLElement {
   const account = cachedSyncStatus(mcId);
   const shown = !own && account?.companyId === mcId ? cachedCompanyStatus(mcId) : account;
-  const { text } = syncPillFor(mcId);
+  const pill = syncPillFor(mcId);
+  // "Up to date" on the primary record would hide what is wrong with another of the company's banks.
+  const text = shown && shown.level !== 'ok' && pill.tone === 'ok' ? shown.reason : pill.text;
   const dot = statusDot(shown?.level ?? 'neutral', dotLabel(shown?.level, text));
   dot.title = text;
   return dot;

@@ -1,10 +1,7 @@
-/**
- * Reads the bodies of provisioning's records. A member can write anything into one, and one odd order must not break
- * the list of all, so every field that is computed with is brought to its kind. Other fields stay as they are: a body
- * is also written back, and a newer version may have added to it.
- */
-import { flag, listOf, type Reader } from '#shared/shapes';
-import { isRecord, numberOrNull, record, recordOrNull, records, text, textOrNull, texts } from '#shared/values';
+/** Reads the bodies of provisioning's records, so that one odd order does not break the list of all. */
+import { flag } from '#shared/shapes';
+import { each, exactOrNull, inner, STAMP, tidy, timeOrNull, whole, wholeOrNull } from '#shared/tidy';
+import { numberOrNull, recordOrNull, text, textOrNull, texts } from '#shared/values';
 import type {
   Approval,
   CountBody,
@@ -21,53 +18,6 @@ import type {
   SupplierBody,
   SupplierChange,
 } from './records';
-
-type Readers<Body> = { [Name in keyof Body]?: Reader<Body[Name]> };
-
-/** `always` are read even when absent; `whenGiven` stay absent. */
-function tidy<Body>(always: Readers<NoInfer<Body>>, whenGiven: Readers<NoInfer<Body>>): Reader<Body> {
-  const required = Object.entries(always) as [string, Reader<unknown>][];
-  const others = Object.entries(whenGiven) as [string, Reader<unknown>][];
-  return (value) => {
-    const body = { ...record(value) };
-    for (const [name, read] of required) body[name] = read(body[name]);
-    for (const [name, read] of others) if (body[name] !== undefined) body[name] = read(body[name]);
-    return body as Body;
-  };
-}
-
-/** A record within a body. */
-function inner<Fields>(whenGiven: Readers<NoInfer<Fields>>): Reader<Fields | null> {
-  const read = tidy<Fields>({}, whenGiven);
-  return (value) => (isRecord(value) ? read(value) : null);
-}
-
-function each<Entry>(read: Reader<Entry>): Reader<Entry[]> {
-  const readAll = listOf(read);
-  return (value) => readAll(records(value));
-}
-
-/** Far above any real amount or quantity, and low enough that their products and sums stay exact. */
-export const LARGEST = 1e12;
-
-function exactOrNull(value: unknown): number | null {
-  return typeof value === 'number' && Number.isInteger(value) && Math.abs(value) <= LARGEST ? value : null;
-}
-
-function wholeOrNull(value: unknown): number | null {
-  return typeof value === 'number' ? exactOrNull(Math.trunc(value)) : null;
-}
-
-function whole(value: unknown): number {
-  return wholeOrNull(value) ?? 0;
-}
-
-/** A time, or a day. */
-function timeOrNull(value: unknown): string | null {
-  return typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;
-}
-
-const STAMP = { by: textOrNull, at: timeOrNull };
 
 const readLine = tidy<OrderLine>(
   { n: whole, text, qty_milli: whole, est_minor: whole },

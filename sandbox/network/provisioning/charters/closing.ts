@@ -113,7 +113,7 @@ function refundBill(books: Books, statement: Statement, ack: Acknowledgement | u
   };
   // Money that goes back is nobody's spending.
   const budget = { category: 'Charter & revenue', funding: 'apa', period };
-  const terms = { payee: { name: `${name} (client account)`, iban }, money, budget };
+  const terms = { payee: { name, iban }, money, budget };
   const bill = bills.create(books.company.uid, { kind: 'apa_refund', source: { channel: 'api' }, ...terms }, null);
   const { made, note, lines: _lines, ...figures } = statement;
   const holdback_for = /^(The .+) is to come\.$/.exec(note ?? '')?.[1]?.replace('The', 'the');

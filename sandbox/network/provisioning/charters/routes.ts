@@ -1,6 +1,4 @@
 /** One charter and its close, for the yacht; and the page on which the broker acknowledges a statement. */
-import { PDFDocument } from 'pdf-lib';
-import { LEFT, RIGHT, Sheet } from '#sandbox/model/samples/sheet';
 import { money2 } from '#shared/budget/words/formats';
 import type { Statement } from '#shared/provisioning/charter';
 import { escapeHtml, joinPresent } from '#shared/text';
@@ -33,20 +31,6 @@ function titleOf(books: Books, { seq }: Statement): string {
   return `${books.company.name} · APA statement ${seq}`;
 }
 
-async function statementPdf(books: Books, statement: Statement): Promise<string> {
-  const pdf = await PDFDocument.create();
-  const sheet = new Sheet(pdf, '#16466b');
-  sheet.advance(86);
-  sheet.text(titleOf(books, statement), LEFT, sheet.y, { size: 16, color: sheet.accent });
-  sheet.advance(16);
-  for (const [label, amount] of rowsOf(statement)) {
-    sheet.advance(18);
-    sheet.text(label, LEFT, sheet.y, { width: 380 });
-    sheet.text(amount.replace('−', '-'), RIGHT, sheet.y, { align: 'right' });
-  }
-  return pdf.saveAsBase64();
-}
-
 function page(title: string, content: string): string {
   return `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title><h1>${escapeHtml(title)}</h1>${content}`;
 }
@@ -75,12 +59,6 @@ export function charterRoutes(office: Office) {
   network.companyRoute('GET', 'charters/:period', READERS, (call) =>
     charterAnswer(booksOf(call), call.param('period')),
   );
-
-  network.companyRoute('GET', 'charters/:period/statement', READERS, async (call) => {
-    const books = booksOf(call);
-    const statement = statementsOf(books, call.param('period')).at(-1) ?? refuse(409, 2902, 'None has been sent.');
-    return { statement, ...(call.query.format === 'pdf' && { content_b64: await statementPdf(books, statement) }) };
-  });
 
   network.companyRoute('POST', 'charters/:period/apa/:step', 'apa.close', (call) => {
     const [books, step] = [booksOf(call), call.param('step')];

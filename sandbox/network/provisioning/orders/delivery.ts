@@ -80,7 +80,16 @@ export function checkedReceipt(books: Books, order: OrderRow, sent: ReceiptBody)
   return sent.to_follow_at ? { ...receipt, to_follow_at: sent.to_follow_at } : receipt;
 }
 
+/** What tells two deliveries of one second apart. */
+function marksOf({ by, at, lines }: Pick<ReceiptBody, 'by' | 'at' | 'lines'>): string {
+  return JSON.stringify([by, at, lines.map(({ n, outcome }) => [n, outcome])]);
+}
+
+/** The same delivery sent again, as a network may do by itself, is not received twice. */
 export function receive(books: Books, qzid: string, sent: JsonRecord = {}) {
+  const asked = marksOf({ ...readReceipt(sent), by: books.stamp().by });
+  const known = books.receiptsOf(qzid).find(({ body }) => marksOf(body) === asked);
+  if (known) return { receipt: known, order: books.order(qzid) };
   const receipt = books.add('prov.receipt', checkedReceipt(books, books.order(qzid), readReceipt(sent)));
   return { receipt, order: bookReceipt(books, receipt.qzid, receipt.body) };
 }

@@ -5,6 +5,7 @@
 import { AiAuthError, type AiAuthKind } from '#core/ai/errors';
 import { API_VERSION, TOKEN_URL } from '#core/ai/vendor';
 import { log } from '#core/base/log';
+import { jsonAnswer } from '#core/base/stray-page';
 import type { AiFederationInfo } from '#core/identity/features';
 import { type Answer, personCall } from '#core/network/client';
 import { personUrl } from '#core/network/endpoint';
@@ -12,7 +13,7 @@ import { isCredentialGap } from '#core/network/errors';
 import { withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { LABELS } from '#shared/labels';
-import { type JsonRecord, parseJson, record, textOrNull } from '#shared/values';
+import { type JsonRecord, record, textOrNull } from '#shared/values';
 
 const HOP_TIMEOUT_MS = 20 * SECOND_MS;
 const FALLBACK_LIFETIME_S = 300;
@@ -72,7 +73,7 @@ async function hop(url: string, headers: Record<string, string>, body: JsonRecor
   try {
     return await withAbortAfter(HOP_TIMEOUT_MS, async (signal) => {
       const response = await fetch(url, { ...request, signal });
-      return { status: response.status, body: record(parseJson(await response.text())) };
+      return { status: response.status, body: record(jsonAnswer(response.status, await response.text())) };
     });
   } catch {
     return { status: 0, body: {} };

@@ -4,7 +4,7 @@ import { planBounds } from '#shared/budget/engine/calendar';
 import { no } from '#shared/budget/engine/checks';
 import { big, floorDiv, safe } from '#shared/budget/engine/exact';
 import type { PhasingPlan } from '#shared/budget/engine/phasing';
-import { lineLocked } from '#shared/budget/plan/bodies';
+import { lineLocked, paidByOwner } from '#shared/budget/plan/bodies';
 import type { Bucket, TotalScope } from '#shared/budget/plan/records';
 import { sum, sumBy } from '#shared/collections';
 import { isOneOf } from '#shared/values';
@@ -49,7 +49,7 @@ interface TotalEdit {
 }
 
 export function inScope(bucket: Bucket, scope: TotalScope): boolean {
-  return scope === 'plan' ? bucket !== 'reserve' && bucket !== 'apa' : bucket === scope;
+  return scope === 'plan' ? paidByOwner({ bucket }) : bucket === scope;
 }
 
 export function planSetTotal(edit: TotalEdit): TotalSet | { refused: true; code: 2884; movable_minor: number } {

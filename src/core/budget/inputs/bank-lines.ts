@@ -16,6 +16,7 @@ import { roundTo } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { text } from '#shared/values';
 import { inPlan } from '../network/rates';
+import { allocsOf } from '../store';
 import type { BillPaidBy } from './logged-money';
 import type { MoneyWindow } from './money';
 import { eachPaymentOut } from './payments-out';
@@ -52,7 +53,14 @@ function splitByCategory(whole: MoneyItem, parts: SplitPart[]): MoneyItem[] {
   });
 }
 
-export function* txnsOf(primary: number, window: MoneyWindow, billPaidBy: BillPaidBy): Steps<MoneyItem[]> {
+/** `boxed` are the withdrawals that went into a cash box. */
+export function* txnsOf(
+  primary: number,
+  window: MoneyWindow,
+  billPaidBy: BillPaidBy,
+  boxed: ReadonlySet<string>,
+): Steps<MoneyItem[]> {
+  const allocs = allocsOf(primary);
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const items: MoneyItem[] = [];
@@ -80,10 +88,13 @@ export function* txnsOf(primary: number, window: MoneyWindow, billPaidBy: BillPa
       via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
       own_transfer: isOwn && !toReserve,
       reserve_in: toReserve,
+      cash_topup: boxed.has(target),
       open: { transferId },
     };
+    // A person may have placed the whole payment before its documents split it, or only its first part since.
+    const isWhole = isOwn || item.cash_topup || allocs[target]?.amount_minor === amount;
     if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
-    else items.push(...splitByCategory(item, isOwn ? [] : split));
+    else items.push(...splitByCategory(item, isWhole ? [] : split));
   });
   return items;
 }

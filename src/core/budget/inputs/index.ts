@@ -4,6 +4,7 @@ import { queuedApprovedOrders } from '#core/provisioning/store/records';
 import { listRecords } from '#core/sharing/records/local';
 import { primaryOf } from '#core/store/companies';
 import type { FiscalYear } from '#shared/budget/engine/calendar';
+import { usualBasis } from '#shared/budget/engine/figures';
 import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
 import { spendBaseOf, useDoneOf } from '#shared/budget/report/projection';
 import type { Basis, ChangesBase, ReportInput } from '#shared/budget/report/records';
@@ -12,7 +13,7 @@ import { localDay } from '#shared/days';
 import { integerOrNull, record, text, textOrNull } from '#shared/values';
 import { spanOf } from '../by-category/calendar';
 import { MARKET } from '../market/table';
-import { knownCommentCounts, knownTimeZone } from '../network/client';
+import { knownCommentCounts, timeZoneOf } from '../network/client';
 import {
   allocsOf,
   apaOf,
@@ -103,7 +104,7 @@ export async function inputOf(
     reserve,
     allocs: allocsOf(primary),
     as_of: options.asOf ?? localDay(),
-    basis: options.basis ?? (accessOf(primary)?.role === 'accountant' ? 'incurred' : 'paid'),
+    basis: options.basis ?? usualBasis(accessOf(primary)?.role),
     season: options.season ?? 'all',
     vat_basis: isVessel ? 'net' : 'gross',
     base: carried ? null : spendBaseOf(plan.body, versions),
@@ -113,7 +114,7 @@ export async function inputOf(
     pending_orders: queuedApprovedOrders(primary),
     as_of_seq: logSeq(primary),
     as_of_at: `${nowIso().slice(0, 19)}Z`,
-    time_zone: knownTimeZone(primary) ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'),
+    time_zone: timeZoneOf(primary),
     against: changesBaseOf(primary, view),
     roster_year_minor: isVessel ? payrollYear(primary) : null,
     // Last, so that all of the above is of the same moment as the money's snapshot.

@@ -13,6 +13,7 @@ import { bankTransaction } from '#testing/ledger';
 import type { SignedInCore } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { overLines } from '../bill-check';
+import { placeAt } from '../edits/save';
 import { inputOf, maintJobs, payrollYear, useDone } from '.';
 
 const REPAIRS = 'Maintenance & repairs';
@@ -80,6 +81,10 @@ test('a bank line is split as its documents are, unless a person chose otherwise
     [3334, '3'],
   ]);
   expect(await moneyOf(core)).toBe(parts);
+  placeAt(core.mcId, parts[0]?.target ?? '', core.ids.P03, null, 10_000, 'EUR');
+  expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000 }]);
+  placeAt(core.mcId, parts[0]?.target ?? '', core.ids.P03, null, 3333, 'EUR');
+  expect(await moneyOf(core)).toHaveLength(3);
   setCategory(core.mcId, 'mixed', 'Other', 'manual');
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000, category: 'Other' }]);
 });
@@ -91,6 +96,7 @@ test('cash moves, unpaid payroll, the roster and the maintenance jobs', async ()
     ['expense', -4500],
     ['refund_in', 1200],
     ['adjust', 300],
+    ['sale', 2500],
     ['expense', -900, 'pending'],
   ];
   for (const [index, [kind, amount_minor, state]] of moves.entries()) {
@@ -151,6 +157,7 @@ test('a move is decided with the payment key over its amount, and its refusal is
     plan: budgetQzid(AURELIA, 2026),
     state: 'asked',
     amount_minor: 123_456,
+    asked: { by: null, at: '2026-06-15T10:00:00Z' },
   });
   await core.sync();
   await setUpPaymentKey(core);

@@ -1,13 +1,13 @@
 /** The bills and the cash moves. The network service holds both; this Mac has the last state that the log told of each. */
 import { eachInSteps, type Steps } from '#core/base/steps';
-import { type CashMove, parseMove } from '#core/cash/book/records';
+import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { isDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text, trimmedOrNull } from '#shared/values';
+import { integerOrNull, isOneOf, type JsonRecord, oneOf, record, text } from '#shared/values';
 import { inPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
@@ -22,11 +22,6 @@ const DROPPED = ['denied', 'withdrawn', 'duplicate'];
 export interface BillPaidBy {
   txn: Map<string, string>;
   cashMove: Map<string, string>;
-}
-
-function statesOf(primary: number, type: string): ReturnType<typeof keptStates> {
-  const uid = companyUidOf(primary);
-  return uid ? keptStates(uid, type) : [];
 }
 
 function billItem(
@@ -77,7 +72,8 @@ export function* billsOf(primary: number, window: MoneyWindow): Steps<{ bills: M
   const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
   const bills: MoneyItem[] = [];
   const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map() };
-  yield* eachInSteps(statesOf(primary, 'bill'), STATES_PER_STEP, ({ object, state }) => {
+  const uid = companyUidOf(primary);
+  yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts);
     if (!bill) return;
     bills.push(bill);
@@ -89,31 +85,38 @@ export function* billsOf(primary: number, window: MoneyWindow): Steps<{ bills: M
 }
 
 /** A move is signed as it changes the box. What left the box is spending; a count that found more is spending undone. */
-function spentBy({ kind, amountMinor }: CashMove): number {
+function spentBy({ kind, amountMinor }: LoggedMove): number {
   return kind === 'expense' || kind === 'adjust' ? -amountMinor : Math.abs(amountMinor);
 }
 
-export function* cashMovesOf(primary: number, window: MoneyWindow, billPaidBy: BillPaidBy): Steps<MoneyItem[]> {
+/** What the boxes cost, and the bank lines whose cash went into a box: it is spent there, and not by being drawn. */
+export function* cashMovesOf(
+  primary: number,
+  window: MoneyWindow,
+  billPaidBy: BillPaidBy,
+): Steps<{ moves: MoneyItem[]; boxed: Set<string> }> {
   const moves: MoneyItem[] = [];
-  yield* eachInSteps(statesOf(primary, 'cash.move'), STATES_PER_STEP, ({ object, state }) => {
-    const move = parseMove({ ...state, id: object });
-    if (move?.state !== 'posted' || move.amountMinor === 0) return;
-    const { date, what, bill } = move;
+  const boxed = new Set<string>();
+  yield* eachInSteps(postedMoves(primary), STATES_PER_STEP, (move) => {
+    const { id, kind, date, what, bill, txn, order } = move;
+    if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
+    // What a sale brings in is income, and no cost of any line.
+    if (kind === 'sale' || move.amountMinor === 0) return;
     if (!isDay(date) || date < window.from || date > window.to) return;
     const ownBill = bill && `${BILL}${bill.replace(BILL, '')}`;
     const item: MoneyItem = {
       kind: 'cash_move',
       type: 'cash.move',
-      target: object,
+      target: id,
       date,
       amount_minor: spentBy(move),
       category: move.category,
       text: what,
       what,
-      settles: ownBill ?? trimmedOrNull(state.order) ?? billPaidBy.cashMove.get(object) ?? null,
-      move: move.kind,
+      settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? null,
+      move: kind,
     };
     moves.push(inPlan(item, move.currency, window.currency));
   });
-  return moves;
+  return { moves, boxed };
 }

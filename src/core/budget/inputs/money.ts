@@ -23,10 +23,10 @@ export interface MoneyWindow {
 function* gather(primary: number, window: MoneyWindow): Steps<MoneyItem[]> {
   const { bills, billPaidBy } = yield* billsOf(primary, window);
   const runs = payrollRunsOf(primary, window);
-  const bankLines = yield* txnsOf(primary, window, billPaidBy);
-  const cashMoves = yield* cashMovesOf(primary, window, billPaidBy);
-  const orders = yield* ordersIn(primary, window, bills, cashMoves);
-  return [...bills, ...runs, ...bankLines, ...cashMoves, ...orders];
+  const cash = yield* cashMovesOf(primary, window, billPaidBy);
+  const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed);
+  const orders = yield* ordersIn(primary, window, bills, cash.moves);
+  return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
 }
 
 /** The bills, then the payroll runs, the bank lines, the cash moves and the orders. The answer is shared: do not change it. */

@@ -15,7 +15,7 @@ import { pw } from '#shared/provisioning/words/fill';
 import { localDay } from '#shared/provisioning/zoned-time';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
-import { knownTimeZone } from '../network/client';
+import { timeZoneOf } from '../network/client';
 import { toPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
@@ -72,7 +72,7 @@ export function* ordersIn(
   const billsById = indexBy(bills, ({ target }) => bareBill(target));
   const payments = Map.groupBy(cashMoves, ({ settles }) => settles);
   const periods = indexBy(periodsOf(primary), ({ qzid }) => qzid);
-  const zone = knownTimeZone(primary) ?? Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const zone = timeZoneOf(primary);
   const dayOf = (time: string) => localDay(time, zone);
   const common = {
     ...planOf(window.lines ?? [], items),

@@ -72,6 +72,11 @@ export function knownTimeZone(mcId: number): string | null {
   return heardOf(mcId).timeZone;
 }
 
+/** The company's, and this computer's until it is known. */
+export function timeZoneOf(mcId: number): string {
+  return knownTimeZone(mcId) ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC');
+}
+
 function num(value: unknown): number | null {
   if (typeof value === 'string') return /^\d+$/.test(value) ? Number(value) : null;
   return typeof value === 'number' && Number.isFinite(value) ? value : null;

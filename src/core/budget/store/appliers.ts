@@ -1,4 +1,4 @@
-/** Writes the log's budget entries into the tables. An entry that lacks what names its record is passed over. */
+/** Writes the log's budget entries into the tables. One that makes no sense is passed over, so what stood before stays. */
 import type { LogEntry } from '#core/network/entry';
 import { loggedObject, priorState } from '#core/sharing/objects';
 import { queuedRows } from '#core/sharing/outbox';
@@ -10,6 +10,7 @@ import {
   type BudgetType,
   insertVersion,
   markDeleted,
+  READERS,
   setRev,
   storedRev,
   type Upsert,
@@ -24,26 +25,23 @@ import {
 
 type Entry = Pick<LogEntry, 'object' | 'op' | 'rev' | 'at'>;
 type Given = [primary: number, entry: Entry, body: JsonRecord | null];
-type IsWhole = (body: JsonRecord) => boolean;
 
 /** For what people write: it can be deleted, and an older revision never replaces a newer one. */
-function applyRevised(type: BudgetType, [primary, entry, body]: Given, upsert: Upsert, isWhole: IsWhole): void {
+function applyRevised(type: BudgetType, [primary, entry, given]: Given, upsert: Upsert): void {
   const { object, op, rev, at } = entry;
+  const body = READERS[type](given);
   if (op === 'delete') markDeleted(type, primary, object, rev, at);
-  else if (body && isWhole(body) && (storedRev(type, object) ?? rev) <= rev) upsert(primary, object, rev, body);
+  else if (body && (storedRev(type, object) ?? rev) <= rev) upsert(primary, object, rev, body);
 }
 
 /** For what the service writes: it is taken as it comes, and never deleted. */
-function applyServiced([primary, entry, body]: Given, upsert: Upsert, isWhole: IsWhole): void {
-  if (entry.op !== 'delete' && body && isWhole(body)) upsert(primary, entry.object, entry.rev, body);
-}
-
-function namesPlan({ plan }: JsonRecord): boolean {
-  return typeof plan === 'string';
+function applyServiced(type: BudgetType, [primary, entry, given]: Given, upsert: Upsert): void {
+  const body = READERS[type](given);
+  if (entry.op !== 'delete' && body) upsert(primary, entry.object, entry.rev, body);
 }
 
 function applyPlan(...given: Given): void {
-  applyRevised('rec.budget', given, upsertPlan, (body) => body.v === 2 && Number.isInteger(body.fiscal_year));
+  applyRevised('rec.budget', given, upsertPlan);
 }
 
 /** Plans of both formats travel under one type. */
@@ -55,31 +53,31 @@ export function applyBudget(...given: Given): void {
 }
 
 export function applyLine(...given: Given): void {
-  applyRevised('rec.budget_line', given, upsertLine, namesPlan);
+  applyRevised('rec.budget_line', given, upsertLine);
 }
 
 export function applyVersion(...given: Given): void {
-  applyServiced(given, insertVersion, (body) => namesPlan(body) && Number.isInteger(body.version));
+  applyServiced('rec.budget_version', given, insertVersion);
 }
 
 export function applyMove(...given: Given): void {
-  applyServiced(given, upsertMove, namesPlan);
+  applyServiced('rec.budget_move', given, upsertMove);
 }
 
 export function applyPeriod(...given: Given): void {
-  applyRevised('rec.period', given, upsertPeriod, (body) => Boolean(body.starts_on && body.ends_on));
+  applyRevised('rec.period', given, upsertPeriod);
 }
 
 export function applyAlloc(...given: Given): void {
-  applyRevised('rec.alloc', given, upsertAlloc, (body) => typeof body.target === 'string');
+  applyRevised('rec.alloc', given, upsertAlloc);
 }
 
 export function applyApa(...given: Given): void {
-  applyServiced(given, upsertApa, (body) => typeof body.period === 'string');
+  applyServiced('apa.charter', given, upsertApa);
 }
 
 export function applyReserve(...given: Given): void {
-  applyRevised('rec.reserve', given, upsertReserve, () => true);
+  applyRevised('rec.reserve', given, upsertReserve);
 }
 
 const REVISED = { 'rec.budget': applyPlan, 'rec.budget_line': applyLine, 'rec.period': applyPeriod };

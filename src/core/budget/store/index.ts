@@ -20,9 +20,9 @@ import type {
 } from '#shared/budget/plan/records';
 import { asKind } from '#shared/company-kind';
 import { dayParts, localDay } from '#shared/days';
-import { isRecord, parseJson } from '#shared/values';
+import { parseJson } from '#shared/values';
 import { storedPlan } from '../by-category/plans';
-import { BUDGET_TABLES, type BudgetType } from './tables';
+import { BUDGET_TABLES, type BudgetType, READERS } from './tables';
 
 export interface PlanView {
   plan: PlanRow;
@@ -32,12 +32,13 @@ export interface PlanView {
 }
 
 /** `rest` continues the condition, or orders. A body that cannot be read is passed over. */
-function rowsOf<Body>(type: BudgetType, mcId: number, rest: string, ...values: unknown[]): Row<Body>[] {
+function rowsOf<Type extends BudgetType>(type: Type, mcId: number, rest: string, ...values: unknown[]) {
+  const read = READERS[type];
   return sql<Row<string>>(`SELECT qzid, rev, body FROM ${BUDGET_TABLES[type]} WHERE managed_client_id = ? ${rest}`)
     .all(primaryOf(mcId), ...values)
     .flatMap((row) => {
-      const body = parseJson(row.body);
-      return isRecord(body) ? [{ ...row, body: body as Body }] : [];
+      const body = read(parseJson(row.body));
+      return body ? [{ ...row, body }] : [];
     });
 }
 
@@ -51,12 +52,12 @@ export function kindOf(mcId: number): BudgetKind {
 }
 
 export function planOf(mcId: number, fiscalYear: number): PlanRow | null {
-  const [plan] = rowsOf<PlanRow['body']>('rec.budget', mcId, 'AND fiscal_year = ? AND deleted_at IS NULL', fiscalYear);
+  const [plan] = rowsOf('rec.budget', mcId, 'AND fiscal_year = ? AND deleted_at IS NULL', fiscalYear);
   return plan?.body.v === 2 ? plan : null;
 }
 
 export function lineOf(mcId: number, lineQzid: string): LineRow | null {
-  return rowsOf<LineRow['body']>('rec.budget_line', mcId, 'AND qzid = ? AND deleted_at IS NULL', lineQzid)[0] ?? null;
+  return rowsOf('rec.budget_line', mcId, 'AND qzid = ? AND deleted_at IS NULL', lineQzid)[0] ?? null;
 }
 
 /** In the order in which they were first stored. */
@@ -84,7 +85,7 @@ export function periodsOf(mcId: number): PeriodRow[] {
 
 /** By target. */
 export function allocsOf(mcId: number): Record<string, AllocBody> {
-  const live = rowsOf<AllocBody>('rec.alloc', mcId, 'AND deleted_at IS NULL');
+  const live = rowsOf('rec.alloc', mcId, 'AND deleted_at IS NULL');
   return Object.fromEntries(live.map(({ body }) => [body.target, body]));
 }
 
@@ -93,7 +94,7 @@ export function apaOf(mcId: number): Row<ApaBody>[] {
 }
 
 export function reserveOf(mcId: number): Row<ReserveBody> | null {
-  return rowsOf<ReserveBody>('rec.reserve', mcId, 'AND deleted_at IS NULL')[0] ?? null;
+  return rowsOf('rec.reserve', mcId, 'AND deleted_at IS NULL')[0] ?? null;
 }
 
 /** The years with a plan of either format, rising. */

@@ -6,8 +6,8 @@ import { startOfflineCore } from '#testing/core';
 import { startWithBudget } from '#testing/fixtures/budget';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { AURELIA } from '#testing/sync-log';
-import { lineOf, linesOf, movesOf, pendingEntries, planOf, versionsOf, yearsOf } from '.';
-import { applyBudget, applyLine, applyMove, applyVersion } from './appliers';
+import { lineOf, linesOf, movesOf, pendingEntries, periodsOf, planOf, versionsOf, yearsOf } from '.';
+import { applyBudget, applyLine, applyMove, applyPeriod, applyVersion } from './appliers';
 import { storedRev } from './tables';
 import { writePlan } from './writers';
 
@@ -49,10 +49,32 @@ test('a year has one plan, a version its first body, and a move its last', async
   expect([planOf(mcId, 2026)?.qzid, yearsOf(mcId)]).toEqual(['plan', [2026]]);
 
   for (const reason of ['first', 'second']) applyVersion(mcId, entry('v1', 1), { plan: 'plan', version: 1, reason });
-  applyMove(mcId, entry('move', 2), { plan: 'plan', state: 'applied' });
-  applyMove(mcId, entry('move', 1), { plan: 'plan', state: 'asked' });
+  const asked = { by: null, at: '2026-06-15T10:00:00Z' };
+  applyMove(mcId, entry('move', 2), { plan: 'plan', state: 'applied', asked });
+  applyMove(mcId, entry('move', 1), { plan: 'plan', state: 'asked', asked });
   expect(versionsOf(mcId, 'plan')).toMatchObject([{ body: { reason: 'first' } }]);
   expect(movesOf(mcId, 'plan')).toMatchObject([{ body: { state: 'asked' } }]);
+  // The service names no limit where none applied, which is not a limit of 0.
+  applyMove(mcId, entry('move', 3), { plan: 'plan', state: 'applied', asked, captain_limit_minor: null });
+  expect(movesOf(mcId, 'plan')).toMatchObject([{ body: { captain_limit_minor: null } }]);
+});
+
+test('an entry that makes no sense leaves what stood before, and a field of the wrong kind reads as empty', async () => {
+  const { mcId } = await startCompany();
+  const period = { kind: 'charter', starts_on: '2026-06-01', ends_on: '2026-06-08' };
+  applyPeriod(mcId, entry('period', 1), period);
+  for (const odd of [{ starts_on: {} }, { ends_on: '2026-99-99' }, { starts_on: '2026-07-01' }]) {
+    applyPeriod(mcId, entry('period', 2), { ...period, ...odd });
+  }
+  expect(periodsOf(mcId)).toEqual([{ qzid: 'period', rev: 1, body: period }]);
+
+  applyLine(mcId, entry('line', 1), LINE);
+  for (const odd of [{ monthly_minor: [1] }, { annual_minor: 1e300 }, { plan: 7 }]) {
+    applyLine(mcId, entry('line', 2), { ...LINE, ...odd });
+  }
+  expect(lineOf(mcId, 'line')).toEqual({ qzid: 'line', rev: 1, body: LINE });
+  applyLine(mcId, entry('line', 3), { ...LINE, driver: { components: 'oil' }, note: [], later: 'kept' });
+  expect(lineOf(mcId, 'line')?.body).toEqual({ ...LINE, driver: null, note: null, later: 'kept' });
 });
 
 test('a write stores and queues all of its rows or none, and the windows hear of each batch once', async () => {

@@ -1,5 +1,26 @@
 /** The rows of the budget's tables, written alike for this Mac's changes and for the log's entries. */
 import { sql } from '#core/store/db';
+import {
+  readAlloc,
+  readApa,
+  readLine,
+  readMove,
+  readPeriod,
+  readPlan,
+  readReserve,
+  readVersion,
+} from '#shared/budget/plan/reading';
+import type {
+  AllocBody,
+  ApaBody,
+  LineBody,
+  MoveBody,
+  PeriodBody,
+  PlanBody,
+  ReserveBody,
+  VersionBody,
+} from '#shared/budget/plan/records';
+import type { Reader } from '#shared/shapes';
 import { record } from '#shared/values';
 import { budgetChanged } from '../change-notice';
 
@@ -15,6 +36,29 @@ export const BUDGET_TABLES = {
 } as const;
 
 export type BudgetType = keyof typeof BUDGET_TABLES;
+
+interface Bodies {
+  'rec.budget': PlanBody;
+  'rec.budget_line': LineBody;
+  'rec.budget_version': VersionBody;
+  'rec.budget_move': MoveBody;
+  'rec.period': PeriodBody;
+  'rec.alloc': AllocBody;
+  'apa.charter': ApaBody;
+  'rec.reserve': ReserveBody;
+}
+
+/** Null for a body that makes no sense. */
+export const READERS: { [Type in BudgetType]: Reader<Bodies[Type] | null> } = {
+  'rec.budget': readPlan,
+  'rec.budget_line': readLine,
+  'rec.budget_version': readVersion,
+  'rec.budget_move': readMove,
+  'rec.period': readPeriod,
+  'rec.alloc': readAlloc,
+  'apa.charter': readApa,
+  'rec.reserve': readReserve,
+};
 
 export type Upsert = (primary: number, qzid: string, rev: number, body: object) => void;
 

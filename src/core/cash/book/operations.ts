@@ -1,6 +1,7 @@
 /** The service decides every right in the cash book, so none is checked here. */
 import type { Operations, Sender } from '#bridge/operations';
 import { orElse } from '#core/base/or-else';
+import { allocsOf } from '#core/budget/store';
 import { txnQzidOf } from '#core/ledger/bank-ids';
 import type { AccountHolder } from '#core/statements/records';
 import { listEntities, primaryOf } from '#core/store/companies';
@@ -17,6 +18,7 @@ import { cashLinkedLines } from './linked-lines';
 import { cashBookPdf } from './statement';
 
 const NO_PROGRAM_ID = `This bank line has no Tolvik ID yet — share the company with ${SERVICE_NAME} first`;
+const RECORDED = 'This cash is on the budget’s lines already. Spent from a box as well, it would count twice';
 
 /** Works on the company's primary managed client, and answers what is thrown as a failure. */
 async function inBook<Result>(id: number, work: (mcId: number) => Promise<Result>): Promise<Result | CashFailure> {
@@ -63,7 +65,8 @@ export const cashBookOperations = {
     inBook(id, async (mcId) => {
       const txn = txnQzidOf(idOf(bankMc), text(transferId));
       if (!txn) return failure(NO_PROGRAM_ID);
-      return writes.bankLine(mcId, text(box), txn, kind === 'return' ? 'return' : 'top_up');
+      if (kind === 'return') return writes.bankLine(mcId, text(box), txn, kind);
+      return allocsOf(mcId)[txn] ? failure(RECORDED) : writes.bankLine(mcId, text(box), txn, 'top_up');
     }),
 
   cashBoxCreate: (_sender: Sender, id: number, input: writes.BoxInput) =>

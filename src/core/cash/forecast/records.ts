@@ -20,6 +20,7 @@ import {
 import { CADENCES, CASH_DEFAULTS, type CashRules } from '#shared/company/rules';
 import { dayParts, isDay } from '#shared/days';
 import { flag, listOf, type Reader, type Shape, shaped, shapedOrNull } from '#shared/shapes';
+import { timeOrNull } from '#shared/tidy';
 import { integerOrNull, isPresent, list, oneOf, record, textOrNull, texts } from '#shared/values';
 
 function wholeOrNull(value: unknown): number | null {
@@ -34,11 +35,6 @@ function day(value: unknown): string | null {
 
 function filled(value: unknown): string | null {
   return textOrNull(value) || null;
-}
-
-/** The screens write every time on a clock, so one that is no time counts as missing. */
-function time(value: unknown): string | null {
-  return typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;
 }
 
 function or<Value>(read: Reader<Value | null>, fallback: Value): Reader<Value> {
@@ -75,7 +71,7 @@ const zoom = or(choice(CASH_ZOOMS), 'week');
 
 const SPAN = { starts: day, ends: day };
 const FLOWS = { in_firm_minor: whole, in_option_minor: whole, out_firm_minor: whole, out_plan_minor: whole };
-const STAMP = { at: time, by: filled, name: filled };
+const STAMP = { at: timeOrNull, by: filled, name: filled };
 
 const basisPeriod = needing<BasisPeriod, 'starts' | 'ends'>(SPAN, FLOWS);
 
@@ -202,7 +198,7 @@ export const parseCashCall = needing<Omit<CashCall, 'queued'>, 'id' | 'amount_mi
     sent: shapedOrNull(STAMP),
     cancelled: shapedOrNull({ ...STAMP, reason: filled, received_minor: whole, left_minor: whole }),
     account: filled,
-    pay: shapedOrNull({ url: filled, payer: filled, paid_at: time, paid_from: filled }),
+    pay: shapedOrNull({ url: filled, payer: filled, paid_at: timeOrNull, paid_from: filled }),
   },
 );
 
@@ -231,7 +227,7 @@ function accountWith<Fields>(shape: Shape<Fields>): Reader<({ ref: string; name:
 }
 
 const movement = needing<OperatingNow['movements'][number], 'at' | 'amount_minor' | 'balance_after_minor'>(
-  { at: time, amount_minor: wholeOrNull, balance_after_minor: wholeOrNull },
+  { at: timeOrNull, amount_minor: wholeOrNull, balance_after_minor: wholeOrNull },
   { what: words, ref: filled, kind: or(choice(['bill', 'txn']), 'txn'), object: filled },
 );
 
@@ -243,7 +239,7 @@ const excludedItem = needing<ExcludedItem, 'minor'>(
 const answerFields = needing<Omit<CashAnswer, 'fiscal_year' | 'window' | 'periods'>, 'as_of' | 'inputs_sha'>(
   { as_of: day, inputs_sha: filled },
   {
-    as_of_at: time,
+    as_of_at: timeOrNull,
     time_zone: or(filled, 'UTC'),
     currency,
     by: zoom,
@@ -259,17 +255,17 @@ const answerFields = needing<Omit<CashAnswer, 'fiscal_year' | 'window' | 'period
     }),
     opening: shaped({
       minor: whole,
-      accounts: each(accountWith({ minor: whole, currency, at: time, role: or(filled, 'operating') })),
-      at: time,
+      accounts: each(accountWith({ minor: whole, currency, at: timeOrNull, role: or(filled, 'operating') })),
+      at: timeOrNull,
       stale: flag,
       operating: namedAccount,
       since_read_minor: whole,
     }),
     operating_now: accountWith({
-      read: shaped({ minor: whole, at: time }),
+      read: shaped({ minor: whole, at: timeOrNull }),
       movements: each(movement),
       balance_minor: whole,
-      at: time,
+      at: timeOrNull,
     }),
     floor_minor: wholeOrNull,
     needs_floor: flag,

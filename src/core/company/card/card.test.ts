@@ -147,6 +147,16 @@ test('a refusal takes back what it names, and a lost answer doubles nothing', as
   expect(served(core).lists['addresses.list'].filter((each) => each.address === 'Quay 1')).toHaveLength(1);
 });
 
+test('a change whose answer was lost is no one else’s when it is corrected', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  installCompanyCard();
+  sandbox.dropNext(PATCH);
+  await clock.run(bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]));
+  const { conflicts } = await clock.run(bridge.companyCardEdit(mcId, [set(PHONE, '+356 2222')]));
+  expect([conflicts, served(core).fields[PHONE]]).toEqual([[], '+356 2222']);
+});
+
 test('a new address can be changed while it is still being sent', async () => {
   const { bridge, mcId, sandbox } = await startWithCard();
   const change = (ref: string | null, fields: JsonRecord) =>

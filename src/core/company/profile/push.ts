@@ -1,5 +1,6 @@
 /** The company profile at the network service, for where it keeps no card: as the person, or with the ingest key. */
 import { attempt } from '#core/base/background';
+import { refuseWebPage } from '#core/base/stray-page';
 import { canAct, personModeFor } from '#core/identity/access';
 import { JSON_HEADERS, personCall } from '#core/network/client';
 import { apiRootBase, companyUrl, getToken } from '#core/network/endpoint';
@@ -25,7 +26,9 @@ function callWithIngestKey(path: string, timeoutMs: number, body?: JsonRecord) {
   const request = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers };
   return withAbortAfter(timeoutMs, async (signal) => {
     const response = await fetch(`${apiRootBase()}/${ROUTE}/${path}`, { ...request, signal });
-    return { ok: response.ok, status: response.status, text: await response.text() };
+    const text = await response.text();
+    refuseWebPage(response, text);
+    return { ok: response.ok, status: response.status, text };
   });
 }
 

@@ -81,11 +81,14 @@ export async function callSettings(
   return succeeded ? { ok: true, data: data ?? {} } : refusalOf(answer);
 }
 
-/** This Mac's records come before the service's, so a read straight after a change would show what was there before. */
+/**
+ * This Mac's records come before the service's, so a read straight after a change, made here or elsewhere, would show what
+ * was there before.
+ */
 export async function catchUp(primary: number): Promise<void> {
   try {
     await withTimeout(signals().syncWanted(primary), SYNC_WAIT_MS, () => undefined);
   } catch (error) {
-    log.warn(`[company] mc=${primary}: no sync after its settings changed — ${errorText(error, 120)}`);
+    log.warn(`[company] mc=${primary}: not brought up to date — ${errorText(error, 120)}`);
   }
 }

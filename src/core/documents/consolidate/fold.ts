@@ -2,7 +2,7 @@
 import { READER_VERSION } from '#core/ai/reading/version';
 import { sql, transaction } from '#core/store/db';
 import { unique } from '#shared/collections';
-import { syncAliasColumns } from '../links';
+import { linksOf, syncAliasColumns } from '../links';
 import { type DocumentRow, documentRow, type LinkRow, READING_COLUMNS, roleRank, updateDocument } from '../rows';
 import { recordAlias } from './identity';
 import { networkDocRef } from './keys';
@@ -19,10 +19,6 @@ export const DOCUMENT_REFERENCES = [
   ['document_links', 'superseded_by_invoice_id'],
   ['document_aliases', 'invoice_id'],
 ] as const;
-
-function linksOf(invoiceId: number): LinkRow[] {
-  return sql<LinkRow>('SELECT * FROM document_links WHERE invoice_id = ? ORDER BY id').all(invoiceId);
-}
 
 function combineLinks(kept: LinkRow, other: LinkRow): void {
   sql(`

@@ -67,7 +67,7 @@ async function readFileOnce(mcId: number, sha: string, path: string, origin?: Or
   return read;
 }
 
-/** The file's reading, without storing the file. @public For the import. */
+/** The file's reading, without storing the file. */
 export async function readDocumentOnce(mcId: number, path: string): Promise<ParsedDocument> {
   return (await readFileOnce(mcId, sha256Hex(await readFile(path)), path)).reading;
 }

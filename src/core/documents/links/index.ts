@@ -34,6 +34,11 @@ export function roleForDocumentType(documentType: string | null | undefined): Li
   return oneOf(documentType, ['payslip', 'proforma', 'receipt', 'credit_note']) ?? 'invoice';
 }
 
+/** Removed and suggested ones too. */
+export function linksOf(invoiceId: number): LinkRow[] {
+  return sql<LinkRow>('SELECT * FROM document_links WHERE invoice_id = ? ORDER BY id').all(invoiceId);
+}
+
 /** Copies the document's top active link into its own row. A document that a person dismissed keeps that mark. */
 export function syncAliasColumns(invoiceId: number): void {
   const top = sql<LinkRow>(`

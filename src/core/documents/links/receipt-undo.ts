@@ -1,4 +1,5 @@
 /** The network service links phone receipts itself, by a shared record. Removing such a link has to retire that too. */
+import { isSha } from '#core/base/hash';
 import { hooksActive, queueRecord } from '#core/sharing/outbox/hooks';
 import { type RecordRow, writeRecord } from '#core/sharing/records/local/rows';
 import { networkTransferId } from '#core/store/companies/connections';
@@ -14,7 +15,7 @@ export const UNLINKED_REASON = 'the link Tolvik made was removed here — link i
 function programIdsOf(invoiceId: number): string[] {
   const document = documentRow(invoiceId);
   const hashes = [document?.content_sha256, document?.file_hash].map((hash) => text(hash).trim().toLowerCase());
-  return unique(hashes.filter((hash) => /^[0-9a-f]{64}$/.test(hash))).map((hash) => `qz:doc:${hash}`);
+  return unique(hashes.filter(isSha)).map((hash) => `qz:doc:${hash}`);
 }
 
 function linkRecordsOf(programIds: string[]): RecordRow[] {

@@ -4,6 +4,7 @@
  */
 import { promptly, type Steps } from '#core/base/steps';
 import { accountProfile, withChangeRights } from '#core/company/account-profile';
+import type { ComingItem } from '#core/company/overview/coming';
 import { type OverviewExtras, overviewExtras } from '#core/company/overview/extras';
 import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { quarterOf } from '#core/company/overview/needs';
@@ -17,6 +18,7 @@ import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/compan
 import { fromSnapshot, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { particulars } from '#core/vessel/particulars';
+import type { Ability } from '#shared/abilities';
 import { nowIso } from '#shared/clock';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
@@ -135,6 +137,19 @@ function* figuresOf(mcId: number, today: string): Steps<Figures> {
   };
 }
 
+const SEEN_WITH: Partial<Record<ComingItem['kind'], Ability>> = {
+  payroll: 'payroll.read',
+  refund: 'txn.read',
+  vat: 'txn.read',
+};
+
+function comingTo(mcId: number, coming: readonly ComingItem[]): ComingItem[] {
+  return coming.filter(({ kind }) => {
+    const needed = SEEN_WITH[kind];
+    return !needed || mayStillRead(mcId, needed);
+  });
+}
+
 /** The pieces of which the person's role sees nothing, as if they could not be read. */
 function withheld(mcId: number): Partial<DashboardSummary> {
   const money = { charts: null, balance: null };
@@ -152,8 +167,10 @@ export async function dashboardSummary(anyMcId: number): Promise<DashboardSummar
   const today = localDay();
   const papers = { to: addDays(today, EXPIRING_DAYS), atMost: MAX_EXPIRING };
   const budget = await budgetWidget(mcId);
+  const figures = await promptly(fromSnapshot(figuresOf(mcId, today)));
   return {
-    ...(await promptly(fromSnapshot(figuresOf(mcId, today)))),
+    ...figures,
+    coming: comingTo(mcId, figures.coming),
     budget,
     sync: await worstSyncStatus(mcId),
     ...(await structureOf(mcId)),

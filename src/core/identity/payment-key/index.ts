@@ -1,5 +1,6 @@
 /** Confirms an act with the payment key behind Touch ID or, on a Mac that has none, with a passkey. */
 
+import { isSha } from '#core/base/hash';
 import { log } from '#core/base/log';
 import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
 import type { Answer } from '#core/network/client';
@@ -18,7 +19,6 @@ import { SIGN_IN_CODES } from '../sign-in-words';
 import { type Act, actMessage } from './act';
 import {
   type Backend,
-  isFingerprint,
   type KeptKey,
   keepKey,
   keptKey,
@@ -213,7 +213,7 @@ export function keyStepRefusal(
   const { fingerprint } = record(act);
   return {
     why: isKeyOf(why, KEY_STEP_WORDS) ? why : 'missing',
-    fingerprint: isFingerprint(fingerprint) ? fingerprint : null,
+    fingerprint: isSha(fingerprint) ? fingerprint : null,
   };
 }
 

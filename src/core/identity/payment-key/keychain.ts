@@ -1,5 +1,5 @@
 /** A person's payment key as the add-on keeps it, and our record of its registration. */
-import { fromBase64url, sha256Hex } from '#core/base/hash';
+import { fromBase64url, isSha, sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { nativePasskeys } from '#core/base/native-addon';
 import type { PaymentKeyAnswer } from '#core/base/passkey-addon';
@@ -70,14 +70,10 @@ export function keyFp(pubkey: string): string {
   return point ? sha256Hex(point) : '';
 }
 
-export function isFingerprint(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-}
-
 function keptKeySetting(personUid: string) {
   return jsonSetting<KeptKey>(`paymentKey:${personUid.toLowerCase()}`, (stored) => {
     const { key_fp, kind, registered_at } = record(stored);
-    return isFingerprint(key_fp) ? { key_fp, kind: kindOf(kind), registered_at: text(registered_at) } : null;
+    return isSha(key_fp) ? { key_fp, kind: kindOf(kind), registered_at: text(registered_at) } : null;
   });
 }
 

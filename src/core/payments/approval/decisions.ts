@@ -1,6 +1,7 @@
 /** The decisions on payments, read from the network service and kept on their rows, and what they add up to. */
 import { signedCall } from '#core/network/company-calls';
 import { placeholders, sql } from '#core/store/db';
+import { isSent } from '#shared/payment-states';
 import { compareText } from '#shared/text';
 import { type JsonRecord, oneOf, parseJson, record, records, text, textOrNull } from '#shared/values';
 import type { PaymentRow } from '../records';
@@ -89,7 +90,7 @@ export function isCurrent({ fingerprint }: ApprovalDecision, row: PaymentRow): b
 
 /** `decisions` are oldest first. */
 export function stateOf(row: PaymentRow, decisions: readonly ApprovalDecision[]): ApprovalState {
-  if (row.status === 'executed' || row.status === 'posted') return 'sent';
+  if (isSent(row.status)) return 'sent';
   if (row.status === 'cancelled' || row.status === 'failed') return row.status;
   const last = decisions.findLast(({ decision }) => decision !== 'answer');
   if (last?.decision === 'approved') return fingerprintCovers(last.fingerprint, row) ? 'approved' : 'changed';

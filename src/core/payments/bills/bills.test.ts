@@ -193,6 +193,14 @@ describe('paying', () => {
     expect(core.sandbox.requests('POST /pay')).toHaveLength(2);
   });
 
+  test('a payee without an IBAN is refused before the bill counts as being paid', async () => {
+    const core = await startSignedIn();
+    const bill = await approvedBill(core);
+    bill.body.payee = { name: 'Gulfstream Marine', account_number: '4400128876', bic: 'GSMEUS33' };
+    expect(await payFromMac(core.mcId, bill.id, FROM_BANK)).toMatchObject(refusal('no IBAN'));
+    expect(bill.state).toBe('approved');
+  });
+
   test('refusals carry their details, and a confirmation travels with the payment', async () => {
     const core = await startSignedIn();
     await setUpPaymentKey(core);

@@ -7,7 +7,7 @@ import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
-import { machineStateOfBody } from '#shared/payment-states';
+import { isSent, machineStateOfBody } from '#shared/payment-states';
 import { text } from '#shared/values';
 import { settleAtBank } from '../follow';
 import { companyPaymentRows, paymentRowOfKey } from '../intents';
@@ -32,7 +32,7 @@ function paymentsOf(primary: number, bill: BillDetail): PaymentRow[] {
 }
 
 function wasPaidDespiteCancelling(row: PaymentRow): boolean {
-  return (row.status === 'executed' || row.status === 'posted') && isCancelledInLog(row);
+  return isSent(row.status) && isCancelledInLog(row);
 }
 
 function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {

@@ -26,6 +26,9 @@ import { tryFilingBillDocument } from './filing/documents';
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
 const NOTHING_TO_PAY_FROM = 2605;
+/** Said before the service counts the bill as being paid, which only its payment could end. */
+const NO_IBAN =
+  'The payee gave an account number but no IBAN, and only an IBAN can be paid from here — ask for one, or pay at your bank';
 
 export interface PayInput {
   /** "bank", "own_money", "card", "outside", or another that the service knows, such as "cash". */
@@ -104,6 +107,13 @@ async function particularsOf(primary: number, input: PayInput): Promise<Result<{
   }
 }
 
+async function refusalToPay(primary: number, bill: BillDetail, method: string): Promise<string | null> {
+  if (ALREADY_PAID.includes(method)) return null;
+  const { iban, accountNumber } = bill.payee;
+  if (FROM_AN_ACCOUNT.includes(method) && accountNumber && !iban) return NO_IBAN;
+  return earlierPaymentRefusal(primary, bill);
+}
+
 export async function payFromMac(
   mcId: number,
   billId: string,
@@ -118,7 +128,7 @@ export async function payFromMac(
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, state: bill.state, payment: underWay };
-  const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
+  const refusal = await refusalToPay(primary, bill, input.method);
   if (refusal) return failed(refusal);
 
   const particulars = await particularsOf(primary, input);

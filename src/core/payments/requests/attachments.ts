@@ -13,7 +13,7 @@ import { isBillId } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
 import { minorAsDecimal } from '#shared/payment-requests/new-request';
-import { joinPresent } from '#shared/text';
+import { joinPresent, uncapitalize } from '#shared/text';
 import { type JsonRecord, record, text, textOrNull } from '#shared/values';
 import { listBills } from '../bills/client';
 import { failed, type Result } from '../bills/client/transport';
@@ -68,7 +68,7 @@ async function fromBill(mcId: number, bill: unknown): Promise<Attached> {
 async function fromPath(mcId: number, path: string, storedName?: string | null): Promise<Attached> {
   const file = fileForBill(path);
   const name = readableFileName(storedName || file.name);
-  if ('error' in file) return failed(`${name}: ${file.error.charAt(0).toLowerCase()}${file.error.slice(1)}`);
+  if ('error' in file) return failed(`${name}: ${uncapitalize(file.error)}`);
   try {
     return { ok: true, doc: await putInVault(mcId, { ...file, name }) };
   } catch (error) {

@@ -62,6 +62,15 @@ describe('the view', () => {
     });
   });
 
+  test('does not wait for one bill before it asks for the next', async () => {
+    const core = await startProvisioning('manager');
+    const held = [receive(core), receive(core, '5000')].map(({ id }) => core.sandbox.hold(`GET /bills/${id}`));
+    const view = core.bridge.toPayView(core.mcId);
+    await Promise.all(held.map(({ arrived }) => arrived));
+    for (const { release } of held) release();
+    expect((await core.clock.run(view)).open).toHaveLength(2);
+  });
+
   test('shows each bill beside its order, and proposes one until a person says there is none', async () => {
     const core = await startProvisioning('manager');
     const { bridge, mcId, clock } = core;

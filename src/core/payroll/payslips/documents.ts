@@ -146,10 +146,17 @@ export function beginsLikeIban(account: string | null): boolean {
 
 /** The paying account is left for the payment sheet to choose. */
 export function draftFor(
-  { currency, documentId, pdfPath: documentPath }: Pick<Payslip, 'currency' | 'documentId' | 'pdfPath'>,
+  {
+    status,
+    currency,
+    documentId,
+    pdfPath: documentPath,
+  }: Pick<Payslip, 'status' | 'currency' | 'documentId' | 'pdfPath'>,
   reference: string,
   payment: Omit<PayrollDraft['draft'], 'fromAccount' | 'currency'>,
 ): PayrollDraft {
+  // A screen that was read before the payment still offers to pay.
+  if (status === 'paid') throw new Error('This has been paid already');
   assertNoPaymentUnderWay(documentId);
   const draft = {
     ...payment,

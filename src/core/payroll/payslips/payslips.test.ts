@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
@@ -12,6 +13,7 @@ import { CREW_AGENCY, MATE } from '#testing/fixtures/payroll';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { readPdf } from '#testing/pdf';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
 import { getPayslip } from './store';
 
@@ -81,6 +83,8 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const { id: paymentId, bankTransferId: transferId } = await payFromPortal(core, salary);
     expect(await complianceOf(core, mcId, transferId)).toBe('complete');
 
+    await expect(bridge.payrollPayslipPayDraft(mcId, id)).rejects.toThrow('paid already');
+
     // Moved to a provider afterwards, she is not owed again.
     const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
     expect(await hire(core, { id: 1, providerId })).toMatchObject({
@@ -111,6 +115,22 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await clock.run(bridge.paymentRefreshAtBank(1));
     expect(getPayslip(mcId, 1)).toMatchObject({ status: 'paid', paymentId: 1, transferId: sent.id });
     expect(await complianceOf(core, bankId, sent.id)).toBe('complete');
+  });
+
+  test('a salary that another device has just paid is not paid again, not even from a sheet that was open', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox, clock } = core;
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const paid = { state: 'sent', app_status: 'executed', reference: draft.reference };
+    sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
+
+    const { holder } = await connectBank(core);
+    const press = () => clock.run(pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount }));
+    expect(await press()).toMatchObject({ status: 'invalid', problems: [expect.stringContaining('has been paid')] });
+    expect(holder.state.transfers).toEqual([]);
   });
 
   test('one statement and one payment settle a provider’s payslips, and nobody joins or leaves it later', async () => {

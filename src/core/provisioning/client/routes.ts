@@ -84,11 +84,6 @@ export function orderStep(mcId: number, order: string, step: string, body: objec
   return send(mcId, 'POST', `${orderPath(order)}/${encode(step)}`, body, (page) => ({ ...orderIn(page), page }));
 }
 
-/** @public The service's own check of an order. The screens show this Mac's. */
-export function orderCheck(mcId: number, order: string) {
-  return send(mcId, 'POST', `${orderPath(order)}/check`, {}, (data) => ({ check: recordOrNull(data.check) }));
-}
-
 export function receive(mcId: number, order: string, receipt: object) {
   return send(mcId, 'POST', `${orderPath(order)}/receive`, receipt, (data) => ({
     receipt: record(data.receipt),
@@ -142,11 +137,6 @@ export function charter(mcId: number, period: string) {
 export async function apaStep(mcId: number, period: string, step: string, body: object) {
   const answer = await send(mcId, 'POST', `${charterPath(period)}/apa/${encode(step)}`, body, whole, BUDGET_ONLY);
   return !answer.ok && step === 'send' && answer.code === 2889 ? { ...answer, error: HOLDBACK_FOR_TOO_LONG } : answer;
-}
-
-/** @public A sent statement as a file. No screen offers it yet. */
-export function statement(mcId: number, period: string, format: string) {
-  return send(mcId, 'GET', `${charterPath(period)}/statement?format=${encode(format)}`, null, whole, BUDGET_ONLY);
 }
 
 export function putPhoto(

@@ -1,5 +1,6 @@
 /** The lists of orders: provisioning's own, and those that To Pay, the cash book and the budget show. */
 import { mapInSteps, promptly } from '#core/base/steps';
+import { postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { isPaidDirectly, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
 import { check } from '#shared/provisioning/order/check';
@@ -132,13 +133,24 @@ export function expected(mcId: number): Promise<OrderListRow[]> {
   return unbilled(mcId, (order, data) => !isPaidInCash(order) && !isBilled(data, order));
 }
 
-export function cashOrders(mcId: number): Promise<OrderListRow[]> {
-  return unbilled(mcId, isPaidInCash);
+/** The orders that cash from a box has paid. */
+function settledFromBox(mcId: number): Set<string | null> {
+  return new Set(postedMoves(mcId).map(({ order }) => order));
 }
 
-function countsAs(data: RecordData, { qzid, body }: OrderRow): 'paid' | 'nothing' | 'incurred' | 'ordered' {
+/** Those that wait for their cash. */
+export function cashOrders(mcId: number): Promise<OrderListRow[]> {
+  const settled = settledFromBox(mcId);
+  return unbilled(mcId, (order) => isPaidInCash(order) && !settled.has(order.qzid));
+}
+
+function countsAs(
+  data: RecordData,
+  settled: ReadonlySet<string | null>,
+  { qzid, body }: OrderRow,
+): 'paid' | 'nothing' | 'incurred' | 'ordered' {
   const bills = [...linkedBills(body, data.bill), ...billsOfGoods(data, qzid)];
-  if (isPaidDirectly(body) || bills.some(({ state }) => COUNTED_BILLS.has(state))) return 'paid';
+  if (settled.has(qzid) || isPaidDirectly(body) || bills.some(({ state }) => COUNTED_BILLS.has(state))) return 'paid';
   if (!isOneOf(body.state, COUNTING)) return 'nothing';
   return isOneOf(body.state, DELIVERED) ? 'incurred' : 'ordered';
 }
@@ -149,6 +161,7 @@ export async function lineOrders(mcId: number, line: string) {
   const data = await orderDataOf(mcId);
   const plan = planLookups(data.lines ?? [], data.itemHead);
   const queued = pendingProv(mcId).orders;
+  const settled = settledFromBox(mcId);
   const placed = listedOrders(data).filter(({ body }) => !isOneOf(body.state, [...UNSUBMITTED, ...ORDER_ENDS]));
   const rowsOnLine = (order: OrderRow) =>
     orderGroups(order.body, plan)
@@ -156,7 +169,7 @@ export async function lineOrders(mcId: number, line: string) {
       .map((group) => ({
         ...listRow(data, order, queued),
         on_line_minor: group.est_minor,
-        counts: countsAs(data, order),
+        counts: countsAs(data, settled, order),
       }));
   return (await promptly(mapInSteps(placed, ORDERS_PER_STEP, rowsOnLine))).flat();
 }

@@ -3,7 +3,7 @@ import { refusal } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
 import { routeMove } from '#shared/budget/rules/approvals';
 import { approveNeeds, quotesReceived } from '#shared/provisioning/order/approval';
-import { check } from '#shared/provisioning/order/check';
+import { check, isOverPlan } from '#shared/provisioning/order/check';
 import { type LineEdit, lineEditsOf, withEdits } from '#shared/provisioning/order/line-edits';
 import { fits, needs, type RoutingData } from '#shared/provisioning/order/routing';
 import { validateOrder } from '#shared/provisioning/order/rules';
@@ -87,7 +87,7 @@ function approveHere(mcId: number, data: RoutingData, qzid: string, edited: Orde
     role: viewer.role ?? 'crew',
     rule: routing.rule,
     limit_minor: routing.limit_minor,
-    over_plan: edited.check?.kind === 'line' && edited.check.level === 'over',
+    over_plan: isOverPlan(edited.check),
     fingerprint: orderFingerprint(edited),
     device: THIS_DEVICE,
   };

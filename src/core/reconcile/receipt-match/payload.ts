@@ -2,7 +2,9 @@
 
 import type { ParsedDocument } from '#core/ai/reading/record';
 import { emptyParsed, emptyParty } from '#core/ai/reading/validate';
+import { isSha } from '#core/base/hash';
 import { lastFourDigits } from '#core/ledger/wallet-identity';
+import { databaseNow } from '#core/store/db';
 import {
   isPresent,
   type JsonRecord,
@@ -81,7 +83,7 @@ export function normalizeReceiptPayload(
   const url = trimmedOrNull(file.url);
   if (!url) return { error: 'the event carries no file URL' };
   const sha256 = lowerOrNull(file.sha256) ?? '';
-  if (!/^[0-9a-f]{64}$/.test(sha256)) return { error: 'the event carries no valid sha256 for the file' };
+  if (!isSha(sha256)) return { error: 'the event carries no valid sha256 for the file' };
 
   const receiptId = lowerOrNull(given.receipt_id);
   const ownRef = receiptId ? `varnholt:${receiptId}` : `varnholt-event:${fallback.seq ?? 0}`;
@@ -117,7 +119,7 @@ export function normalizeReceiptPayload(
 }
 
 /** The phone's own fields count as the document's reading. */
-export function receiptToParsed(receipt: PhoneReceipt, payload: unknown): ParsedDocument & { varnholt: unknown } {
+function receiptToParsed(receipt: PhoneReceipt, payload: unknown): ParsedDocument & { varnholt: unknown } {
   const { invoiceNumber, issueDate, currency, subtotal, vatAmount, total, documentType } = receipt;
   return {
     ...emptyParsed(),
@@ -131,6 +133,24 @@ export function receiptToParsed(receipt: PhoneReceipt, payload: unknown): Parsed
     documentType,
     confidence: 1,
     varnholt: payload,
+  };
+}
+
+/** The same reading in a document's row. */
+export function readingOfReceipt(receipt: PhoneReceipt, payload: unknown) {
+  return {
+    parsed_json: JSON.stringify(receiptToParsed(receipt, payload)),
+    vendor_name: receipt.supplierName,
+    invoice_number: receipt.invoiceNumber,
+    issue_date: receipt.issueDate,
+    total: receipt.total,
+    currency: receipt.currency,
+    document_type: receipt.documentType,
+    supplier_vat_id: receipt.supplierVatId,
+    vat_amount: receipt.vatAmount,
+    subtotal: receipt.subtotal,
+    confidence: 1,
+    vision_parsed_at: databaseNow(),
   };
 }
 

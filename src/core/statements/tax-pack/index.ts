@@ -1,5 +1,6 @@
 /** Sorts a period's documents, payments and payslips into the jurisdictions they belong to, and counts the gaps. */
 import { listActiveLinksByTransfer } from '#core/documents/links/lists';
+import { mayRead } from '#core/identity/access';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
@@ -30,6 +31,7 @@ interface Period {
   vatGroups: CountryVatGroup[];
   documents: PlacedDocument[];
   movements: Movement[];
+  seesPay: boolean;
   payslips: Payslip[];
 }
 
@@ -64,8 +66,9 @@ function readPeriod(primaryId: number, from: string, to: string): Period {
   const movements = readMovements(primaryId, from, to);
   const byKey = indexBy(movements, (movement) => movement.key);
   const documents = rows.map((row) => placeDocument(row, home, byKey));
-  const payslips = payslipsOf(primaryId, from, to);
-  return { from, to, home, vatGroups: summary.byCountry, documents, movements, payslips };
+  const seesPay = mayRead(primaryId, 'payroll.read');
+  const payslips = seesPay ? payslipsOf(primaryId, from, to) : [];
+  return { from, to, home, vatGroups: summary.byCountry, documents, movements, seesPay, payslips };
 }
 
 function isTaxPayment({ txn }: Movement): boolean {
@@ -105,7 +108,7 @@ function countryEntry(period: Period, country: string): TaxPackCountry {
     vat: vatOf(vatGroups, documents),
     register,
     missing,
-    payroll: payrollFor(period.payslips, country),
+    payroll: { ...payrollFor(period.payslips, country), withheld: !period.seesPay },
     otherTaxes: movements.filter(isTaxPayment).map(txnRow),
     vatReturn: returnOf(country, documents, period),
     quality: qualityOf(register, missing),

@@ -105,6 +105,8 @@ export interface PayrollTotals {
 
 /** Its own totals add up over all currencies and name the first; `byCurrency` keeps them apart. */
 export interface TaxPackPayroll extends PayrollTotals {
+  /** Left out, because whoever prepared the pack may not see pay. */
+  withheld?: boolean;
   payslips: number;
   byCurrency: PayrollTotals[];
   lines: StatutoryLine[];

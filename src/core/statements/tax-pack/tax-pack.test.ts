@@ -4,6 +4,7 @@ import { pageOf, statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
 import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
 import { bankTransaction } from '#testing/ledger';
+import { startSignedIn } from '#testing/sign-in';
 import { inferTxnCountry } from './countries';
 import { buildTaxPack } from './index';
 import type { PrintedTaxPack } from './records';
@@ -84,6 +85,14 @@ test('the printed pack keeps currencies apart, and a credit note negative', asyn
   expect(words).toContain('USD Output VAT 0.00 Input VAT −50.00');
   expect(words).toContain('invoices span EUR, USD');
   expect((await printed(packOf(mcId, 'MT'))).words).toContain('Gross pay 6,000.00 EUR 3,000.00 USD');
+});
+
+test('a captain’s pack says that it leaves the payroll out', async () => {
+  const { mcId } = await startSignedIn({ as: 'captain' });
+  fillMay(mcId);
+  const malta = packOf(mcId, 'MT');
+  expect(malta.payroll).toMatchObject({ gross: 0, payslips: 0, lines: [] });
+  expect((await printed(malta)).words).toContain('statutory lines Left out: the person');
 });
 
 test('the fingerprint follows the gaps but not the names, and there is no page without a pack', async () => {

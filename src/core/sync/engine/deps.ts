@@ -2,11 +2,13 @@
 
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
+import { readsBankHere } from '#core/ledger/wallets';
 import { deviceId, isOnline } from '#core/network/installation';
 import { serverDevice, updateGateOn } from '#core/network/registry';
 import { companiesOnThisMac } from '#core/sharing/context';
 import { entryIdentity } from '#core/sharing/outbox/signing';
-import { readsEntryBankHere } from '../appliers/bank';
+import { getOrCreate } from '#shared/collections';
+import { bankAccountFor } from '../appliers/bank';
 import type { ApplyHooks } from '../apply';
 import { historyFirst } from '../pass/companions/history';
 import { networkSyncTransport, type SyncTransport } from '../transport';
@@ -53,13 +55,17 @@ function signingIdentity() {
   }
 }
 
-/** What the appliers may ask about this Mac. Made for one batch, so that no entry reads the keys again. */
+/** What the appliers may ask about this Mac. Made for one batch, so that no entry reads the keys or a bank's lease again. */
 export function applyHooks(): ApplyHooks {
   const own = signingIdentity();
   const origins = [deviceId()];
   const service = serverDevice();
+  const readHere = new Map<number, boolean>();
   return {
-    leaseHeldHere: readsEntryBankHere,
+    leaseHeldHere(ctx, state) {
+      const mcId = bankAccountFor(ctx, state);
+      return mcId !== null && getOrCreate(readHere, mcId, () => readsBankHere(mcId));
+    },
     ownDevice: () => own?.device ?? null,
     ownOrigins: () => origins,
     publicKeyOf(device) {

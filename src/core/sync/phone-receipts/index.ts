@@ -3,16 +3,17 @@ import { emit } from '#bridge/events';
 import { scheduleDocHostFlush } from '#core/archive/hosting';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
 import { linkDocument } from '#core/documents/links';
 import { otherPrimaryOn } from '#core/documents/links/lists';
-import { type LinkRow, updateDocument } from '#core/documents/rows';
-import { allStoredCompany } from '#core/ledger/transactions';
-import { planReceiptLink } from '#core/reconcile/receipt-match';
+import { updateDocument } from '#core/documents/rows';
+import { getStoredOne } from '#core/ledger/transactions';
+import { AMOUNT_EPS, DATE_WINDOW_DAYS, dayGap, matchSpecFor, planReceiptLink } from '#core/reconcile/receipt-match';
 import { normalizeReceiptPayload, type PhoneReceipt } from '#core/reconcile/receipt-match/payload';
 import { scopeSql } from '#core/store/companies';
 import { localTransfer, networkTransferId } from '#core/store/companies/connections';
-import { databaseNow, sql } from '#core/store/db';
-import type { CompanyTransaction } from '#shared/bank-records';
+import { databaseNow, fromSnapshot, sql } from '#core/store/db';
+import { addDays } from '#shared/days';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { parseJson, record } from '#shared/values';
 import { filedOnServer, handOverQueued } from '../consumers/filed-receipts';
@@ -38,52 +39,62 @@ export interface ReceiptPass {
 
 const COUNTED_AS = { imported: 'imported', duplicate: 'duplicates', failed: 'failed' } as const;
 
+const ROWS_PER_STEP = 5000;
+
 const state = perRun(() => ({ inFlight: new Set<number>(), rematchedAt: new Map<number, string>() }));
 
 /** Changes whenever a transaction of the company is added, removed or updated. */
-function ledgerStamp(mcId: number): string {
+function* ledgerStamp(mcId: number): Steps<string> {
   const scope = scopeSql(mcId);
-  const query = `SELECT count(*) || '|' || coalesce(max(updated_at), '') FROM bank_transactions WHERE ${scope.sql}`;
-  return (
-    sql<string>(query)
-      .pluck()
-      .get(...scope.args) ?? ''
-  );
+  const stamps = sql<string | null>(`SELECT updated_at FROM bank_transactions WHERE ${scope.sql}`).pluck();
+  let [count, latest] = [0, ''];
+  yield* eachInSteps(stamps.iterate(...scope.args), ROWS_PER_STEP, (updatedAt) => {
+    count += 1;
+    if (updatedAt && updatedAt > latest) latest = updatedAt;
+  });
+  return `${count}|${latest}`;
 }
 
-/** Reads the company's transactions on first need, and again only when they have changed. */
-function ledgerReader(mcId: number): () => CompanyTransaction[] {
-  let held: { stamp: string; txns: CompanyTransaction[] } | null = null;
-  return () => {
-    const stamp = ledgerStamp(mcId);
-    if (held?.stamp !== stamp) held = { stamp, txns: allStoredCompany(mcId) };
-    return held.txns;
-  };
+/** The stored transactions that may be the receipt's: of its amount, around its day. */
+function paymentsLike(mcId: number, receipt: PhoneReceipt) {
+  const { amount, date } = matchSpecFor(receipt);
+  if (!amount || !date || dayGap(date, date) !== 0) return [];
+  const scope = scopeSql(mcId);
+  // A little wider than the match, which looks closer.
+  return sql<{ bankMc: number; transferId: string }>(`
+    SELECT managed_client_id AS bankMc, transfer_id AS transferId FROM bank_transactions
+    WHERE ${scope.sql} AND date BETWEEN ? AND ? AND abs(abs(amount) - ?) < ?
+  `)
+    .all(
+      ...scope.args,
+      addDays(date, -DATE_WINDOW_DAYS),
+      addDays(date, DATE_WINDOW_DAYS + 1),
+      Math.abs(amount),
+      2 * AMOUNT_EPS,
+    )
+    .flatMap(({ bankMc, transferId }) => {
+      const txn = getStoredOne(bankMc, transferId);
+      return txn ? [{ ...txn, bankMc }] : [];
+    });
 }
 
-function documentedSet(mcId: number): Set<string> {
-  const scope = scopeSql(mcId);
-  const links = sql<Pick<LinkRow, 'managed_client_id' | 'transfer_id'>>(`
-    SELECT managed_client_id, transfer_id FROM document_links
-    WHERE ${scope.sql} AND status = 'active' AND role IN ('invoice', 'receipt')
-  `).all(...scope.args);
-  return new Set(links.map((link) => txnKey(link.managed_client_id, link.transfer_id)));
+function isDocumented(mcId: number, transferId: string): boolean {
+  const query = `SELECT 1 FROM document_links
+    WHERE managed_client_id = ? AND transfer_id = ? AND status = 'active' AND role IN ('invoice', 'receipt')`;
+  return sql(query).get(mcId, transferId) !== undefined;
 }
 
 function review(code: ReceiptRow['match_code'], reason: string): ReceiptMatchColumns {
   return { match_status: 'review', match_code: code, transfer_id: null, reason };
 }
 
-function matchAndLink(
-  mcId: number,
-  invoiceId: number,
-  receipt: PhoneReceipt,
-  txns: CompanyTransaction[],
-): ReceiptMatchColumns {
+function matchAndLink(mcId: number, invoiceId: number, receipt: PhoneReceipt): ReceiptMatchColumns {
   const hinted = receipt.transferHint ? localTransfer(mcId, receipt.transferHint) : null;
   const transferHint = hinted && txnKey(hinted.mcId, hinted.transferId);
-  const keyOf = (txn: CompanyTransaction) => txnKey(txn.bankMc, txn.id);
-  const plan = planReceiptLink({ ...receipt, transferHint }, txns, documentedSet(mcId), keyOf);
+  const txns = paymentsLike(mcId, receipt);
+  const keyOf = (txn: (typeof txns)[number]) => txnKey(txn.bankMc, txn.id);
+  const documented = new Set(txns.filter((txn) => isDocumented(txn.bankMc, String(txn.id))).map(keyOf));
+  const plan = planReceiptLink({ ...receipt, transferHint }, txns, documented, keyOf);
   const target = plan.action === 'link' && plan.transferId ? parseTxnKey(plan.transferId) : null;
   if (!target || !plan.role) return review(plan.code, plan.reason);
 
@@ -101,26 +112,25 @@ function receiptOf(row: ReceiptRow): PhoneReceipt | { error: string } {
   return normalizeReceiptPayload(parseJson(row.payload), { seq: row.event_seq, transferId: row.transfer_hint });
 }
 
-async function processOne(row: ReceiptRow, ledger: () => CompanyTransaction[]): Promise<FinalState> {
+async function processOne(row: ReceiptRow): Promise<FinalState> {
   const receipt = receiptOf(row);
   if ('error' in receipt) return { status: 'failed', last_error: receipt.error };
   const stored = await storeReceipt(row, receipt);
   if (typeof stored !== 'number') return stored;
   scheduleDocHostFlush();
-  return { status: 'imported', invoice_id: stored, ...matchAndLink(row.managed_client_id, stored, receipt, ledger()) };
+  return { status: 'imported', invoice_id: stored, ...matchAndLink(row.managed_client_id, stored, receipt) };
 }
 
 /** Answers how many receipts have now found their payment. */
-function rematch(mcId: number, ledger: () => CompanyTransaction[]): number {
-  const awaiting = receiptsAwaitingPayment(mcId);
-  if (awaiting.length === 0) return 0;
-  const stamp = ledgerStamp(mcId);
+async function rematch(mcId: number): Promise<number> {
+  if (receiptsAwaitingPayment(mcId).length === 0) return 0;
+  const stamp = await inTurns(fromSnapshot(ledgerStamp(mcId)));
   if (state().rematchedAt.get(mcId) === stamp) return 0;
   let linked = 0;
-  for (const row of awaiting) {
+  for (const row of receiptsAwaitingPayment(mcId)) {
     const receipt = receiptOf(row);
     if ('error' in receipt || filedOnServer(record(parseJson(row.payload)))) continue;
-    const match = matchAndLink(mcId, row.invoice_id, receipt, ledger());
+    const match = matchAndLink(mcId, row.invoice_id, receipt);
     if (match.match_code !== 'no-match') markMatch(row, match);
     if (match.match_status === 'linked') linked++;
   }
@@ -155,12 +165,11 @@ export async function processExternalReceipts(mcId: number): Promise<ReceiptPass
   if (inFlight.has(mcId)) return pass;
   inFlight.add(mcId);
   try {
-    const ledger = ledgerReader(mcId);
     const due = dueReceipts(mcId);
     for (const row of due) {
       try {
         if (handOverQueued(mcId, row)) continue;
-        const outcome = await processOne(row, ledger);
+        const outcome = await processOne(row);
         markFinal(row, outcome);
         pass[COUNTED_AS[outcome.status]]++;
       } catch (error) {
@@ -168,7 +177,7 @@ export async function processExternalReceipts(mcId: number): Promise<ReceiptPass
         pass.retrying++;
       }
     }
-    pass.relinked = rematch(mcId, ledger);
+    pass.relinked = await rematch(mcId);
     if (due.length > 0 || pass.relinked > 0) report(mcId, pass);
     return pass;
   } finally {

@@ -6,9 +6,9 @@ import { removeKeptFile } from '#core/documents/files';
 import { insertDocument } from '#core/documents/rows';
 import { type FetchedFile, fetchImage, safeStem } from '#core/import/fetch-image';
 import { getEndpoint } from '#core/network/endpoint';
-import { type PhoneReceipt, receiptToParsed } from '#core/reconcile/receipt-match/payload';
+import { type PhoneReceipt, readingOfReceipt } from '#core/reconcile/receipt-match/payload';
 import { scopeIds, scopeSql } from '#core/store/companies';
-import { databaseNow, sql } from '#core/store/db';
+import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { errorText } from '#shared/errors';
@@ -65,24 +65,13 @@ function keep(row: ReceiptRow, receipt: PhoneReceipt, { buf, ext, mime }: Fetche
       file_hash: file.sha256,
       file_name: file.name ?? `receipt${ext}`,
       mime_type: mime,
-      parsed_json: JSON.stringify(receiptToParsed(receipt, parseJson(row.payload))),
-      vendor_name: receipt.supplierName,
-      invoice_number: receipt.invoiceNumber,
-      issue_date: receipt.issueDate,
-      total: receipt.total,
-      currency: receipt.currency,
-      document_type: receipt.documentType,
-      confidence: 1,
-      supplier_vat_id: receipt.supplierVatId,
-      vat_amount: receipt.vatAmount,
-      subtotal: receipt.subtotal,
+      ...readingOfReceipt(receipt, parseJson(row.payload)),
       vat_scheme: 'unknown',
       source: 'varnholt',
       external_ref: receipt.externalRef,
       source_image_url: file.url,
       download_status: 'ok',
       download_attempts: row.attempts + 1,
-      vision_parsed_at: databaseNow(),
     });
   } catch (error) {
     removeKeptFile(path);

@@ -1,13 +1,18 @@
-/** Sums the VAT of documents. A document's side comes from the direction of its payment, never from its own words. */
+/** Sums the VAT of documents. An invoice's side comes from the direction of its payment, never from its own words. */
 import type { DocumentParty, VatLine } from '#core/ai/reading/record';
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { recordFacts } from '#core/documents/lists';
 import { getOrCreate, sumBy } from '#shared/collections';
+import { recordKindOf } from '#shared/document-kinds';
 import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { lookupVatCountry, normalizeCountryCode } from '../law/countries';
 
 const DEFAULT_CURRENCY = 'EUR';
 export const UNKNOWN_COUNTRY = 'UNKNOWN';
+/** They carry no VAT and never can. Counted as invoices, they would stand as gaps that nobody can close. */
+const NOT_TAX_DOCUMENTS = ['proforma', 'payslip'];
 
 export interface VatBucket {
   rate: number;
@@ -119,10 +124,20 @@ export function supplierVatCountry(vendor: Partial<Pick<DocumentParty, 'vatId' |
   return country === 'MC' ? 'FR' : country;
 }
 
-function sideOf({ linkedTransferId }: StoredDocument, directions: Directions): VatRow['bucket'] {
-  const direction = linkedTransferId && directions[linkedTransferId];
-  if (direction === 'in') return 'output';
-  return direction === 'out' ? 'input' : 'unlinked';
+/** The credit notes that the company gave its own customers. */
+function issuedCredits(invoices: readonly StoredDocument[]): Set<number> {
+  const credits = invoices.filter(({ documentType }) => documentType === 'credit_note');
+  const facts = recordFacts(credits.map(({ id }) => id));
+  const issued = credits.filter((doc) => recordKindOf({ ...doc, ...facts.get(doc.id) }) === 'sales');
+  return new Set(issued.map(({ id }) => id));
+}
+
+/** A refund changes what was sold or bought before, so a credit note's side is its issuer's, whichever way money went. */
+function sideOf(doc: StoredDocument, directions: Directions, issued: ReadonlySet<number>): VatRow['bucket'] {
+  const direction = doc.linkedTransferId && directions[doc.linkedTransferId];
+  if (direction !== 'in' && direction !== 'out') return 'unlinked';
+  const isSale = doc.documentType === 'credit_note' ? issued.has(doc.id) : direction === 'in';
+  return isSale ? 'output' : 'input';
 }
 
 function countryOf(row: VatRow, homeCountry: string | null | undefined): string {
@@ -184,7 +199,7 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
   return { claimablePending, claimableByCurrency: Object.fromEntries(rounded) };
 }
 
-/** Both days belong to the period. A pro forma is no tax document and is left out. */
+/** Both days belong to the period. Pro formas and payslips are no tax documents and are left out. */
 export function computeVatSummary(
   invoices: readonly StoredDocument[],
   from: string,
@@ -192,12 +207,12 @@ export function computeVatSummary(
   directions: Directions,
   homeCountry?: string | null,
 ): VatReport {
+  const issued = issuedCredits(invoices);
   const rows = invoices
-    .filter(
-      ({ issueDate, documentType }) => issueDate && issueDate >= from && issueDate <= to && documentType !== 'proforma',
-    )
+    .filter(({ issueDate }) => issueDate && issueDate >= from && issueDate <= to)
+    .filter(({ documentType }) => !isOneOf(documentType, NOT_TAX_DOCUMENTS))
     .sort((a, b) => compareText(a.issueDate ?? '', b.issueDate ?? '') || a.id - b.id)
-    .map((doc) => ({ ...doc, bucket: sideOf(doc, directions) }));
+    .map((doc) => ({ ...doc, bucket: sideOf(doc, directions, issued) }));
   const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
   for (const row of rows) addRow(groups[row.bucket], row);
   const summary = {

@@ -42,7 +42,7 @@ test('documents are summed on the side of their payment, by rate, currency and c
   addDocument({ vendor: {}, subtotal: null }, { ...paid, vat_claim_status: 'pending', vat_claimable_eligible: 5 });
   addDocument({ issueDate: FROM }, { linked_transfer_id: 'on screen' });
   addDocument({}, { linked_transfer_id: 'moved' });
-  addDocument({ documentType: 'proforma' }, paid);
+  for (const documentType of ['proforma', 'payslip']) addDocument({ documentType }, paid);
   addDocument({ issueDate: '2026-07-01' }, paid);
   addDocument({ issueDate: null }, paid);
 
@@ -66,6 +66,23 @@ test('documents are summed on the side of their payment, by rate, currency and c
       { country: 'UNKNOWN', input: { invoiceCount: 1, buckets: [] } },
     ],
   });
+});
+
+test('a supplier’s refund lowers the VAT paid, not the VAT charged', () => {
+  addPayment(mcId, 'refund', 'in');
+  addDocument({ documentType: 'credit_note' }, { linked_transfer_id: 'refund', vat_claimable: -22 });
+  expect(vatSummary(mcId, FROM, TO).summary).toMatchObject({
+    input: { totalTax: -22, claimable: -22 },
+    output: { invoiceCount: 0 },
+    claimableByCurrency: { EUR: { deductible: -22 } },
+  });
+});
+
+test('a refund to a customer lowers the VAT charged, not the VAT paid', () => {
+  addPayment(mcId, 'refund', 'out');
+  addDocument({ documentType: 'credit_note', import: { side: 'sale' } }, { linked_transfer_id: 'refund' });
+  addDocument({ documentType: 'credit_note' }, { linked_transfer_id: 'refund', source: 'network_invoice' });
+  expect(vatSummary(mcId, FROM, TO).summary).toMatchObject({ output: { totalTax: -44 }, input: { invoiceCount: 0 } });
 });
 
 test('VAT that is deducted under reverse charge is owed as well', async () => {

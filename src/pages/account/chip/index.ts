@@ -1,6 +1,6 @@
 /** The signed-in person's button at the foot of the sidebar, and its menu. */
 import './chip.css';
-import { CircleUser, KeyRound, Laptop, LogOut, RefreshCw, ShieldCheck, Wallet } from 'lucide';
+import { CircleUser, KeyRound, Laptop, LogOut, RotateCw, ShieldCheck, Wallet } from 'lucide';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import type { Action } from '#pages/kit/button';
@@ -84,7 +84,7 @@ function menuEntries(): MenuEntry[] {
     offersPeople() && { label: 'This Mac & devices', icon: Laptop, onSelect: () => openSettingsModal('mac') },
     {
       label: 'Refresh my companies',
-      icon: RefreshCw,
+      icon: RotateCw,
       hint: whenOf(getStatus()?.lastRefreshAt),
       onSelect: refreshCompanies,
     },

@@ -7,7 +7,7 @@ import type { SignInChallenge } from '#core/sign-in/password-sign-in';
 import { SERVICE_NAME } from '#shared/addresses';
 import { pad2, SECOND_MS } from '#shared/days';
 import type { AppFlavor } from '#shared/edition';
-import { joinPresent } from '#shared/text';
+import { hasEmailShape, joinPresent } from '#shared/text';
 
 export const APP_TITLES: Record<AppFlavor, string> = {
   quendrill: 'Quendrill',
@@ -20,7 +20,6 @@ export const NEW_CODE_SENT = 'A new code is on its way.';
 
 const OPENING_BROWSER = `Opening ${SERVICE_NAME} in your browser…`;
 const WAITING_FOR_BROWSER = 'Waiting for your browser';
-const EMAIL_SHAPE = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const PASSWORD_MIN = 10;
 
 export function thisMachine(): string {
@@ -61,7 +60,7 @@ export function mentionsPassword(sentence: string): boolean {
 
 export function emailProblem(email: string): string | null {
   if (!email) return 'Enter your email address.';
-  return EMAIL_SHAPE.test(email) ? null : 'That doesn’t look like an email address — check it.';
+  return hasEmailShape(email) ? null : 'That doesn’t look like an email address — check it.';
 }
 
 export type SignUpField = 'code' | 'name' | 'password';

@@ -1,4 +1,5 @@
 /** Showing a payment in the ledger just after it was sent. */
+import { bridge } from '#pages/kit/bridge';
 import type { PageEvents } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { endActivity, setActivity } from '#pages/sync/activity';
@@ -17,12 +18,18 @@ const HALF_CENT = 0.005;
 
 export async function followPayment(payment: Payment): Promise<void> {
   const id = payment.managedClientId;
-  if (!inScopeId(id)) return;
   setActivity('bank', { label: 'Payment sent — refreshing…' });
   await sleep(POSTING_MS);
-  if (!inScopeId(id)) return endActivity('bank');
+  if (!inScopeId(id)) return readUnseen(id);
   await refreshBank(id, { forceFresh: true, awaitHistory: true });
   if (inScopeId(id)) highlightExecutedPayment(payment);
+}
+
+/** Sent from a home, or with another company in the Bank tab: whatever opens next has the payment and the new balance. */
+async function readUnseen(id: number): Promise<void> {
+  await bridge.bankAccounts(id).catch(() => null);
+  await bridge.bankSyncHistory(id).catch(() => null);
+  endActivity('bank');
 }
 
 function highlightExecutedPayment({ managedClientId, amount, currency, bankTransferId }: Payment): void {

@@ -1,6 +1,7 @@
 /** Every company on this computer at a glance, from the local archive alone. */
 import './overview.css';
 import type { OverviewRow, OverviewSummary } from '#core/company/overview/summary';
+import { can } from '#pages/account/identity';
 import { amountText, headlineAmount } from '#pages/kit/amount';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
@@ -58,8 +59,9 @@ function overview({ clients, totalsByCurrency }: OverviewSummary): HTMLElement {
       muted(`${currency} · across all accounts`),
     ),
   );
-  const position =
-    totals.length > 0 ? totals : emptyState({ compact: true, text: 'Connect an account to see balances.' });
+  const isWithheld = clients.length > 0 && !clients.some(({ id }) => can(id, 'bank.read'));
+  const missing = isWithheld ? 'Your role does not include bank balances.' : 'Connect an account to see balances.';
+  const position = totals.length > 0 ? totals : emptyState({ compact: true, text: missing });
   return page(
     {},
     section(
@@ -107,17 +109,19 @@ function companyRow(company: OverviewRow): HTMLElement {
   const { id, label, accountCount, cardCount, undocumented, overdrawn, banks = [] } = company;
   const balances = bySize(company.balances).map(([currency, amount]) => amountText(fmtMoney(amount, currency)));
   const counts = joinPresent([plural(accountCount, 'account'), cardCount > 0 && plural(cardCount, 'card')]);
+  const isWithheld = balances.length === 0 && !can(id, 'bank.read');
   return el(
     'div',
     { class: 'overview-company' },
     listRow({
       start: avatar(label, { size: 32, square: true }),
       title: label,
-      subtitle: (accountCount + cardCount > 0 || balances.length === 0) && counts,
+      subtitle: !isWithheld && (accountCount + cardCount > 0 || balances.length === 0) && counts,
       end: [
         undocumented > 0 && chip(`${undocumented} undocumented`, 'warn'),
         overdrawn && chip('overdrawn', 'bad'),
-        el('div', { class: 'overview-balances' }, balances.length > 0 ? balances : muted('Not connected')),
+        !isWithheld &&
+          el('div', { class: 'overview-balances' }, balances.length > 0 ? balances : muted('Not connected')),
       ],
       onOpen: () => open('overview', id),
     }),

@@ -1,5 +1,5 @@
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
-import { addDays, dayParts, endOfMonth, MONTH_NAMES, makeDay, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
+import { addDays, dayParts, endOfMonth, makeDay, monthName, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
 
 /** Both days are included. */
 export type Period = Pick<DatePreset, 'from' | 'to' | 'label'>;
@@ -18,10 +18,6 @@ export function rowsIn<Row extends Dated>(rows: readonly Row[], { from, to }: Pi
 
 export function hasSameDays(one: Period, other: { from: string | null; to: string | null }): boolean {
   return one.from === other.from && one.to === other.to;
-}
-
-export function monthName(day: string): string {
-  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
 }
 
 export function shortMonthName(day: string): string {

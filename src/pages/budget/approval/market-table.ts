@@ -3,6 +3,7 @@ import { muted } from '#pages/kit/text';
 import type { Suggestion } from '#shared/budget/plan/facts';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
+import { toCents } from '#shared/money';
 import { plural } from '#shared/text';
 import type { BudgetContext } from '../frame/context';
 import { lineName, lineTable, type TableRow } from '../parts/line-table';
@@ -40,7 +41,7 @@ export function compareRows(
           head,
           name: line.name,
           approved_minor: line.budget_minor,
-          market_minor: cell ? Math.round(cell.typ * 100) : seeded,
+          market_minor: cell ? toCents(cell.typ) : seeded,
           band: (usesFuel(line) && facts?.suggest[line.qzid]?.band) || null,
         };
       }),

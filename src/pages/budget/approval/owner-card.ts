@@ -87,6 +87,8 @@ function decision(ctx: YearContext, version: number): Content {
     if (!detail) return;
     const answer = await granted({ show }, bridge.budget2Approve(mcId, fy, version, linesFingerprint(detail.lines)));
     if (!answer) return;
+    // Whatever is open beside the card speaks of a proposal that still waits.
+    openAside(ctx, null);
     toast(`Approved — version ${answer.version ?? version} is the baseline from now on`);
     await ctx.reload();
   }

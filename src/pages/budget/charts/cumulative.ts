@@ -5,6 +5,7 @@ import { type LineSeries, line } from '#pages/charts/kinds/line';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
 import { dayIn, money0 } from '#shared/budget/words/formats';
 import { seriesWord } from '#shared/budget/words/screen-formats';
+import { toCents } from '#shared/money';
 import { clamp, isPresent } from '#shared/values';
 import { bucketHead } from './words';
 
@@ -119,7 +120,7 @@ export function cumulative(host: HTMLElement, view: Curve, options: CumulativeOp
 
 export function cumulativeSummary(model: CumulativeModel, ccy: string, title: string): string {
   const words = (major: Amount | undefined) =>
-    isPresent(major) ? money0(Math.round(major * 100), ccy) : seriesWord('not_known');
+    isPresent(major) ? money0(toCents(major), ccy) : seriesWord('not_known');
   const reached = (values: Amount[]) => words(model.today >= 0 ? values[model.today] : values.findLast(isPresent));
   const projected = model.projected.findLast(isPresent);
   const byToday = model.today >= 0 ? ' by today' : '';

@@ -1,4 +1,5 @@
 /** "Fleet budget": every yacht that the person manages, and the price sets that re-price their drafts. */
+import { RotateCw } from 'lucide';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
@@ -169,7 +170,7 @@ export async function mountFleetBudget(surface: Surface, { signal }: MountContex
       return acts[kind]?.(id);
     };
     // The head has no refresh of its own where no company is open.
-    header(surface, screen, read, reload, [muted(read), button('Refresh', { size: 'small', onClick: reload })]);
+    header(surface, screen, read, reload, [muted(read), button('Refresh', { icon: RotateCw, onClick: reload })]);
     drawPage(host, screen, { vals: {}, on }, `From this Mac’s log · ${read}`);
   });
   await reload();

@@ -6,6 +6,7 @@ import { redraw } from '#pages/kit/screens/redraw';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
+import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { PlanStatus } from '#shared/budget/plan/records';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize } from '#shared/text';
@@ -113,7 +114,7 @@ function compareToggle(ctx: BudgetContext): HTMLElement {
 function planActions(ctx: YearContext): Child[] {
   const { status, carried } = ctx.report.plan;
   if (ctx.readOnly || carried) return [];
-  if (status === 'draft' || status === 'revising') {
+  if (moneyEditable(ctx.report.plan)) {
     const label = status === 'draft' ? 'Propose to the owner…' : 'Propose the revision…';
     return [button(label, { kind: 'primary', onClick: () => openAside(ctx, { kind: 'propose' }) })];
   }

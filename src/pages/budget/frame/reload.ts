@@ -66,23 +66,19 @@ async function readYear(ctx: BudgetContext): Promise<Landing> {
   const { mcId, fy, basis } = ctx;
   const season = seasonOnScreen(ctx);
   const isYacht = ctx.st.kind === 'vessel';
-  const [report, detail, next] = await Promise.all([
-    bridge.budget2Report(mcId, fy, { basis, season }),
+  const reading = bridge.budget2Report(mcId, fy, { basis, season });
+  const [report, detail, next, bands] = await Promise.all([
+    reading,
     orNothing(() => bridge.budget2Plan(mcId, fy)),
     isYacht ? orNothing(() => bridge.budget2Report(mcId, fy + 1, { basis, season: 'all' })) : null,
+    orNothing(async () => bandsOf(mcId, await reading)),
   ]);
-  const [bands, market] = await Promise.all([
-    report && orNothing(() => bandsOf(mcId, report)),
-    report && isYacht && !ctx.marketRates ? orNothing(() => bridge.budget2Market(report.plan.profile ?? {}, fy)) : null,
-  ]);
-  return {
-    fields: { report, detail, next, marketRates: market?.rates ?? ctx.marketRates },
-    memory: { bands: bands ?? [] },
-  };
+  return { fields: { report, detail, next }, memory: { bands: bands ?? [] } };
 }
 
-async function bandsOf(mcId: number, { plan }: BudgetReport): Promise<Band[]> {
-  const { from, to } = yearWindow(plan);
+async function bandsOf(mcId: number, report: BudgetReport | null): Promise<Band[]> {
+  if (!report) return [];
+  const { from, to } = yearWindow(report.plan);
   const periods = await bridge.b0250Periods(mcId, from, to);
   return periods
     .filter(({ body }) => body.status !== 'cancelled')
@@ -132,6 +128,11 @@ function readFromService(ctx: BudgetContext, isWanted: () => boolean, paint: () 
     void follow(readCharters, (charters) => replace(ctx, 'charters', charters));
   }
   if (!report) return;
+  if (ctx.st.kind === 'vessel' && !ctx.marketRates) {
+    const readMarket = () => bridge.budget2Market(report.plan.profile ?? {}, fy);
+    // Only an open line shows them.
+    void follow(readMarket, (market) => replace(ctx, 'marketRates', market?.rates ?? null) && ctx.openLine !== null);
+  }
   const readFacts = () => bridge.b0250Facts(mcId, fy);
   void follow(readFacts, (answer) => replace(ctx, 'facts', answer?.ok ? answer.facts : null));
   if (report.plan.status === 'proposed' || report.plan.status === 'revising') {

@@ -36,7 +36,7 @@ const NARROW = '(width <= 860px)';
 
 /** Answers once the year has been read and painted. */
 export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): Promise<void> {
-  const page = el('div', { class: 'b2' }, loadingState());
+  const page = el('div', { class: 'k-view b2' }, loadingState());
   fill(surface.root, page);
   const ctx = newContext(surface, page, opening, () => read(true));
   const read = yearReader(ctx, sparingTypedText(page, ctx.paint));

@@ -5,6 +5,7 @@ import type { NamedPeriod } from '#pages/charts/windows';
 import { el } from '#pages/kit/el';
 import { readStored, writeStored } from '#pages/kit/storage';
 import { tabs } from '#pages/kit/tabs';
+import { usualBasis } from '#shared/budget/engine/figures';
 import type { Basis } from '#shared/budget/report/records';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { unique } from '#shared/collections';
@@ -137,7 +138,7 @@ export function showSeason(ctx: BudgetContext, season: string): Promise<void> {
 }
 
 export function startingBasis(role: string | null): Basis {
-  return oneOf(readStored(BASIS_KEY), BASES) ?? (role === 'accountant' ? 'incurred' : 'paid');
+  return oneOf(readStored(BASIS_KEY), BASES) ?? usualBasis(role);
 }
 
 function basisSwitch(ctx: BudgetContext): HTMLElement {

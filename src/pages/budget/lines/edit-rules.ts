@@ -1,4 +1,5 @@
 /** What may be changed on a year's lines. */
+import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { BudgetContext } from '../frame/context';
 
 type Standing = Pick<BudgetContext, 'readOnly' | 'report'>;
@@ -9,6 +10,5 @@ export function notesOpen({ readOnly, report }: Standing): boolean {
 }
 
 export function editable(ctx: Standing): boolean {
-  const status = ctx.report?.plan.status;
-  return notesOpen(ctx) && (status === 'draft' || status === 'revising');
+  return notesOpen(ctx) && moneyEditable(ctx.report?.plan);
 }

@@ -1,4 +1,5 @@
 /** What the screens that only show the service's own figures have in common: who is looking, the head, and the acts. */
+import { RotateCw } from 'lucide';
 import { accessFor, effectiveAbilities } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -53,7 +54,7 @@ export function header(
     chips: screen.chips?.map(({ text, tone }) => chip(text, toneOf(tone))),
   });
   if (isWindow) setHeadRefreshNote(read || null);
-  const own = !isWindow && [muted(read), button('Refresh', { size: 'small', onClick: refresh })];
+  const own = !isWindow && [muted(read), button('Refresh', { icon: RotateCw, onClick: refresh })];
   fill(surface.actions, extra, own);
 }
 

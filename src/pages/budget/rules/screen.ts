@@ -1,6 +1,6 @@
 /** The company's Settings: its budget and provisioning rules, of which the cash rules and the reserve can be changed. */
 import './rules.css';
-import { RefreshCw } from 'lucide';
+import { RotateCw } from 'lucide';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -70,7 +70,7 @@ export async function renderSettingsRules(surface: Surface, { mcId, label, signa
     fill(surface.footer, note(`From this Mac’s log · ${words || 'not read yet'}`));
   }
 
-  surface.actions.append(status, button('Refresh', { icon: RefreshCw, onClick: read }));
+  surface.actions.append(status, button('Refresh', { icon: RotateCw, onClick: read }));
   if (!bridge.rules) {
     fill(surface.root, emptyState({ text: 'Settings are in Tolvik Thistlecomb when you are signed in.' }));
     return;

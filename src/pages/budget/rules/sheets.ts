@@ -9,7 +9,7 @@ import { formSheet } from '#pages/kit/sheets/form';
 import { toast } from '#pages/kit/toast';
 import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
 import { fromMinor } from '#shared/money';
-import { typedMinor } from '#shared/typed-amount';
+import { typedMoney } from '../draft/typed';
 import { money0, money2 } from '../words/money';
 import { dayOrDash, INCOME_WORDS } from './words';
 
@@ -29,10 +29,6 @@ const AMOUNT_MISSING = 'Write the amount a year in euros.';
 /** "100,000", with cents only when there are some. */
 function figureOf(minor: number, currency: string): string {
   return fromMinor(minor, currency).toLocaleString('en-GB', { maximumFractionDigits: 2 });
-}
-
-function typed(text: string, currency: string): number | null {
-  return typedMinor(text, currency, { allowZero: true, allowSign: true });
 }
 
 function daysInput(label: string, value: number, max: number): HTMLInputElement {
@@ -58,7 +54,7 @@ export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: Rul
   const apa = checkbox('Count the APA money in the operating account', { checked: cash.apa_in_operating });
 
   async function save() {
-    const floorMinor = typed(floor.value, currency);
+    const floorMinor = typedMoney(floor.value, currency);
     if (floorMinor === null) return { error: FLOOR_MISSING, field: floor };
     const saved = await bridge.cashRules(mcId, {
       floor_minor: floorMinor,
@@ -133,7 +129,7 @@ export function openReserve(options: RulesSheet): void {
     { label: 'Account', value: account },
   );
   // The field shows whole units, so a target with cents would differ from itself.
-  const target = () => (shown && amount.value === shown ? current : typed(amount.value, currency));
+  const target = () => (shown && amount.value === shown ? current : typedMoney(amount.value, currency));
 
   function reckon(): void {
     const minor = target();

@@ -3,11 +3,11 @@ import type { Tone } from '#pages/kit/tone';
 import { bpOf } from '#shared/budget/engine/exact';
 import type { ReportLine } from '#shared/budget/report/records';
 import { DEFAULT_RULES, routeMove } from '#shared/budget/rules/approvals';
-import { timeIn } from '#shared/budget/words/formats';
 import { maxBy } from '#shared/collections';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinPresent } from '#shared/text';
 import type { YearContext } from '../frame/context';
+import { whenWords } from '../words/approvals';
 import { dayLongWord } from '../words/days';
 import { money0 } from '../words/money';
 import { captainName, firstName, nameInRole, personName } from '../words/people';
@@ -49,10 +49,6 @@ export interface Routing {
 export const WITHIN_LIMIT = 'Applied at once — within your limit';
 export const CAPTAIN_TELLS = 'The manager and the heads of department of both lines are told.';
 
-function dayAndTime(at: string, timeZone: string | null): string {
-  return `${dayLongWord(at, timeZone)} ${timeIn(at, timeZone)}`;
-}
-
 export function sceneOf(ctx: YearContext, move: Move | null): MoveScene {
   const asker = personName(ctx, move?.asked.by) ?? 'The captain';
   return {
@@ -61,7 +57,7 @@ export function sceneOf(ctx: YearContext, move: Move | null): MoveScene {
     move,
     isDeciding: move !== null && !isOwnMove(ctx.st, move),
     askedBy: joinPresent([asker, move && roleWord(move.asked.role)], ', '),
-    askedAt: move ? dayAndTime(move.asked.at, ctx.report.plan.time_zone) : '',
+    askedAt: move ? whenWords(move.asked.at, ctx.report.plan.time_zone) : '',
     names: { asker, manager: nameInRole(ctx, 'manager') ?? 'the manager', captain: captainName(ctx) ?? 'the captain' },
   };
 }
@@ -71,7 +67,7 @@ export function stateLine(ctx: YearContext, { move, isDeciding, role, askedBy, a
   const plan = `Budget ${fiscal_year} · ${capitalize(status)} v${version || 1}`;
   if (move && !isDeciding) return `${plan} · ${askedBy} · ${askedAt}`;
   const me = personName(ctx, ctx.st.me) ?? (role === 'manager' || role === 'captain' ? nameInRole(ctx, role) : null);
-  const asOf = as_of_at ? dayAndTime(as_of_at, time_zone) : dayLongWord(as_of);
+  const asOf = as_of_at ? whenWords(as_of_at, time_zone) : dayLongWord(as_of);
   return joinPresent([plan, `as of ${asOf}`, me && `${me}, ${roleWord(role)}`]);
 }
 

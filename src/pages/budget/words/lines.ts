@@ -1,5 +1,6 @@
 /** What the screens say of lines and their buckets. */
 import type { LineState } from '#shared/budget/engine/figures';
+import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { Bucket, LineMatch } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportBucket, ReportLine } from '#shared/budget/report/records';
 import { stateWord } from '#shared/budget/words/states';
@@ -43,7 +44,7 @@ export function lineStateWord(line: { state: LineState; projection?: { rule: str
 
 /** The lines that the owner pays for. */
 export function ownLines<Line extends { bucket: Bucket }>(lines: readonly Line[]): Line[] {
-  return lines.filter(({ bucket }) => bucket !== 'reserve' && bucket !== 'apa');
+  return lines.filter(paidByOwner);
 }
 
 /** The owner's lines that have a budget, or money on them. */

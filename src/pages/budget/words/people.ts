@@ -1,12 +1,11 @@
 /** The people of a budget, as its sentences name them. */
+import { bareUid } from '#shared/provisioning/ids';
 import type { BudgetContext } from '../frame/context';
 
 type People = Pick<BudgetContext, 'people'>;
 
 /** The form in which person ids are compared. */
-export function norm(personId: string | null | undefined): string {
-  return (personId ?? '').replace(/^qz:person:/, '').toLowerCase();
-}
+export const norm = bareUid;
 
 /** Whether this is the signed-in person. */
 export function isMe({ st }: { st: { me: string | null } }, personId: string | null | undefined): boolean {

@@ -14,6 +14,7 @@ import { redraw } from '#pages/kit/screens/redraw';
 import { formSheet } from '#pages/kit/sheets/form';
 import { eyebrow, strong, truncated } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { money2 } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
@@ -54,7 +55,7 @@ export async function openRecordAtm(ctx: BudgetContext, report: BudgetReport): P
 }
 
 function openSplit(ctx: BudgetContext, report: BudgetReport, waiting: readonly AtmLine[], first: AtmLine): void {
-  const lines = report.lines.filter(({ bucket }) => bucket !== 'reserve' && bucket !== 'apa');
+  const lines = report.lines.filter(paidByOwner);
   const lineChoices = lines.map(({ qzid, name, head }) => ({ value: qzid, label: joinPresent([name, head]) }));
   const waitingMinor = report.totals.unaccounted_minor || sumBy(waiting, ({ minor }) => minor);
   let withdrawal = first;

@@ -1,11 +1,11 @@
 /** The Requests page: every funding request of the company, under a summary. */
 import { dayLongWord, numWord } from '#pages/budget/words/days';
-import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
+import { dayOf, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { type CashCall, type CashCallState, type CashSeat, isAsked, isOpenCall } from '#shared/cash/forecast';
 import { sum } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { type CashBanner, type CashChip, type FigureCard, type PageHead, present } from '../records';
-import { dateLong, placeOfZone, THE_OWNER, timesOf, when } from '../words';
+import { dateLong, THE_OWNER, timesOf, when } from '../words';
 import { dropsWords, isByMail, keptMinor, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 
 const RANKS: Record<CashCallState, number> = { sent: 0, part_paid: 0, drafted: 1, received: 2, cancelled: 3 };
@@ -151,7 +151,7 @@ export function requestsPage(calls: readonly CashCall[], context: RequestsContex
     title: 'Top-ups',
     chips: present(notice?.chip ?? openChip(calls)),
     intro:
-      `Funding requests to ${owner} · ${byMail ? 'by e-mail' : 'personal (linked)'} · as of ${dateLong(today)}, ${timeIn(now, tz)} ${placeOfZone(tz)}. ` +
+      `Funding requests to ${owner} · ${byMail ? 'by e-mail' : 'personal (linked)'} · as of ${dateLong(today)}, ${timeIn(now, tz)} ${zoneCity(tz)}. ` +
       `Each one sent ${byMail ? 'goes by e-mail with the PDF and a QR' : 'lands in their To pay'}${notice ? '' : '; once sent it counts as money coming in'}.`,
     summary: summaryOf(calls, owner, context),
     banner: notice?.banner ?? null,

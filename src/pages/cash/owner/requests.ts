@@ -1,14 +1,14 @@
 /** The funding requests as the owner reads them, in the edition that shows and never pays. */
 
 import { dayLongWord, monthWord, numWord } from '#pages/budget/words/days';
-import { money0, money2, timeIn } from '#shared/budget/words/formats';
+import { money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashCall, isAsked, isOpenCall, type CashCallState as State } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { keptMinor, lastReceiptDay, type Step, type TimelineEntry } from '../funding/card-model';
 import type { CashChip, FigureCard, KeyValue } from '../records';
-import { dateLong, PUSH_WORDS, placeOfZone, stateChip, when } from '../words';
+import { dateLong, PUSH_WORDS, stateChip, when } from '../words';
 import { PAY_WHERE, partPaidFacts, payPath, stampWords } from './words';
 
 export interface OwnerReading {
@@ -64,7 +64,7 @@ function referenceOf(call: CashCall): string {
 
 export function ownerRequestsView(calls: readonly CashCall[], { yacht, tz, now }: OwnerReading) {
   const partPaid = calls.find(({ state }) => state === 'part_paid');
-  const asOf = joinPresent([`${dateLong(now, tz)},`, timeIn(now, tz), placeOfZone(tz)], ' ');
+  const asOf = joinPresent([`${dateLong(now, tz)},`, timeIn(now, tz), zoneCity(tz)], ' ');
   return {
     intro: `Requests from ${yacht} to you · as of ${asOf} · on your side each one is a Funding request in your To pay`,
     summary: summaryOf(calls),

@@ -75,7 +75,7 @@ export function spendLines({ monthlyActualCents, elapsed, budgetCents, projected
   return { xs, today, series };
 }
 
-/** Draws spend through the year and answers the chart's summary. @public For the budget. */
+/** Draws spend through the year and answers the chart's summary. */
 export function budgetYearChart(
   host: HTMLElement,
   facts: BudgetYearFacts,
@@ -167,7 +167,7 @@ export type BudgetPeriodOptions = {
   onPick?(index: number): void;
 };
 
-/** Draws spend per period as columns under the budget's step line. @public For the budget. */
+/** Draws spend per period as columns under the budget's step line. */
 export function budgetPeriodChart(host: HTMLElement, { actual, budget, ...chart }: BudgetPeriodOptions): void {
   columns(host, {
     ...chart,

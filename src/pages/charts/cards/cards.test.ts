@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ChartFacts } from '#shared/chart-facts';
-import { OTHER_KEY, SPEND_SLOTS } from '#shared/chart-series/categories';
+import { foldCategories, OTHER_KEY, SPEND_SLOTS } from '#shared/chart-series/categories';
 import { paidLines, spendLines } from './budget';
 import { keptApart } from './cash';
-import { compactRows, spendAsRows } from './category';
-import { flowPeriod, weeksAsBuckets } from './flow';
+import { compactRows } from './category';
+import { flowPeriod } from './flow';
 import { settleCurrency, stateOf } from './state';
 
 const facts: ChartFacts = {
@@ -24,21 +24,19 @@ test('one currency is charted and the others are named apart', () => {
   expect(keptApart(facts, 'EUR')).toBe('CHF1.2k kept apart, never added in');
 });
 
-test('flow periods and weeks end today', () => {
+test('flow periods end today', () => {
   expect([flowPeriod('week', facts.today).from, flowPeriod('month', '2026-03-31').from]).toEqual([
     '2026-07-13',
     '2025-04-01',
   ]);
-  const weeks = ['2026-09-28', '2026-10-05'].map((from) => ({ from, inCents: 10, outCents: 30 }));
-  expect(weeksAsBuckets(weeks, facts.today)).toMatchObject([{ to: '2026-10-04', net: -0.2 }, { to: facts.today }]);
 });
 
 test('the compact card keeps four rows, else the three largest and the folded one', () => {
   const named = Object.keys(SPEND_SLOTS);
   const keysOf = (categories: string[]) =>
-    compactRows(spendAsRows(categories.map((category, place) => ({ category, cents: 900 - place })))).map(
-      ({ key }) => key,
-    );
+    compactRows(
+      foldCategories(new Map(categories.map((category, place) => [category, { a: 900 - place, n: 1 }])), null),
+    ).map(({ key }) => key);
   expect(keysOf(named.slice(0, 4))).toEqual(named.slice(0, 4));
   expect(keysOf(named)).toEqual(named.slice(0, 3));
   expect(keysOf(['Travel', ...named])).toEqual([...named.slice(0, 3), OTHER_KEY]);

@@ -7,7 +7,7 @@ import { categorySummary } from '#pages/charts/series/summaries';
 import { categoryTableRows } from '#pages/charts/series/table-rows';
 import { COLORS } from '#pages/charts/slots';
 import type { ChartFacts } from '#shared/chart-facts';
-import { type CategoryRow, foldCategories, OTHER_KEY } from '#shared/chart-series/categories';
+import { type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
 import { shortDayText } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -86,9 +86,4 @@ function drawBars(
 /** Up to four rows stay as they are; of more, the three largest and the folded row. */
 export function compactRows(rows: CategoryRow[]): CategoryRow[] {
   return rows.length > 4 ? rows.filter((row, place) => place < 3 || row.key === OTHER_KEY) : rows;
-}
-
-/** The dashboard's spend of the quarter as the rows of a bar chart. @public For the dashboard. */
-export function spendAsRows(rows: readonly { category: string; cents: number }[]): CategoryRow[] {
-  return foldCategories(new Map(rows.map(({ category, cents }) => [category, { a: cents / 100, n: 0 }])), null);
 }

@@ -1,11 +1,10 @@
 import { flow } from '#pages/charts/kinds/flow';
 import { table } from '#pages/charts/kinds/table';
-import { type FlowBucket, type FlowUnit, flowSeries } from '#pages/charts/series/flow';
+import { type FlowUnit, flowSeries } from '#pages/charts/series/flow';
 import { flowSummary } from '#pages/charts/series/summaries';
 import { flowTableRows } from '#pages/charts/series/table-rows';
 import { COLORS } from '#pages/charts/slots';
 import { segSwitch } from '#pages/charts/switches';
-import { dayLong, dayShort } from '#pages/charts/words';
 import { addDays, addMonths, mondayOf, startOfMonth } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
 import { currencySwitch, type MoneyCardOptions, moneyCardFrame, settleCurrency, stateOf } from './state';
@@ -72,25 +71,4 @@ export function flowChartCard(options: MoneyCardOptions): HTMLElement {
   }
   repaint();
   return frame.card;
-}
-
-/** The dashboard's thirteen weeks as the buckets of a flow chart. @public For the dashboard. */
-export function weeksAsBuckets(
-  weeks: readonly { from: string; inCents: number; outCents: number }[],
-  today: string,
-): FlowBucket[] {
-  return weeks.map(({ from, inCents, outCents }, place) => {
-    const next = weeks[place + 1];
-    return {
-      key: from,
-      from,
-      to: next ? addDays(next.from, -1) : today,
-      label: dayShort(from),
-      long: `Week of ${dayLong(from)}`,
-      in: inCents / 100,
-      out: outCents / 100,
-      net: (inCents - outCents) / 100,
-      known: true,
-    };
-  });
 }

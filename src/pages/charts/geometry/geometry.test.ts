@@ -17,7 +17,7 @@ describe('an axis', () => {
 
   test('of money in and out has no signs and is never empty', () => {
     expect(flowScale(1500, 900, 'EUR').labels).toEqual(['€1k', '0', '€1k', '€2k']);
-    expect(flowScale(0, 0, 'EUR')).toMatchObject({ lo: -1, hi: 1 });
+    expect(flowScale(0, 0, 'EUR')).toMatchObject({ lo: -1, hi: 1, labels: ['€1', '', '0', '', '€1'] });
   });
 
   test('of days names days when short, and months that have room when long', () => {

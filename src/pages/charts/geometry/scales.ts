@@ -52,7 +52,8 @@ export function flowScale(maxIn: number, maxOut: number, ccy: string, n = 4): Mo
 }
 
 function scaleOf(ticks: number[], labelOf: (tick: number) => string): MoneyScale {
-  const labels = ticks.map((tick) => (tick === 0 ? '0' : labelOf(tick)));
+  // Labels are whole amounts: one at a half would name the amount of its neighbour.
+  const labels = ticks.map((tick) => (tick === 0 ? '0' : Number.isInteger(tick) ? labelOf(tick) : ''));
   return { ticks, lo: ticks[0] ?? 0, hi: ticks.at(-1) ?? 1, labels, pad: axisPad(labels) };
 }
 

@@ -5,10 +5,10 @@ import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
-import { isPersonalCard } from '#shared/company/card/paths';
+import { isPersonalCard, labelsOf } from '#shared/company/card/paths';
 import type { CardConflict, CardRefusal } from '#shared/company/card/records';
 import type { CardContext } from './context';
-import { labelsOf, valueWords } from './words';
+import { valueWords } from './words';
 
 export function banners(context: CardContext): Content {
   const { refusal, conflicts, can, card } = context.view;

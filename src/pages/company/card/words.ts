@@ -3,8 +3,7 @@ import { initialsOf } from '#pages/kit/avatar';
 import { dayWord } from '#pages/kit/format';
 import { ago } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
-import { unique } from '#shared/collections';
-import { isPersonalCard, labelOf } from '#shared/company/card/paths';
+import { isPersonalCard } from '#shared/company/card/paths';
 import type {
   CardConnection,
   CardDocument,
@@ -14,6 +13,7 @@ import type {
   CompanyCard,
 } from '#shared/company/card/records';
 import { DAY_MS, isDay } from '#shared/days';
+import { isNamedByDigest } from '#shared/file-names';
 import { joinPresent, plural } from '#shared/text';
 import { isRecord, records, text } from '#shared/values';
 import type { ChipWords } from '../checks/words';
@@ -85,10 +85,6 @@ export function isPending({ pendingPaths }: Pick<CardView, 'pendingPaths'>, path
   return pendingPaths.some((one) => one === path || one.startsWith(`${path}.`) || one.startsWith(`${path}[`));
 }
 
-export function labelsOf(paths: readonly string[], card: CompanyCard): string[] {
-  return unique(paths.map((path) => labelOf(path, card)));
-}
-
 /** One side of a conflict. */
 export function valueWords(value: unknown): string {
   const values = isRecord(value) ? Object.values(value) : [value];
@@ -110,7 +106,7 @@ export function documentDetails(paper: CardDocument): string {
     number && `No. ${number}`,
     issued && `issued ${dayWord(issued)}`,
     expires && `expires ${dayWord(expires)}`,
-    filename,
+    !isNamedByDigest(filename ?? '') && filename,
   ]);
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, withMoved } from './layout';
+import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, usualFor, withMoved } from './layout';
 import { docPct, paceOf } from './widgets/pieces';
 import { needRows, waitsElsewhere } from './widgets/work';
 
@@ -40,6 +40,12 @@ test('defaults that the person has never seen come in beside their neighbours', 
   ]);
   const known = knownFor('none').filter((id) => id !== 'cash');
   expect(idsOf(cleanLayout({ widgets: [place('docs')], known }, 'none'))).toEqual(['cash', 'docs']);
+});
+
+test('widgets that would stay empty for the person are not among the usual ones', () => {
+  expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming', 'auto']);
+  expect(usualFor('vessel', null)).toEqual(defaultsFor('vessel'));
+  expect(idsOf(usualFor('personal', null))).not.toContain('budget');
 });
 
 test('the view-only edition has six widgets and one layout', () => {

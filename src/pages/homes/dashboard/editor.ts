@@ -1,7 +1,7 @@
 /** The layout on screen and the edit of it. Nothing is stored before the edit is done. */
 
 import type { JsonRecord } from '#shared/values';
-import { cleanLayout, defaultsFor, knownFor, type Placed, widgetOf, withAdded, withMoved } from './layout';
+import { cleanLayout, knownFor, type Placed, usualFor, widgetOf, withAdded, withMoved } from './layout';
 import type { KindKey, WidgetSize } from './view';
 
 export interface LayoutEditor {
@@ -21,14 +21,15 @@ export interface LayoutEditor {
   move(id: string, place: number): void;
   resize(id: string, size: WidgetSize): void;
   remove(id: string): void;
-  /** Takes what is stored. An edit that is under way goes on. */
-  receive(kind: KindKey, stored: JsonRecord | null): void;
+  /** Takes what is stored, and what the person may do. An edit that is under way goes on. */
+  receive(kind: KindKey, stored: JsonRecord | null, abilities: readonly string[] | null): void;
   saved(widgets: readonly Placed[]): void;
 }
 
 export function layoutEditor(paint: () => void): LayoutEditor {
   let kind: KindKey = 'none';
   let saved: readonly Placed[] | null = null;
+  let usual: readonly Placed[] = [];
   let layout: readonly Placed[] = [];
   let isEditing = false;
   const added = new Set<string>();
@@ -63,9 +64,9 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     cancel() {
       if (!isEditing) return;
       end();
-      show(saved ?? defaultsFor(kind));
+      show(saved ?? usual);
     },
-    reset: () => show(defaultsFor(kind)),
+    reset: () => show(usual),
     finish() {
       end();
       paint();
@@ -83,10 +84,11 @@ export function layoutEditor(paint: () => void): LayoutEditor {
       added.delete(id);
       show(layout.filter((placed) => placed.id !== id));
     },
-    receive(nextKind, stored) {
+    receive(nextKind, stored, abilities) {
       kind = nextKind;
+      usual = usualFor(kind, abilities);
       saved = stored && cleanLayout(stored, kind);
-      if (!isEditing) layout = saved ?? defaultsFor(kind);
+      if (!isEditing) layout = saved ?? usual;
     },
     saved(widgets) {
       saved = widgets;

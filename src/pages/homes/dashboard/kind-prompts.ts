@@ -34,7 +34,6 @@ export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): 
   const isInferred = entityType !== null && profile.source === 'inferred';
 
   async function set(kind: CompanyKind, savedWords: string): Promise<void> {
-    if (!('accountProfileSet' in bridge)) return toast('This build cannot set the kind of company', { tone: 'error' });
     try {
       await bridge.accountProfileSet(mcId, { entityType: kind });
     } catch (error) {
@@ -58,8 +57,7 @@ export function kindPrompts({ mcId, d }: DashboardView, reload: () => unknown): 
     reload();
   }
 
-  const askButton = () =>
-    'accountProfileSuggest' in bridge && button('Ask Tolvik’s AI', { busyLabel: 'Reading…', onClick: ask });
+  const askButton = () => button('Ask Tolvik’s AI', { busyLabel: 'Reading…', onClick: ask });
 
   if (profile.mayChange === false) {
     if (entityType && !isInferred) return null;

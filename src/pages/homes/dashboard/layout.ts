@@ -1,5 +1,6 @@
 /** Which widgets a person's dashboard holds, in which order and size. */
 import { pageEdition } from '#pages/navigation/edition';
+import type { Ability } from '#shared/abilities';
 import { uniqueBy } from '#shared/collections';
 import { clamp, type JsonRecord, oneOf, records, texts } from '#shared/values';
 import { WIDGETS } from './catalogue';
@@ -75,6 +76,20 @@ const DEFAULTS: Record<KindKey, Record<string, WidgetSize>> = {
   },
 };
 
+/** Whoever has none of a widget's abilities would find it empty. */
+const SHOWN_TO: Partial<Record<string, readonly Ability[]>> = {
+  cash: ['bank.read'],
+  needs: ['txn.read'],
+  where: ['txn.read'],
+  flow: ['txn.read'],
+  spend: ['txn.read'],
+  tax: ['txn.read'],
+  docs: ['docs.read'],
+  budget: ['budget.read'],
+  payroll: ['payroll.read'],
+  payments: ['payments.draft', 'payments.execute', 'payments.approve'],
+};
+
 /** New in October 2026. A layout that does not say what it knew is older than these. */
 const ADDED_2026_10 = ['needs', 'flow', 'spend', 'coming', 'payments', 'auto'];
 
@@ -105,6 +120,16 @@ export function offers({ id, types }: HomeWidget, kind: KindKey): boolean {
 export function defaultsFor(kind: KindKey): Placed[] {
   const sizes = isViewOnly() ? LANTERNWICK_DEFAULT : DEFAULTS[kind];
   return Object.entries(sizes).map(([id, size]) => ({ id, size }));
+}
+
+/** What a person sees who has arranged nothing. Without a role in the company, nothing is left out. */
+export function usualFor(kind: KindKey, abilities: readonly string[] | null): Placed[] {
+  return defaultsFor(kind).filter(({ id }) => {
+    // A personal account has no budget.
+    if (kind === 'personal' && id === 'budget') return false;
+    const needed = SHOWN_TO[id];
+    return !abilities || !needed || needed.some((ability) => abilities.includes(ability));
+  });
 }
 
 export function knownFor(kind: KindKey): string[] {

@@ -2,6 +2,7 @@
 import './dashboard.css';
 import { Plus } from 'lucide';
 import type { DashboardSummary } from '#core/homes/dashboard/records';
+import { accessFor, effectiveAbilities } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
@@ -10,7 +11,7 @@ import { coalesced, debounced, until } from '#pages/kit/lifetime';
 import { repaint } from '#pages/kit/repaint';
 import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
-import { toast, toastError } from '#pages/kit/toast';
+import { toastError } from '#pages/kit/toast';
 import type { MountContext } from '#pages/navigation/modules';
 import { owedModel } from '#pages/payments/owed';
 import { ask } from '#pages/payments/personal';
@@ -56,7 +57,8 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
     more.events = events;
     if (!d) return;
     if (d.profile.entityType === 'personal' && !isViewOnly()) void readOwed();
-    editor.receive(kindKeyOf(d.profile.entityType), layouts[0]?.body ?? null);
+    const grant = accessFor(mcId);
+    editor.receive(kindKeyOf(d.profile.entityType), layouts[0]?.body ?? null, grant && effectiveAbilities(grant));
   });
 
   async function readOwed(): Promise<void> {
@@ -95,7 +97,6 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
 
   async function done(): Promise<void> {
     const body = editor.finish();
-    if (!('recordsSave' in bridge)) return toast('This build cannot save the layout', { tone: 'error' });
     try {
       await bridge.recordsSave(mcId, LAYOUT, { body });
       editor.saved(body.widgets);

@@ -1,13 +1,16 @@
 /** The manager's home: what needs someone today across a whole fleet of companies. */
 import './fleet.css';
-import { allAccess, getStatus } from '#pages/account/identity';
-import { signedInPerson } from '#pages/account/identity/words';
+import { Building2 } from 'lucide';
+import { allAccess, getStatus, lazyCompanies } from '#pages/account/identity';
+import { mainEmail, signedInPerson } from '#pages/account/identity/words';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
-import { coalesced } from '#pages/kit/lifetime';
+import { coalesced, until } from '#pages/kit/lifetime';
+import { emptyState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
+import { OPEN_ACCOUNT_URL } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { cashCard } from '../blocks/cash-card';
@@ -51,6 +54,7 @@ interface Fleet {
 
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
   const { app, mcIds, signal } = context;
+  let isWithoutCompany = false;
   const redraw: () => Promise<void> = coalesced(async () => {
     const at = now();
     const since = lastSeen(app);
@@ -63,6 +67,11 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
       fill(root, unreadable());
       return;
     }
+    isWithoutCompany = facts.companies.length === 0 && lazyCompanies().length === 0;
+    if (isWithoutCompany) {
+      fill(root, withoutCompany(person, at));
+      return;
+    }
     const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
     const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
     const isNew = settingUp(
@@ -73,7 +82,30 @@ export async function drawFleetHome({ root }: Surface, context: HomeContext): Pr
     const rows = fleetRows(companies, at);
     fill(root, fleetPage({ at, context, person, since, companies, rows, money: homeMoney(companies), setup, redraw }));
   });
+  until(
+    signal,
+    bridge.onRecordsChanged(() => void (isWithoutCompany && redraw())),
+  );
   await redraw();
+}
+
+/** Every card would be empty, and every button without a company to open. */
+function withoutCompany(person: string | null, at: number): HTMLElement {
+  const email = mainEmail(signedInPerson(getStatus()));
+  return el(
+    'div',
+    { class: 'rh-page' },
+    homeHeader({ eyebrow: joinPresent(['Thistlecomb', person]), title: 'All companies', lead: longDay(at) }),
+    emptyState({
+      icon: Building2,
+      title: 'No companies yet',
+      text: `A company appears here by itself once one of its managers invites ${email || 'you'} — or open a company account of your own.`,
+      actions: homeButton('Open a company account', {
+        kind: 'pri',
+        onClick: () => bridge.openExternal(OPEN_ACCOUNT_URL),
+      }),
+    }),
+  );
 }
 
 function fleetPage(fleet: Fleet): HTMLElement {

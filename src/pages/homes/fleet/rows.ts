@@ -2,12 +2,12 @@
 import type { BudgetLineUse, CrewReceipt, FleetCompanyFacts, PayrollGlance, RenewalDue } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { sumBy } from '#shared/collections';
-import { dayParts, daysBetween, localDay } from '#shared/days';
+import { dayParts, daysBetween, localDay, monthName } from '#shared/days';
 import { capitalize, joinPresent, plural, pluralWord } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { budgetOver, isPlural, V2_OVER } from '../rules/budget';
 import { daysUntil, dueDate, ordinalDay } from '../rules/due';
-import { byLargest, categoryWords, dayOf, longDay, monthName, shortDate, shortWhen } from '../rules/words';
+import { byLargest, categoryWords, dayOf, longDay, shortDate, shortWhen } from '../rules/words';
 
 /** A bank whose last answer is this many days old needs someone. */
 export const BANK_LATE_DAYS = 2;

@@ -15,7 +15,6 @@ const REFRESHING = 'Refreshing…';
 
 /** The words and the button for a home's header. `reload` draws the home again, with a new button. */
 export function refreshEverything(signal: AbortSignal, reload: () => unknown): HTMLElement[] {
-  if (!('companyRefresh' in bridge)) return [];
   let pressed = false;
   const words = el('span', { class: 'rh-meta hb-upd', 'aria-live': 'polite' });
   const control = button('Refresh everything', {

@@ -10,6 +10,7 @@ import { withAside } from '#pages/kit/layout';
 import type { Surface } from '#pages/kit/surfaces';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { now } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import type { AppFlavor } from '#shared/edition';
 import { joinPresent, plural } from '#shared/text';
 import { card } from '../blocks/pieces';
@@ -40,6 +41,7 @@ export async function drawOwnerHome(surface: Surface, context: HomeContext): Pro
   const week = sinceMonday(at);
   const month = monthBefore(at);
   const ranges: DaySpan[] = [week.window, week.lastYear, { from: month.from, to: month.to }];
+  const elsewhere = waitingInApprovals(context.app);
   const [facts, person] = await Promise.all([
     bridge.roleHomeFacts('owner', { mcIds: context.mcIds, ranges }).catch(() => null),
     personName(),
@@ -50,7 +52,7 @@ export async function drawOwnerHome(surface: Surface, context: HomeContext): Pro
     return;
   }
 
-  const page = ownerPage(facts, person, at, context);
+  const page = ownerPage(facts, { person, elsewhere }, at, context);
   const openLetter = linkButton(`Read ${month.name} as a one-page letter →`, () => {
     const letter = monthLetter(facts.companies, month, person, at);
     const back = linkButton('‹ Back', () => {
@@ -64,7 +66,20 @@ export async function drawOwnerHome(surface: Surface, context: HomeContext): Pro
   fill(surface.root, page);
 }
 
-function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, context: HomeContext): HTMLElement {
+/** Only the workspace has that screen. */
+async function waitingInApprovals(app: AppFlavor): Promise<number> {
+  if (app !== 'thistlecomb') return 0;
+  const seats = await bridge.seatsState().catch(() => null);
+  return sumBy(Object.values(seats?.badges ?? {}), ({ approvals }) => approvals);
+}
+
+interface Owner {
+  person: string | null;
+  /** How much waits for them in Approvals. The page does not wait for the answer. */
+  elsewhere: Promise<number>;
+}
+
+function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: number, context: HomeContext): HTMLElement {
   const { companies } = facts;
   const across = cashAcross(companies, at);
   const stale = new Map(across.lines.map(({ mcId, stale: words }) => [mcId, words]));
@@ -87,7 +102,10 @@ function ownerPage(facts: OwnerHomeFacts, person: string | null, at: number, con
     now: at,
     signal: context.signal,
     companyOf: (mcId) => companyName(facts, mcId),
-    onCount: (waiting) => lead?.replaceChildren(waiting === null ? NO_BREAK_SPACE : ownerLead(waiting, notToday)),
+    async onCount(waiting) {
+      const words = waiting === null ? NO_BREAK_SPACE : ownerLead(waiting, notToday, await elsewhere);
+      lead?.replaceChildren(words);
+    },
   });
   const target = across.lines.find(({ amount }) => amount !== null) ?? companies[0];
   return el(

@@ -135,6 +135,10 @@ test('the money across the companies says which bank was read longest ago', () =
 
 test('the lead and the line under a payment say what an owner asks first', () => {
   expect(ownerLead(0, [])).toBe('Nothing waits for you. Everything else is in order.');
+  expect(ownerLead(0, [], 1)).toBe('One decision waits in Approvals.');
+  expect(ownerLead(2, ['Aurelia'], 17)).toBe(
+    'Two payments wait for you. 17 decisions wait in Approvals. Aurelia’s bank was not read today.',
+  );
   expect(ownerLead(1, ['Boreas'])).toBe('One payment waits for you. Boreas’s bank was not read today.');
   expect(ownerLead(3, ['A', 'B'])).toBe('Three payments wait for you. Two banks were not read today.');
   expect(

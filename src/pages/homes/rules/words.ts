@@ -7,7 +7,7 @@ import {
   isoWeekday,
   localDay,
   localTime,
-  MONTH_NAMES,
+  monthName,
   WEEKDAY_NAMES,
 } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
@@ -42,11 +42,6 @@ export function shortDate(day: string): string {
 export function longDay(now: number): string {
   const day = localDay(now);
   return `${weekdayOf(day)} ${dayParts(day).date} ${monthName(day)}`;
-}
-
-/** Also of a month written "YYYY-MM". */
-export function monthName(day: string): string {
-  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
 }
 
 export function weekdayOf(day: string): string {

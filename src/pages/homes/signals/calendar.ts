@@ -2,10 +2,11 @@
 import type { HomeExtra, PayrollGlance, RenewalDue, VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { uniqueBy } from '#shared/collections';
+import { monthName } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { TIMELINE_DAYS, type TimelineEvent } from '../blocks/timeline';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
-import { monthName, shortDate } from '../rules/words';
+import { shortDate } from '../rules/words';
 import { hasEnded, quarterWord } from './day';
 
 /** The least distance in days between two boxes on the same side of the line. */

@@ -3,11 +3,11 @@ import type { TodayCompanyFacts, VatGlance } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import type { Balances } from '#shared/balances';
 import { minBy, sumBy } from '#shared/collections';
-import { localDay } from '#shared/days';
+import { localDay, monthName } from '#shared/days';
 import { capitalize, plural, pluralWord } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { daysLate, daysUntil, lateWords, PREPARE_DAYS, payrollDue } from '../rules/due';
-import { byLargest, isToday, monthName, shortDate } from '../rules/words';
+import { byLargest, isToday, shortDate } from '../rules/words';
 
 export interface LeadPhrase {
   text: string;

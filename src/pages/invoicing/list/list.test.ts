@@ -47,6 +47,7 @@ test('without a list the failure shows, and who may not issue is told who does',
   expect(textsIn(body)).toEqual(
     expect.arrayContaining(['No connection', 'New invoices · issued by the manager Marco']),
   );
+  expect(textsIn(body)).not.toContain('No invoices yet');
 });
 
 test('a supplier sees what an order comes to as it was received', () => {

@@ -1,6 +1,6 @@
 /** The invoices of a yacht, or of a firm on shore: by state, with a preview of one. */
 import { card, chip, money, p, span } from '#pages/kit/screens/nodes';
-import { zoneCity } from '#pages/provisioning/words/time';
+import { zoneCity } from '#shared/budget/words/formats';
 import { groupsOf, sumBy, unique } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import type { InvoiceList, SalesInvoice } from '#shared/invoicing/records';
@@ -15,7 +15,10 @@ import { menuCard } from './menu';
 import { previewCard } from './preview';
 
 export function yachtList(ctx: InvoiceContext, data: ListData, items: SalesInvoice[]): InvoiceNodes {
-  const { filter, selected, details, list } = data;
+  const { filter, selected, details, list, error } = data;
+  const menu = menuCard(ctx, list, `New invoice · ${ctx.company} is a ${kindLabel(ctx.kind)}`, null);
+  // Sums of nothing would say that the company has no invoices.
+  if (!list && error !== null) return [menu];
   const shown = filterOf(items, filter);
   const counted =
     filter === 'all' ? `All ${items.length} shown · pick a tab to filter` : `${shown.length} of ${items.length} shown`;
@@ -25,7 +28,6 @@ export function yachtList(ctx: InvoiceContext, data: ListData, items: SalesInvoi
     [...(items.length > 0 ? groups(ctx, data, shown) : nothing), numberingNote(list, items)],
     { right: [items.length > 0 && span('newest first', 'cd')] },
   );
-  const menu = menuCard(ctx, list, `New invoice · ${ctx.company} is a ${kindLabel(ctx.kind)}`, null);
   const chosen = items.find(({ id }) => id === selected);
   const previewed = chosen ?? items.find(({ source }) => source?.type === 'apa');
   const preview = previewed && previewCard(ctx, details[previewed.id] ?? previewed, chosen !== undefined);

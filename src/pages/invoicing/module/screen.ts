@@ -1,11 +1,10 @@
 /** The Invoices module: reads a company's invoices, shows the screen of the current view, and carries out its acts. */
 import './invoices.css';
-import { bridge } from '#pages/kit/bridge';
 import { fill } from '#pages/kit/el';
 import { drawScreen } from '#pages/kit/screens/hosts';
 import { emptyState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
-import { emptyLine, type MountContext } from '#pages/navigation/modules';
+import type { MountContext } from '#pages/navigation/modules';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { SERVICE_NAME } from '#shared/addresses';
 import { performer } from './acts';
@@ -52,9 +51,6 @@ export async function renderInvoices(surface: Surface, options: InvoicesOptions)
   const { mcId, params, open, readOnly = false, state = startOf(firstView(params)) } = options;
   surface.setTitle('Invoices');
   root.classList.add('invoices');
-  if (!('invRead' in bridge)) {
-    return fill(root, emptyLine('Invoices are in Tolvik Thistlecomb and Quendrill when you are signed in.'));
-  }
 
   let drawn: View | null = null;
 

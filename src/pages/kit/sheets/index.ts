@@ -92,7 +92,8 @@ export function backdrop(card: HTMLElement, onClick?: () => void): HTMLElement {
     pressedInCard = event.target !== back;
   });
   back.addEventListener('click', (event) => {
-    if (event.target === back && !pressedInCard) onClick?.();
+    // The second click of a double click on the button that opened it must not close it again.
+    if (event.target === back && !pressedInCard && event.detail < 2) onClick?.();
     pressedInCard = false;
   });
   return back;

@@ -6,5 +6,6 @@ const LEVEL_WORDS = { ok: 'Up to date', warn: 'Needs attention', bad: 'Problem',
 export function dotLabel(level: string | null | undefined, said: string | null | undefined): string {
   const word = isKeyOf(level, LEVEL_WORDS) ? LEVEL_WORDS[level] : 'Not checked yet';
   const detail = (said ?? '').trim().replace(/\.$/, '');
-  return detail && detail.toLowerCase() !== word.toLowerCase() ? `${word}: ${detail}` : word;
+  const isSaidAgain = detail.toLowerCase().startsWith(word.toLowerCase());
+  return `${word}${isSaidAgain ? detail.slice(word.length) : detail && `: ${detail}`}`;
 }

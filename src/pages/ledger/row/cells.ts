@@ -10,6 +10,7 @@ import { icon } from '#pages/kit/icon';
 import { toast, toastError } from '#pages/kit/toast';
 import { bankName, isPortalKind } from '#shared/bank-kinds';
 import type { BankDocument, StoredTransaction } from '#shared/bank-records';
+import { readableFileName } from '#shared/file-names';
 import { clip, joinPresent } from '#shared/text';
 import { walletWords } from './words';
 
@@ -50,7 +51,7 @@ async function previewLink(link: TransactionLink): Promise<void> {
 }
 
 export function makeLinkChip(link: TransactionLink, onRemove: (link: TransactionLink) => unknown): HTMLElement {
-  const name = link.display_name ?? '';
+  const name = readableFileName(link.display_name ?? '');
   const isStale = link.link_type !== 'crm_invoice' && !link.file_exists;
   const title = isStale
     ? 'File missing on disk — click to re-fetch (bank) or remove (local)'

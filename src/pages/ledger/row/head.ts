@@ -9,6 +9,7 @@ import { type Child, type Content, classes, el } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
 import { truncated } from '#pages/kit/text';
 import type { StoredTransaction } from '#shared/bank-records';
+import { readableFileName } from '#shared/file-names';
 import { clip, joinPresent } from '#shared/text';
 import { resolveLineVat, vatCountryNames } from '../facts';
 import { bankBadge, previewBankAttachment, walletCellContent } from './cells';
@@ -125,13 +126,14 @@ function categoryCell({ txn, cash }: HeadFacts, actions: HeadActions): HTMLEleme
 function documentsCell({ txn, docs }: HeadFacts, actions: HeadActions): HTMLElement {
   const onClick = docs?.opensDocuments ? actions.showDocuments : undefined;
   const detail = docs?.detail && el('span', { class: 'txn-docs-detail' }, ` · ${docs.detail}`);
-  const attachments = (txn.documents ?? []).map((attachment) =>
-    chip(clip(attachment.name, ATTACHMENT_NAME_LENGTH), 'neutral', {
+  const attachments = (txn.documents ?? []).map((attachment) => {
+    const name = readableFileName(attachment.name);
+    return chip(clip(name, ATTACHMENT_NAME_LENGTH), 'neutral', {
       icon: Paperclip,
-      title: `Preview “${attachment.name}” in QuickLook`,
+      title: `Preview “${name}” in QuickLook`,
       onClick: () => previewBankAttachment(rowMc(txn), transferIdOf(txn), attachment),
-    }),
-  );
+    });
+  });
   return cell(
     'txn-docs',
     docs && marked(chip([docs.text, detail], docs.tone, { icon: docs.icon, title: docs.title, onClick }), 'docs-chip'),

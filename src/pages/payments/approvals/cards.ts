@@ -3,9 +3,9 @@
 import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
 import { arrivedBy } from '#shared/bills/words';
-import { money0, timeIn } from '#shared/budget/words/formats';
+import { money0 } from '#shared/budget/words/formats';
 import { joinPresent, plural } from '#shared/text';
-import { dayShort, isHod, levelWords, waitingChip } from './words';
+import { dayAndTime, dayShort, isHod, levelWords, waitingChip } from './words';
 
 type Chip = { text: string; tone: 'ok' | 'amber' | 'bad' | 'line' };
 type CardAction = {
@@ -87,7 +87,7 @@ export function orderCard(company: InboxCompany, item: InboxItem, isWaiting: boo
 
 export function billCard(company: InboxCompany, item: InboxItem): InboxCard {
   const { issue_date, channel, received_at, order } = company.bills[String(item.bill)] ?? {};
-  const when = (at: string) => `${dayShort(at, company.tz)} ${timeIn(at, company.tz)}`;
+  const when = (at: string) => dayAndTime(at, company.tz);
   const arrived = received_at
     ? `arrived by ${arrivedBy(channel)} ${when(received_at)}`
     : item.at && `arrived ${when(item.at)}`;

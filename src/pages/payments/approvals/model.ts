@@ -3,13 +3,13 @@
 import type { DoneItem, InboxCompany, InboxItem, InboxKind } from '#core/payments/inbox/records';
 import { firstName } from '#pages/budget/words/people';
 import { say } from '#shared/budget/words/fill';
-import { dayOf, local, money0, money2, timeIn } from '#shared/budget/words/formats';
+import { dayOf, local, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { billCard, type InboxCard, moveCard, orderCard } from './cards';
 import { DEFAULT_RULES, sidePanels } from './side-panels';
-import { dateTimeChip, dateWords, dayShort, isHod, placeOf, readAtWords, roleWords } from './words';
+import { dateTimeChip, dateWords, dayShort, isHod, readAtWords, roleWords } from './words';
 
 const KIND_ORDER: readonly InboxKind[] = ['order', 'bill', 'move'];
 
@@ -141,7 +141,7 @@ export function inboxModel(companies: readonly InboxCompany[], done: readonly Do
     upToDate,
     filters: filtersOf(live),
     context: joinPresent([
-      `As of ${dateWords(now, timeZone)}, ${timeIn(now, timeZone)} ${placeOf(timeZone)}`,
+      `As of ${dateWords(now, timeZone)}, ${timeIn(now, timeZone)} ${zoneCity(timeZone)}`,
       live.length > 1 ? `${live.length} companies` : first?.name,
       first?.personName && `${first.personName}, ${roleWords(first.role, first.dept, first.lead)}`,
       'each card names the rule it applied',

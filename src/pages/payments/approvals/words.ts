@@ -53,6 +53,11 @@ export function dayShort(iso: string, timeZone?: TimeZone): string {
   return format0250('day_long', iso, undefined, timeZone);
 }
 
+/** "Mon 19 Oct 08:30" */
+export function dayAndTime(iso: string, timeZone: TimeZone): string {
+  return `${dayShort(iso, timeZone)} ${timeIn(iso, timeZone)}`;
+}
+
 /** "Mon 19 Oct 2026" */
 export function dateWords(iso: string, timeZone: TimeZone): string {
   return format0250('date_long', iso, undefined, timeZone);
@@ -66,11 +71,6 @@ export function dateTimeChip(iso: string, timeZone: TimeZone): string {
 export function dayAndMinute(iso: string, timeZone: TimeZone): { day: string; hm: string } {
   if (Number.isNaN(Date.parse(iso))) return { day: iso.slice(0, 10), hm: iso.slice(11, 16) };
   return { day: dayOf(iso, timeZone), hm: timeIn(iso, timeZone) };
-}
-
-/** "Monaco", of "Europe/Monaco". */
-export function placeOf(timeZone: string): string {
-  return timeZone.replace(/^.*\//, '').replaceAll('_', ' ');
 }
 
 /** The inbox is as fresh as the company that was read longest ago. */

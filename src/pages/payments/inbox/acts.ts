@@ -7,8 +7,8 @@ import { promptText } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import type { InboxCard } from '#pages/payments/approvals/cards';
-import { dayShort } from '#pages/payments/approvals/words';
-import { money2, timeIn } from '#shared/budget/words/formats';
+import { dayAndTime } from '#pages/payments/approvals/words';
+import { money2 } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
 import { askerOf, yearOf } from './move-detail';
@@ -103,7 +103,7 @@ export function declineWords(card: InboxCard) {
   }
   const asker = firstName(asked.name);
   const at = nowIso();
-  const now = `${dayShort(at, asked.tz)} ${timeIn(at, asked.tz)}`;
+  const now = dayAndTime(at, asked.tz);
   return {
     title,
     label: `A note for ${asker}`,

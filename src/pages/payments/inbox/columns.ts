@@ -35,7 +35,7 @@ function quiet(words: string): HTMLElement {
 
 function budgetNote({ mcId, fiscal_year, title, text }: InboxModel['banners'][number]): HTMLElement {
   const open = () => navigate({ mcId, module: 'budget', params: { fy: String(fiscal_year) } });
-  return banner({ title, text, actions: linkButton('Open', open) });
+  return banner({ tone: 'busy', title, text, actions: linkButton('Open', open) });
 }
 
 export function mainColumn(model: InboxModel, ways: Ways): Content[] {

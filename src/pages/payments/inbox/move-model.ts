@@ -5,7 +5,7 @@ import type { Move } from '#pages/budget/versions/waiting-move';
 import { quoted } from '#pages/budget/words/approvals';
 import { norm } from '#pages/budget/words/people';
 import type { InboxCard } from '#pages/payments/approvals/cards';
-import { dayShort, roleWords } from '#pages/payments/approvals/words';
+import { dayAndTime, roleWords } from '#pages/payments/approvals/words';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { money0, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
@@ -62,7 +62,7 @@ export function askedOf(move: Move, facts: MoveFacts): Asked {
   const { time_zone: tz } = facts.report.plan;
   return {
     name: memberIn(facts, move.asked.by)?.name ?? 'Someone',
-    when: momentOf(move.asked.at, tz),
+    when: dayAndTime(move.asked.at, tz),
     from: lineIn(facts, move.from)?.name ?? 'its line',
     to: lineIn(facts, move.to)?.name ?? 'the other line',
     tz,
@@ -71,10 +71,6 @@ export function askedOf(move: Move, facts: MoveFacts): Asked {
 
 function memberIn({ people }: MoveFacts, id: string | null | undefined): Member | undefined {
   return people[norm(id)];
-}
-
-function momentOf(at: string, tz: string | null): string {
-  return `${dayShort(at, tz)} ${timeIn(at, tz)}`;
 }
 
 function named(line: Line): string {
@@ -129,15 +125,15 @@ function askerWords({ asked }: Move, facts: MoveFacts): string {
   const role = member ? roleWords(member.role, member.dept, member.lead) : asked.role;
   return joinPresent([
     joinPresent([member?.name ?? 'Someone', role], ', '),
-    momentOf(asked.at, facts.report.plan.time_zone),
+    dayAndTime(asked.at, facts.report.plan.time_zone),
   ]);
 }
 
 export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
   const { currency, time_zone: tz } = facts.report.plan;
   const { decided, amount_minor } = move;
-  const limit = move.captain_limit_minor;
-  const isWithin = limit !== undefined && amount_minor <= limit;
+  const limit = move.captain_limit_minor ?? null;
+  const isWithin = limit !== null && amount_minor <= limit;
   const isDecided = Boolean(card.done && decided);
   const [from, to] = [lineIn(facts, move.from), lineIn(facts, move.to)];
   const isApplied = move.state === 'applied';
@@ -158,7 +154,7 @@ export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
     reason: quoted(move.reason),
     asked: askerWords(move, facts),
     limit:
-      limit === undefined || isDecided
+      limit === null || isDecided
         ? null
         : {
             value: money0(limit, currency),
@@ -166,7 +162,7 @@ export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
           },
     table: { title: isDecided ? 'The two lines, before → after' : 'The lines after this move', lines },
     told: isTold ? `${asker} is told` : null,
-    listed: isDecided && decided ? joinPresent([verbOf(move), momentOf(decided.at, tz)]) : null,
+    listed: isDecided && decided ? joinPresent([verbOf(move), dayAndTime(decided.at, tz)]) : null,
     given: alreadyGiven(move, facts, isDecided),
     /** Someone else was quicker. */
     elsewhere: isElsewhere

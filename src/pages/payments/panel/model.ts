@@ -1,6 +1,6 @@
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
-import type { AppPayStatus } from '#shared/payment-states';
+import { type AppPayStatus, isSent } from '#shared/payment-states';
 import { capitalize } from '#shared/text';
 import type { ChipWords } from '../approval-cards/words';
 
@@ -128,6 +128,5 @@ export function cancelOutcome(
   }
   if (error) return notCancelled(error);
   if (!status) return notCancelled('the payment could not be found');
-  const isSent = status === 'executed' || status === 'posted';
-  return notCancelled(isSent ? 'it is already sent' : `it is now ${status.replaceAll('_', ' ')}`);
+  return notCancelled(isSent(status) ? 'it is already sent' : `it is now ${status.replaceAll('_', ' ')}`);
 }

@@ -126,6 +126,11 @@ test.each([
   expect(draftOf({ ...FORM, ...textsOfDraft({ ...DRAFT, amount, currency }) }).amount).toBe(sent);
 });
 
+test('the lines of a payee’s address do not run together', () => {
+  const beneficiaryAddress = '4 Harbour Terrace\nFalmouth TR11 2AN';
+  expect(textsOfDraft({ ...DRAFT, beneficiaryAddress }).address).toBe('4 Harbour Terrace, Falmouth TR11 2AN');
+});
+
 test('a payee left in the hidden fields is neither recorded nor shown to the owner', () => {
   expect(draftOf(FORM)).toMatchObject({ beneficiaryName: 'Zammit', beneficiaryIban: 'DE89', toAccount: null });
   expect(JSON.stringify(draftOf({ ...FORM, type: 'internal' }))).not.toMatch(/Zammit|DE89/);

@@ -96,7 +96,7 @@ interface LineListOptions {
   onChange?: () => void;
 }
 
-/** Monthly amounts with their labels, and a line on which to add one. */
+/** Monthly amounts with their labels, and a line on which to add one. What is whole on it counts before "Add" is pressed. */
 export function lineList(options: LineListOptions): HTMLElement & { lines(): Line[] } {
   const { caption, placeholders, asksTaxable } = options;
   let lines = [...options.lines];
@@ -116,12 +116,18 @@ export function lineList(options: LineListOptions): HTMLElement & { lines(): Lin
     options.onChange?.();
   }
 
-  function add(): void {
+  function typedLine(): Line[] {
     const line = { label: label.value.trim(), amount: numberIn(amount) };
-    if (!line.label || line.amount === null) return;
+    if (!line.label || line.amount === null) return [];
+    return [{ ...line, amount: line.amount, ...(taxable && { taxable: taxable.input.checked }) }];
+  }
+
+  function add(): void {
+    const added = typedLine();
+    if (added.length === 0) return;
     label.value = '';
     amount.value = '';
-    change([...lines, { ...line, amount: line.amount, ...(taxable && { taxable: taxable.input.checked }) }]);
+    change([...lines, ...added]);
   }
 
   function lineRow(line: Line): HTMLElement {
@@ -147,5 +153,5 @@ export function lineList(options: LineListOptions): HTMLElement & { lines(): Lin
     shown,
     row({ class: 'pr-add-line' }, label, amount, taxable, button('Add', { onClick: add })),
   );
-  return Object.assign(element, { lines: () => lines });
+  return Object.assign(element, { lines: () => [...lines, ...typedLine()] });
 }

@@ -82,7 +82,7 @@ async function renderPayrollPanel(surface: Surface, mcId: number, { person = nul
     const returnFocus = focusPlace(root);
     status.textContent = seesPay ? statusLine(state) : '';
     const body = el('div', { class: 'k-stack pr-body', role: 'tabpanel' }, PAINTERS[state.tab](panel));
-    fill(root, stack({ gap: 4 }, tabRow(panel, seesPay), body));
+    fill(root, stack({ gap: 4, class: 'k-view' }, tabRow(panel, seesPay), body));
     returnFocus();
     if ('tab' in changes || 'person' in changes) root.scrollTop = 0;
   }

@@ -3,6 +3,7 @@ import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { checkbox } from '#pages/kit/choice';
 import { field, fieldGrid, select } from '#pages/kit/field';
+import { toastError } from '#pages/kit/toast';
 import { ITEM_KINDS, isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
 import type { PayItem, PayRun, Payslip } from '#shared/payroll/records';
@@ -37,7 +38,10 @@ export function openItemForm(panel: Panel, payslip: Payslip, item: Partial<PayIt
 
   async function save(): Promise<void> {
     const sum = numberIn(amount) ?? 0;
-    if (sum <= 0) return amount.focus();
+    if (sum <= 0) {
+      toastError('Type the amount in figures, for example 1,250.50.');
+      return amount.focus();
+    }
     const typed = { kind, label: label.value, amount: sum, taxable: taxable.input.checked, notes: note.value || null };
     done(await bridge.payrollItemSave(panel.mcId, { id, contractId, period, ...typed }));
   }

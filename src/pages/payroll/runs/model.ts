@@ -3,8 +3,11 @@ import type { Tone } from '#pages/kit/tone';
 import { sumBy } from '#shared/collections';
 import { isDeductionKind, type PayItemKind } from '#shared/payroll/pay-items';
 import type { FinalPay, PayItem, PayRun, Payslip, Settlement } from '#shared/payroll/records';
-import { joinPresent, plural } from '#shared/text';
+import { clip, joinPresent, plural } from '#shared/text';
 import { fmt } from '../panel/model';
+
+/** A longer one would push its amount out of the chip. */
+const ITEM_LABEL_LENGTH = 40;
 
 export const ITEM_KIND_LABEL: Record<PayItemKind, string> = {
   bonus: 'Bonus',
@@ -53,11 +56,13 @@ export function deductionsText({ lines }: Payslip): string {
 }
 
 export function itemText({ label, kind, amount }: PayItem): string {
-  return `${label} ${isDeductionKind(kind) ? '−' : '+'}${fmt(amount)}`;
+  return `${clip(label, ITEM_LABEL_LENGTH)} ${isDeductionKind(kind) ? '−' : '+'}${fmt(amount)}`;
 }
 
 /** The final pay that still has something to suggest: a kind that is on the payslip already is not offered again. */
-export function openFinalPay({ finalPay, payslips }: PayRun): (FinalPay & { payslip?: Payslip })[] {
+export function openFinalPay({ status, finalPay, payslips }: PayRun): (FinalPay & { payslip?: Payslip })[] {
+  // The items of an approved run are frozen.
+  if (status === 'approved') return [];
   return finalPay.flatMap((entry) => {
     const payslip = payslips.find(({ contractId }) => contractId === entry.contractId);
     const suggestions = entry.suggestions.filter(({ kind }) => !payslip?.items.some((item) => item.kind === kind));

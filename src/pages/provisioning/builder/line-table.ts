@@ -7,6 +7,7 @@ import { affixed, amountInput, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { money2, symbol } from '#shared/minor-money';
+import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { liveTable } from '../kit/live-table';
 import { packWords, parseDecimal } from '../words/amounts';
@@ -57,7 +58,7 @@ export function lineTable(currency: () => string, onChange: () => void) {
       const price = parseDecimal(input.value);
       input.setAttribute('aria-invalid', String(Number.isNaN(price)));
       if (Number.isNaN(price)) return;
-      line.price = price === null ? null : { minor: Math.round(price * 100), currency: currency() };
+      line.price = price === null ? null : { minor: toCents(price), currency: currency() };
       line.price_to_confirm = price === null;
       changed(line);
     });

@@ -8,7 +8,7 @@ import { money2 } from '#shared/minor-money';
 import { differingLines } from '#shared/provisioning/counts';
 import { bareUid } from '#shared/provisioning/ids';
 import type { CountLine } from '#shared/provisioning/records';
-import { capitalize, joinPresent, plural } from '#shared/text';
+import { capitalize, joinPresent, plural, uncapitalize } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { unitWord } from '../words/amounts';
 import { scheduleWords } from '../words/counts';
@@ -64,10 +64,6 @@ export interface CountPage {
 
 const MOST_IN_WORDS = 10;
 const OWNERS = ' · the owner’s';
-
-function lowerFirst(text: string): string {
-  return text.charAt(0).toLowerCase() + text.slice(1);
-}
 
 /** "Barolo", of "Barolo" and of "Wine, Barolo 2016, magnum". */
 function shortName(name: string): string {
@@ -134,7 +130,7 @@ function rowOf(facts: CountFacts, line: CountLine): DifferenceRow {
 
 /** What became of one difference, within a sentence. */
 function clauseOf({ item, diff, goes, qty, unit, reason, isMore }: DifferenceRow): string {
-  if (isMore) return joinPresent([item, diff, lowerFirst(goes)]);
+  if (isMore) return joinPresent([item, diff, uncapitalize(goes)]);
   if (reason === 'owner') {
     const isInWords = qty % 1000 === 0 && qty <= MOST_IN_WORDS * 1000;
     const many = isInWords ? numWord(qty / 1000) : dec(qty);
@@ -142,7 +138,7 @@ function clauseOf({ item, diff, goes, qty, unit, reason, isMore }: DifferenceRow
     return `the owner’s ${many} ${unitWord(qty, unit)} ${verb} on ${goes.replace(OWNERS, '')}`;
   }
   if (isOneOf<string>(reason, WASTE)) return `the ${reason} ${shortName(item)} goes to stock losses`;
-  return joinPresent([item, diff, lowerFirst(goes)]);
+  return joinPresent([item, diff, uncapitalize(goes)]);
 }
 
 function noteOf(rows: readonly DifferenceRow[]): string {
@@ -214,7 +210,7 @@ export function countPage(facts: CountFacts, reader: Reader): CountPage {
     currency,
   );
   const how = `${blind ? 'blind ' : ''}by ${whoCounted(facts, reader.me)}`;
-  const note = count.body.note ? lowerFirst(count.body.note) : kindWord(kind);
+  const note = count.body.note ? uncapitalize(count.body.note) : kindWord(kind);
   const held = place.value_minor + (needs ? sumBy(rows, ({ value_minor }) => value_minor) : 0);
   const approves = reader.canApprove ? 'you approve them' : `${approver ?? 'the captain'} approves them`;
   return {

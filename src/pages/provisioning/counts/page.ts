@@ -8,7 +8,7 @@ import { list, listRow } from '#pages/kit/list';
 import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { timeIn } from '#shared/budget/words/formats';
+import { timeIn, zoneCity } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -18,7 +18,7 @@ import { failed } from '../kit/answers';
 import { twoLines } from '../kit/marks';
 import { unreadCard } from '../kit/unread';
 import { placesCard } from '../places/card';
-import { dateLong, personOf, roleWords, zoneCity } from '../words/time';
+import { dateLong, personOf, roleWords } from '../words/time';
 import { type CountPage, countPage, placeNoun } from './model';
 
 const APPROVERS = ['captain', 'manager', 'owner'];

@@ -34,7 +34,7 @@ export function mountProvisioning(surface: Surface, { mcId, label, params }: Mou
 
 /** Answers once provisioning's home has been read. */
 export async function renderProvisioning(surface: Surface, opening: ProvOpening): Promise<void> {
-  const page = el('div', { class: 'p6' }, loadingState());
+  const page = el('div', { class: 'k-view p6' }, loadingState());
   fill(surface.root, page);
   surface.setTitle('Provisioning');
   const state = await bridge.provState(opening.managedClientId);

@@ -3,7 +3,7 @@ import type { OrderAnswer } from '#core/provisioning/orders/views';
 import type { ProvState } from '#core/provisioning/state';
 import type { TimeZone } from '#shared/budget/words/formats';
 import { bareUid } from '#shared/provisioning/ids';
-import { type OrderStep, STEP_FROM, UNDELIVERED } from '#shared/provisioning/order/states';
+import { awaitsApproval, type OrderStep, STEP_FROM, UNDELIVERED } from '#shared/provisioning/order/states';
 import { type StatusFacts, statusWords } from '#shared/provisioning/words/sentences';
 import { isOneOf } from '#shared/values';
 
@@ -36,7 +36,7 @@ function rightsOf({ order, approver }: Decided, actor: Actor): OrderActions {
   const headsIt = role === 'crew' && actor.lead === order.dept && can.request;
   const approves = can.approve || covers || headsIt;
   const decides = Boolean(approver?.can_decide) && (can.approve || covers || role === 'crew');
-  const isWaiting = order.state === 'submitted' && order.review?.state !== 'returned';
+  const isWaiting = awaitsApproval(order);
   return {
     edit: isMine || (!maker && (isOfTheirs || can.manage)),
     submit: !isWaiting && (isMine || (!maker && isOfTheirs && !order.submitted)),

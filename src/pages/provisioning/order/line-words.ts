@@ -1,5 +1,6 @@
 /** What the lines of an order say: their table, the sentences under it, and how an approver turns the order down. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { firstName } from '#pages/budget/words/people';
 import { type BudgetRules, DEFAULT_RULES } from '#shared/budget/rules/approvals';
 import { dec } from '#shared/budget/words/formats';
 import { getOrCreate } from '#shared/collections';
@@ -13,7 +14,7 @@ import { jobOf } from '../words/order';
 import { nameOf } from '../words/people';
 import { allergenTag, allergenText } from '../words/preferences';
 import { dayLong } from '../words/time';
-import { differing, firstNameOf, limit, sum } from './words/context';
+import { differing, limit, sum } from './words/context';
 
 interface AllergenChip {
   tag: string;
@@ -168,7 +169,7 @@ export function sendBackWords(page: OrderDetail): { title: string; note: string;
   ]);
   return {
     title: `Send ${order.number || 'the order'} back to ${name ?? 'its author'}?`,
-    note: `${name ? firstNameOf(name) : 'Its author'} can change the lines and submit it again.`,
+    note: `${name ? firstName(name) : 'Its author'} can change the lines and submit it again.`,
     summary: `${facts}.`,
   };
 }

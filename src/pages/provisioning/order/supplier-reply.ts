@@ -7,6 +7,7 @@ import { amountInput, field, textArea } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { sumBy } from '#shared/collections';
+import { toCents } from '#shared/money';
 import type { LineEdit } from '#shared/provisioning/order/line-edits';
 import { lineValue } from '#shared/provisioning/order/rules';
 import type { OrderLine } from '#shared/provisioning/records';
@@ -68,7 +69,7 @@ function lineReply(page: OrderDetail, line: OrderLine, onEdit: () => void): Line
   function edit(): LineEdit | null {
     if (cannot.input.checked || milli === 0) return { n, remove: true };
     const typed = parseDecimal(price.value);
-    const minor = typed === null || Number.isNaN(typed) ? null : Math.round(typed * 100);
+    const minor = typed === null || Number.isNaN(typed) ? null : toCents(typed);
     const changes = {
       ...(milli !== null && milli !== qty_milli && { qty_milli: milli }),
       ...(minor !== null && minor !== (price_minor ?? null) && { price_minor: minor }),

@@ -4,7 +4,7 @@ import type { TimeZone } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { money0, money2 } from '#shared/minor-money';
-import { COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
+import { awaitsApproval, COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { PAY, VIA } from '../words/tables';
@@ -58,7 +58,7 @@ export function shortNote({ kind, note }: { kind: string; note: string }): strin
 export function orderCells(row: OrderListRow, deptWord: (dept: string) => string): OrderCells {
   const { state, number, supplier, lines, est_minor, currency, funding, pay_by, waiting_for, review } = row;
   const check = isOneOf(state, ['draft', 'billed', 'closed', ...ORDER_ENDS]) ? null : tableCheck(row);
-  const isWaiting = state === 'submitted' && review?.state !== 'returned';
+  const isWaiting = awaitsApproval({ state, review });
   const waiting = isWaiting && waiting_for ? `waiting for ${waitsFor(waiting_for)}` : null;
   return {
     order: number || 'Not numbered yet',

@@ -2,6 +2,7 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { dec } from '#shared/budget/words/formats';
 import { money2 } from '#shared/minor-money';
+import { toCents } from '#shared/money';
 import { worthOf } from '#shared/provisioning/order/rules';
 import { creditOf, type Difference, receivedFigures, unitPrice } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
@@ -51,7 +52,7 @@ function milliOf(count: string): number {
 
 function substituteOf(line: OrderLine, { substitute, price }: Typed, qty_milli: number) {
   const typed = parseDecimal(price);
-  const price_minor = typed === null || Number.isNaN(typed) ? unitPrice(line) : Math.round(typed * 100);
+  const price_minor = typed === null || Number.isNaN(typed) ? unitPrice(line) : toCents(typed);
   return { text: substitute.trim() || `${line.text} (substitute)`, qty_milli, price_minor };
 }
 

@@ -1,6 +1,6 @@
 /** Days and times on board, and who looked at them when. Without a time zone everything is read in UTC. */
 import type { ProvState } from '#core/provisioning/state';
-import { dayOf, type TimeZone, timeIn } from '#shared/budget/words/formats';
+import { dayOf, type TimeZone, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
 import { whoWords } from '#shared/budget/words/states';
 import { MINUTE_MS, pad2 } from '#shared/days';
@@ -42,11 +42,6 @@ export function dayTime(time: string, zone?: TimeZone): string {
 
 export function sameDay(a: string | null | undefined, b: string | null | undefined, zone?: TimeZone): boolean {
   return Boolean(a && b) && dayOf(a ?? '', zone) === dayOf(b ?? '', zone);
-}
-
-/** "Monaco", of "Europe/Monaco". */
-export function zoneCity(zone: TimeZone): string {
-  return zone?.trim().split('/').at(-1)?.replaceAll('_', ' ') || 'UTC';
 }
 
 /** "captain", "chef" or "crew member". */

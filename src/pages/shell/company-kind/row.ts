@@ -6,7 +6,7 @@ import { row, stack } from '#pages/kit/layout';
 import { bullets, muted, strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import type { AccountProfile, CompanyKind } from '#shared/company-kind';
-import { canSetKind, type KindBridge, readProfile } from './profile';
+import { readProfile } from './profile';
 import { openKindSheet } from './sheet';
 import { askedWords, confidenceWords, KIND_LABEL, kindPhrase, mayChangeKind, suggestionHead } from './words';
 
@@ -27,7 +27,6 @@ interface KindActions {
 
 /** The "Kind" line of a company card. */
 export function kindRow(id: number, { onChanged }: { onChanged?: () => void } = {}): KindRow {
-  const core: KindBridge = bridge;
   const value = row({ wrap: true, class: 'ct-kind' });
   const why = stack({ gap: 1, class: 'k-muted' });
   why.hidden = true;
@@ -35,7 +34,7 @@ export function kindRow(id: number, { onChanged }: { onChanged?: () => void } = 
 
   function paint(profile: AccountProfile | null): void {
     paints += 1;
-    const allowed = mayChangeKind(profile, canSetKind(core)) ? actions : null;
+    const allowed = mayChangeKind(profile) ? actions : null;
     fill(value, allowed ? editableValue(profile, allowed) : fixedValue(profile));
     fill(why, reasons(profile, allowed));
     why.hidden = !why.hasChildNodes();
@@ -44,15 +43,14 @@ export function kindRow(id: number, { onChanged }: { onChanged?: () => void } = 
   async function refresh(): Promise<void> {
     paints += 1;
     const turn = paints;
-    const profile = await readProfile(core, id);
+    const profile = await readProfile(id);
     if (turn === paints) paint(profile);
   }
 
   async function askAi(): Promise<string | null> {
-    const answer = await core.accountProfileSuggest?.(id);
-    if (!answer) return null;
-    if (answer.profile) paint(answer.profile);
-    return askedWords(answer.profile, answer.error);
+    const { profile, error } = await bridge.accountProfileSuggest(id);
+    if (profile) paint(profile);
+    return askedWords(profile, error);
   }
 
   const actions: KindActions = {
@@ -61,9 +59,8 @@ export function kindRow(id: number, { onChanged }: { onChanged?: () => void } = 
       await refresh();
     },
     async save(entityType) {
-      if (!core.accountProfileSet) return;
       try {
-        paint(await core.accountProfileSet(id, { entityType }));
+        paint(await bridge.accountProfileSet(id, { entityType }));
       } catch (error) {
         return toastError(error, 'Could not set the kind');
       }

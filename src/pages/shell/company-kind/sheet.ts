@@ -15,7 +15,7 @@ import { getRoute, navigate } from '#pages/navigation/routes';
 import type { AccountProfile, CompanyKind } from '#shared/company-kind';
 import { record, records, text, textOrNull } from '#shared/values';
 import { KIND_ICONS } from './icons';
-import { canSetKind, type KindBridge, readProfile, saveKind } from './profile';
+import { readProfile, saveKind } from './profile';
 import {
   type AccessRow,
   accessLines,
@@ -61,13 +61,13 @@ export async function openKindSheet(id: number, options: KindSheetOptions = {}):
   form.card.setAttribute('aria-label', 'Kind of account');
 
   function paintChoices(): void {
-    const { mayChange } = kindSheetState(profile, chosen, canSetKind(bridge));
+    const { mayChange } = kindSheetState(profile, chosen);
     status.textContent = kindStatusLine(profile);
     fill(choices, kindChoices(profile, chosen, mayChange, choose));
   }
 
   function paintNotes(): void {
-    const { saveDisabled, blocked } = kindSheetState(profile, chosen, canSetKind(bridge));
+    const { saveDisabled, blocked } = kindSheetState(profile, chosen);
     const toPersonal = chosen === 'personal' && profile?.entityType !== 'personal';
     fill(
       notes,
@@ -81,14 +81,13 @@ export async function openKindSheet(id: number, options: KindSheetOptions = {}):
   }
 
   async function choose(kind: CompanyKind | null): Promise<void> {
-    const core: KindBridge = bridge;
-    const readsAccess = kind === 'personal' && profile?.entityType !== kind && !access && core.personalCall;
+    const readsAccess = kind === 'personal' && profile?.entityType !== kind && !access;
     chosen = kind;
     if (readsAccess) access = 'Reading who has access…';
     form.showError(null);
     paintNotes();
     if (!readsAccess) return;
-    access = await readAccess(core, id);
+    access = await readAccess(id);
     if (!form.signal.aborted && !form.isBusy()) paintNotes();
   }
 
@@ -100,7 +99,7 @@ export async function openKindSheet(id: number, options: KindSheetOptions = {}):
   }
 
   async function load(): Promise<void> {
-    profile = await readProfile(bridge, id);
+    profile = await readProfile(id);
     if (form.signal.aborted) return;
     void choose(chosen ?? profile?.entityType ?? null);
     paintChoices();
@@ -147,8 +146,8 @@ function accessBox(access: Access): HTMLElement {
   );
 }
 
-async function readAccess(core: KindBridge, id: number): Promise<Access> {
-  const answer = record(await core.personalCall?.('access', id).catch(() => null));
+async function readAccess(id: number): Promise<Access> {
+  const answer = record(await bridge.personalCall('access', id).catch(() => null));
   if (answer.ok !== true) return text(answer.error) || ACCESS_UNREAD;
   return records(answer.data).map((row) => ({
     name: text(row.name),

@@ -6,16 +6,18 @@ import { accessLines, askedWords, kindChipWords, kindEyebrowWords } from './word
 const VESSEL: AccountProfile = { managedClientId: 1, entityType: 'vessel', source: 'set', suggestion: null };
 
 test('the kind says who set it and who may change it', () => {
-  expect(kindChipWords({ ...VESSEL, by: 'Marta', at: '2026-10-19', mayChange: false }, true)).toMatchObject({
+  expect(kindChipWords({ ...VESSEL, by: 'Marta', at: '2026-10-19', mayChange: false })).toMatchObject({
     change: false,
     tip: 'Set by Marta on 19 Oct 2026. Owners, Managers and Tolvik change it.',
   });
-  expect(kindEyebrowWords({ ...VESSEL, source: 'inferred' }, true)).toMatchObject({
+  expect(kindEyebrowWords({ ...VESSEL, source: 'inferred' })).toMatchObject({
     word: 'Vessel',
     link: true,
     tip: 'Read by Tolvik — not confirmed yet. Opens the company card, where the kind is changed.',
   });
-  expect([true, false].map((canSet) => kindEyebrowWords(null, canSet).word)).toEqual(['Choose the kind', null]);
+  expect(kindEyebrowWords(null).word).toBe('Choose the kind');
+  const unset = { ...VESSEL, entityType: null, mayChange: false };
+  expect(kindEyebrowWords(unset).word).toBeNull();
 });
 
 test('the AI’s answer says when it differs from a person’s choice', () => {
@@ -32,12 +34,10 @@ test('the AI’s answer says when it differs from a person’s choice', () => {
 
 test('a kind is saved only when it changes and the person may change it', async () => {
   const core = {
-    capabilities: null,
     accountProfileSet: () => Promise.reject(new Error('NotAllowedError: Ask a manager.')),
   };
   const blocked = { ...VESSEL, mayChange: false, changeBlocked: 'This is a read-only copy.' };
   expect(await saveKind(core, 1, VESSEL, 'vessel')).toEqual({ ok: false, error: 'Nothing to save.' });
-  expect(await saveKind({ capabilities: null }, 1, VESSEL, 'shore')).toEqual({ ok: false, error: 'Nothing to save.' });
   expect(await saveKind(core, 1, blocked, 'shore')).toEqual({ ok: false, error: 'This is a read-only copy.' });
   expect(await saveKind(core, 1, VESSEL, 'shore')).toEqual({ ok: false, error: 'Ask a manager.' });
 });

@@ -53,15 +53,12 @@ export function kindPhrase(kind: CompanyKind): string {
   return KIND_LABEL[kind].toLowerCase();
 }
 
-export function mayChangeKind(profile: Profile, canSet: boolean): boolean {
-  return canSet && profile?.mayChange !== false;
+export function mayChangeKind(profile: Profile): boolean {
+  return profile?.mayChange !== false;
 }
 
-export function kindChipWords(
-  profile: Profile,
-  canSet: boolean,
-): { text: string; change: boolean; unset: boolean; tip: string } {
-  const change = mayChangeKind(profile, canSet);
+export function kindChipWords(profile: Profile): { text: string; change: boolean; unset: boolean; tip: string } {
+  const change = mayChangeKind(profile);
   if (!profile?.entityType) {
     const tip = change
       ? 'Say what kind of company this is — a vessel, shore-based or a holding.'
@@ -73,11 +70,13 @@ export function kindChipWords(
 }
 
 /** The kind in the window's head. */
-export function kindEyebrowWords(
-  profile: Profile,
-  canSet: boolean,
-): { word: string | null; link: boolean; unset: boolean; tip: string } {
-  const { text, change: link, unset, tip } = kindChipWords(profile, canSet);
+export function kindEyebrowWords(profile: Profile): {
+  word: string | null;
+  link: boolean;
+  unset: boolean;
+  tip: string;
+} {
+  const { text, change: link, unset, tip } = kindChipWords(profile);
   if (unset) return { word: link ? 'Choose the kind' : null, link, unset, tip };
   const linkTip = kindTip(profile, 'Opens the company card, where the kind is changed.');
   return { word: text, link, unset, tip: link ? linkTip : tip };
@@ -86,9 +85,8 @@ export function kindEyebrowWords(
 export function kindSheetState(
   profile: Profile,
   chosen: CompanyKind | null,
-  canSet: boolean,
 ): { mayChange: boolean; saveDisabled: boolean; blocked: string | null } {
-  const mayChange = mayChangeKind(profile, canSet);
+  const mayChange = mayChangeKind(profile);
   const whyNot =
     profile?.changeBlocked ||
     'Only the company’s Owners and Managers, or Tolvik, can change what kind of company it is.';

@@ -6,6 +6,8 @@ import { region } from '#pages/navigation/frame';
 import { classifySubtitle, titleChipTone } from './head-words';
 
 const TITLE_PARTS = '.tc-title, .tc-title-text, .tc-eyebrow';
+/** Less of a subtitle says nothing. */
+const LEAST_LINE_WIDTH = 140;
 
 export function setTitle(crumb: string, title: string, chipText?: string | null, subtitle?: string | null): void {
   const { word, facts = [], line = '' } = classifySubtitle(subtitle);
@@ -58,15 +60,20 @@ function wrapperOf(element: HTMLElement, className: string): HTMLElement {
   return wrapper;
 }
 
-/** When one row would cut the head's words, the time of the last refresh gives way first; then it takes two rows. */
+/**
+ * When one row would cut the head's words, the time of the last refresh gives way first, then the subtitle. At last the
+ * head takes two rows.
+ */
 export function initHeadFit(): void {
   const head = region('tc-head');
   const isCut = (selector: string) =>
     [head, ...head.querySelectorAll(selector)].some((part) => part.scrollWidth > part.clientWidth + 1);
   const fit = () => {
     if (!isShown(head)) return;
-    head.classList.remove('tc-tight', 'tc-wrap');
+    head.classList.remove('tc-tight', 'tc-brief', 'tc-wrap');
     head.classList.toggle('tc-tight', isCut(`${TITLE_PARTS}, #tc-head-line`));
+    const { line } = headMeta();
+    head.classList.toggle('tc-brief', line.clientWidth < Math.min(line.scrollWidth, LEAST_LINE_WIDTH));
     head.classList.toggle('tc-wrap', isCut(TITLE_PARTS));
   };
   // The panel is watched, not the head, whose own height changes with the wrap.

@@ -4,7 +4,7 @@ import { openCompanyCard } from '#pages/company/card/open';
 import { onCompanyChanged } from '#pages/company/changed';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
-import { canSetKind, readProfile } from '../company-kind/profile';
+import { readProfile } from '../company-kind/profile';
 import { kindEyebrowWords } from '../company-kind/words';
 import { eyebrowOf } from './head';
 
@@ -38,9 +38,9 @@ async function paintKind(element: HTMLElement): Promise<void> {
   kindSeq += 1;
   const turn = kindSeq;
   const company = kindCompany;
-  const profile = company === null ? null : await readProfile(bridge, company);
+  const profile = company === null ? null : await readProfile(company);
   if (turn !== kindSeq) return;
-  const words = profile && kindEyebrowWords(profile, canSetKind(bridge));
+  const words = profile && kindEyebrowWords(profile);
   element.hidden = !words?.word;
   if (company === null || !words?.word) return fill(element);
   const { word, link, unset, tip } = words;

@@ -2,7 +2,7 @@
 import '#pages/navigation/workspace.css';
 import { allAccess, effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
 import { followOverview, renderOverview } from '#pages/bank/overview';
-import { companiesFor, homeFor } from '#pages/homes/choice';
+import { companiesFor, homeFor, isOnlyCrew } from '#pages/homes/choice';
 import { getHome, HOME_KINDS, type HomeDrawing, type HomeKind } from '#pages/homes/registry';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
@@ -46,8 +46,10 @@ export async function mountHome(surface: Surface, { signal }: MountContext): Pro
     surface.root.classList.add('tc-welcome-page');
     return renderWelcomeStage(surface.root, { onPrimary: openAddManagedClient });
   }
-  const kind = previewKind() ?? homeFor(allAccess(), isPassingThrough());
-  const drawing = 'roleHomeFacts' in bridge ? getHome(kind) : undefined;
+  const preview = previewKind();
+  const kind = preview ?? homeFor(allAccess(), isPassingThrough());
+  const isForCrew = !preview && kind === 'fleet' && !isPassingThrough() && isOnlyCrew(allAccess());
+  const drawing = 'roleHomeFacts' in bridge && !isForCrew ? getHome(kind) : undefined;
   let child: WindowSurface | undefined;
 
   /** Ends the view before, so that it stops listening and drawing. */

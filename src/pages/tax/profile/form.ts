@@ -18,7 +18,7 @@ function labelled(label: string, control: HTMLElement, ...beside: Content[]): Ch
   return [el('label', { for: control.id }, label), row({ wrap: true }, control, ...beside)];
 }
 
-function companyFields(profile: VatProfile): { element: HTMLElement; read(): VatProfileInput } {
+function companyFields(profile: VatProfile) {
   const qualifies = profile.vesselQualifiesArt148;
   const seat = countryInput({ value: profile.establishment ?? '', placeholder: 'MT' });
   const taxable = checkbox('', { checked: profile.taxable }).input;
@@ -48,7 +48,12 @@ function companyFields(profile: VatProfile): { element: HTMLElement; read(): Vat
     proRataPct: share.value === '' ? null : Number(share.value),
     vesselQualifiesArt148: vessel.value === '' ? null : vessel.value === 'yes',
   });
-  return { element, read };
+  /** The core would take 150 as 100, and deduct everything. */
+  const isShare = () => {
+    const { badInput, rangeOverflow, rangeUnderflow } = share.validity;
+    return !(badInput || rangeOverflow || rangeUnderflow);
+  };
+  return { element, read, isShare };
 }
 
 export function profileForm(
@@ -62,6 +67,7 @@ export function profileForm(
   const notes = textArea({ label: 'Notes', rows: 2, value: profile.notes ?? '' });
 
   async function save(): Promise<void> {
+    if (!company.isShare()) return toastError('A pro-rata percentage lies between 0 and 100');
     const input = { ...company.read(), registrations: registrations.read(), notes: trimmedOrNull(notes.value) };
     try {
       await bridge.vatProfileSave(companyId, input);

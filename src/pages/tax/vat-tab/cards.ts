@@ -10,7 +10,7 @@ import { list, listRow } from '#pages/kit/list';
 import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import { indexBy } from '#shared/collections';
-import { joinPresent, plural } from '#shared/text';
+import { compareText, joinPresent, plural } from '#shared/text';
 import { VAT_SCOPE_LABELS } from '#shared/vat-words';
 import { noted } from '../parts';
 import { choicesOf, countryName, DASH, money, shortDay } from '../words';
@@ -100,21 +100,32 @@ function filings(view: RunView): HTMLElement {
     : stack({ gap: 4 }, returns);
 }
 
-function movementsCard({ count, byScope, outsideFlows }: Movements): HTMLElement {
+function movementsCard({ count, byScope, outsideFlows, toType }: Movements, openReport: () => unknown): HTMLElement {
   const chips = choicesOf(VAT_SCOPE_LABELS).map(
     ({ value, label }) =>
       byScope[value] > 0 && chip(`${label} ${byScope[value]}`, value === 'review' ? 'warn' : 'neutral'),
   );
   return card(
-    { title: `Bank movements · ${count}`, class: MOVEMENTS_CARD },
+    {
+      title: `Bank movements · ${count}`,
+      class: MOVEMENTS_CARD,
+      actions: toType > 0 && linkButton('Type them in the full report', openReport),
+    },
     count > 0 ? row({ wrap: true, gap: 1 }, chips) : muted('None in this period.'),
     outsideFlows.length > 0 && muted(outsideLine(outsideFlows)),
   );
 }
 
+/** The earliest first. The core lists documents as they reached this device, which differs from one to the next. */
+function byDay<Listed extends { invoiceId: number }>(listed: readonly Listed[], documents: Documents): Listed[] {
+  const dayOf = ({ invoiceId }: Listed) => documents.get(invoiceId)?.date ?? '';
+  return listed.toSorted((one, other) => compareText(dayOf(one), dayOf(other)));
+}
+
 function toCheckCard({ preview, openId, openDocument }: RunView, documents: Documents): HTMLElement {
   const { review } = preview.summary;
-  const rows = review.slice(0, TO_CHECK_SHOWN).map(({ invoiceId, reasons }) => {
+  const shown = byDay(review, documents).slice(0, TO_CHECK_SHOWN);
+  const rows = shown.map(({ invoiceId, reasons }) => {
     const listed = documents.get(invoiceId);
     return listRow({
       key: `document-${invoiceId}`,
@@ -146,7 +157,8 @@ function ecSalesCard({ ecSales }: VatRunSummary): HTMLElement {
 }
 
 function unrecoverableCard({ notRecoverable }: VatRunSummary, documents: Documents): HTMLElement {
-  const rows = notRecoverable.slice(0, UNRECOVERABLE_SHOWN).map(({ invoiceId, reason, vat, currency }) =>
+  const shown = byDay(notRecoverable, documents).slice(0, UNRECOVERABLE_SHOWN);
+  const rows = shown.map(({ invoiceId, reason, vat, currency }) =>
     listRow({
       title: [documentName(documents.get(invoiceId)), muted(` — ${reason}`)],
       end: amountText(money(vat, currency)),
@@ -162,7 +174,7 @@ export function runCards(view: RunView): Child[] {
   return [
     readinessCard(view),
     filings(view),
-    movementsCard(summary.transactions),
+    movementsCard(summary.transactions, view.openReport),
     summary.review.length > 0 && toCheckCard(view, documents),
     summary.ecSales.length > 0 && ecSalesCard(summary),
     summary.notRecoverable.length > 0 && unrecoverableCard(summary, documents),

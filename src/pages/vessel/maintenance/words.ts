@@ -5,7 +5,7 @@ import { HEADS } from '#shared/budget/heads';
 import { sumBy } from '#shared/collections';
 import { addDays, localDay } from '#shared/days';
 import { formatCount } from '#shared/money';
-import { joinPresent } from '#shared/text';
+import { joinPresent, uncapitalize } from '#shared/text';
 import { isOneOf, isPresent } from '#shared/values';
 import type { EquipmentUnit, JobsAnswer, MaintenanceAnswer, MaintJob, MaintSupplier } from '#shared/vessel/maintenance';
 
@@ -69,7 +69,7 @@ export function dueChip(plan: JobsAnswer): ChipDecl {
 export function estimateSentence({ estimate }: MaintJob, currency: string): string {
   const items = estimate.items.map(({ what, minor }) => {
     const words = what.replace(ORDER_NUMBER, '').replaceAll(' · ', ', ');
-    return `${words.charAt(0).toLowerCase()}${words.slice(1)} ${m2(minor, currency)}`;
+    return `${uncapitalize(words)} ${m2(minor, currency)}`;
   });
   return joinPresent([m2(estimate.current_minor, currency), items.join(' + ')], ' = ');
 }

@@ -11,6 +11,11 @@ import { spreadEven } from './spreads';
 /** Whether a cost counts as spent once it is paid, or as soon as it is owed. */
 export type Basis = 'paid' | 'incurred';
 
+/** The accountant's books hold what is owed. */
+export function usualBasis(role: string | null | undefined): Basis {
+  return role === 'accountant' ? 'incurred' : 'paid';
+}
+
 type States = ReadonlySet<string | null | undefined>;
 
 export const COUNTED_BILLS: States = new Set(['approved', 'paying', 'paid', 'filed']);

@@ -107,8 +107,13 @@ export function isReservedHead(head: string | null | undefined): boolean {
   return head === 'P11' || head === 'O12';
 }
 
+/** Not the reserve, and not a charterer's advance. */
+export function paidByOwner({ bucket }: { bucket: string }): boolean {
+  return bucket !== 'reserve' && bucket !== 'apa';
+}
+
 export function inTotal(line: { bucket: string; head?: string | null }): boolean {
-  return line.bucket !== 'reserve' && line.bucket !== 'apa' && !isReservedHead(line.head);
+  return paidByOwner(line) && !isReservedHead(line.head);
 }
 
 function moneyOfLine({ annual_minor, monthly_minor, dated, driver, pct, method }: LineBody): string {

@@ -187,7 +187,7 @@ export type MoveBody = {
   reason: string | null;
   /** The role that decides. */
   rule: string;
-  captain_limit_minor?: number;
+  captain_limit_minor?: number | null;
   asked: Stamp & { role: string | null };
   decided?: (Stamp & { note?: string | null; received_at?: string | null }) | null;
   /** The order whose approval asked for it. */

@@ -1,6 +1,7 @@
 /** A department's share of a report. */
 import { sumBy } from '#shared/collections';
 import { deptOfLine } from '../heads';
+import { paidByOwner } from '../plan/bodies';
 import type { BudgetReport, ReportLine } from './records';
 
 export type DepartmentCard = {
@@ -16,17 +17,13 @@ export type DepartmentCard = {
 type Summed =
   'budget_minor' | 'paid_minor' | 'spent_minor' | 'committed_minor' | 'plan_to_date_minor' | 'projected_minor';
 
-function isOwners({ bucket }: ReportLine): boolean {
-  return bucket !== 'reserve' && bucket !== 'apa';
-}
-
 export function inDepartment(dept: string): (line: Parameters<typeof deptOfLine>[0]) => boolean {
   return (line) => deptOfLine(line) === dept;
 }
 
 /** Only the lines and their totals are narrowed; the rest of the report stays the whole company's. */
 export function narrow(report: BudgetReport, test: (line: ReportLine) => boolean): BudgetReport {
-  const lines = report.lines.filter((line) => isOwners(line) && test(line));
+  const lines = report.lines.filter((line) => paidByOwner(line) && test(line));
   const total = (field: Summed) => sumBy(lines, (line) => line[field]);
   const inState = (state: ReportLine['state']) => lines.filter((line) => line.state === state).length;
   const [budget, projected] = [total('budget_minor'), total('projected_minor')];
@@ -57,7 +54,7 @@ export function departmentCard(
   lines: readonly ReportLine[],
   bookedFor: (heads: readonly string[]) => number,
 ): DepartmentCard {
-  const own = lines.filter(isOwners);
+  const own = lines.filter(paidByOwner);
   const heads = own.map((line) => line.head ?? line.name);
   const budget = sumBy(own, (line) => line.budget_minor);
   const used = sumBy(own, (line) => line.spent_minor + line.committed_minor);

@@ -97,6 +97,11 @@ export function dayOf(iso: string, timeZone?: TimeZone): string {
   return `${String(year).padStart(4, '0')}-${pad2(month)}-${pad2(day)}`;
 }
 
+/** "Monaco", of "Europe/Monaco". */
+export function zoneCity(zone: TimeZone): string {
+  return zone?.trim().split('/').at(-1)?.replaceAll('_', ' ') || 'UTC';
+}
+
 /** "08:30" */
 export function timeIn(iso: string, timeZone?: TimeZone): string {
   const { hour, minute } = local(iso, timeZone);

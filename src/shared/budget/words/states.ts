@@ -33,7 +33,6 @@ export function whoWords(role: string | null | undefined, dept?: string | null, 
   return isKeyOf(role, roles) ? roles[role] : `the ${role.replaceAll('_', ' ')}`;
 }
 
-/** @public For To Pay. */
 export function decideWord(key: keyof typeof WORDS.decide): string {
   return word(`decide.${key}`);
 }

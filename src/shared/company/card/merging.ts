@@ -26,14 +26,19 @@ const WRITTEN_FIELDS = Object.keys(ITEM_FIELD_WORDS).filter((field) => !NOT_WRIT
 
 interface Merge {
   base: JsonRecord;
+  /** What each edit was made on, my own unsent changes included. */
+  madeOn: readonly JsonRecord[];
   current: CompanyCard;
   conflict(found: Omit<CardConflict, 'at'>): void;
 }
 
 /** Whether my value still has to be sent. */
-function keepsValue({ base, current, conflict }: Merge, path: string, mine: unknown, theirs: unknown): boolean {
+function keepsValue(merge: Merge, path: string, mine: unknown, theirs: unknown): boolean {
+  const { base, madeOn, current, conflict } = merge;
   if (sameValue(mine, theirs)) return false;
-  if (!Object.hasOwn(base, path) || sameValue(base[path], theirs)) return true;
+  // What stands there may be my own earlier change, of which only the answer was lost.
+  const knew = (known: JsonRecord) => Object.hasOwn(known, path) && sameValue(known[path], theirs);
+  if (!Object.hasOwn(base, path) || [base, ...madeOn].some(knew)) return true;
   conflict({ path, label: labelOf(path, current), mine, theirs });
   return false;
 }
@@ -75,10 +80,11 @@ export function mergeOnConflict(
   ops: readonly CardOp[],
   base: JsonRecord,
   current: CompanyCard,
-  at = nowIso(),
+  madeOn: readonly JsonRecord[] = [],
 ): { ops: CardOp[]; conflicts: CardConflict[] } {
+  const at = nowIso();
   const conflicts: CardConflict[] = [];
-  const merge: Merge = { base, current, conflict: (found) => conflicts.push({ ...found, at }) };
+  const merge: Merge = { base, madeOn, current, conflict: (found) => conflicts.push({ ...found, at }) };
   const kept = ops.flatMap((op): CardOp[] => {
     if (op.kind === 'item') return mergeItem(merge, op);
     return keepsValue(merge, op.path, op.value, valueAt(current, op.path)) ? [op] : [];

@@ -2,6 +2,7 @@
  * How the parts of a card are named. A single field is `contact.phone`, an item of a list `tax.registrations[r7]`, and
  * one of its fields `tax.registrations[r7].vat_number`.
  */
+import { unique } from '../../collections';
 import { stableStringify } from '../../stable-json';
 import { isKeyOf, type JsonRecord, oneOf, record, text } from '../../values';
 import { CARD_LISTS, type CardItem, type CardList, type CardRegistration, type CompanyCard } from './records';
@@ -194,6 +195,10 @@ export function labelOf(path: string, card?: CompanyCard | null): string {
   const words = itemWords(list, card ? findItem(card, list, ref) : null);
   if (!field) return words;
   return `${words} · ${isKeyOf(field, ITEM_FIELD_WORDS) ? ITEM_FIELD_WORDS[field] : field.replaceAll('_', ' ')}`;
+}
+
+export function labelsOf(paths: readonly string[], card: CompanyCard | null): string[] {
+  return unique(paths.map((path) => labelOf(path, card)));
 }
 
 export function isLocked(card: CompanyCard | null | undefined, path: string): boolean {

@@ -37,6 +37,10 @@ export function orderDayOnBoard({ today, tz }: YachtTime, body: OrderBody): stri
   return orderDay(body, (time) => localDay(time, tz), today);
 }
 
+export function isOverPlan(check: OrderCheck | null | undefined): boolean {
+  return check?.kind === 'line' && check.level === 'over';
+}
+
 /** An order that the figures count already adds nothing to them. Null where there is nothing to check against. */
 export function check(data: CheckData, body: OrderBody, qzid: string | null = null): OrderCheck | null {
   const isCounted = isOneOf(body.state, COUNTING);

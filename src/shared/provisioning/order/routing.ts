@@ -12,7 +12,7 @@ import { isKeyOf, isOneOf, type JsonRecord, oneOf, texts } from '#shared/values'
 import { bareUid } from '../ids';
 import type { OrderBody, OrderCheck, Viewer } from '../records';
 import { pw } from '../words/fill';
-import { type CheckData, check, orderDayOnBoard } from './check';
+import { type CheckData, check, isOverPlan, orderDayOnBoard } from './check';
 import { currencyOf } from './rules';
 import { UNSUBMITTED } from './states';
 
@@ -83,7 +83,7 @@ export function needs(
     funding: body.funding,
     amount_minor: amount ?? body.est_minor,
     dept: body.dept,
-    over_plan: checked?.kind === 'line' && checked.level === 'over',
+    over_plan: isOverPlan(checked),
     by: submitter,
     apa: body.funding === 'apa' && body.for?.period ? data.apa(body.for.period, qzid) : null,
     rules: data.rules,

@@ -2,8 +2,8 @@
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { sumBy } from '#shared/collections';
+import { LARGEST } from '#shared/tidy';
 import { isOneOf, isPresent } from '#shared/values';
-import { LARGEST } from '../bodies';
 import type { OrderBody, OrderLine } from '../records';
 import { ORDER_ENDS, ORDER_STATES, OrderError } from './states';
 

@@ -90,12 +90,17 @@ export function stateWords(state: string): string {
   return isKeyOf(state, STATE_WORDS) ? STATE_WORDS[state] : state;
 }
 
+/** An order that was sent back waits for its author, not for an approver. */
+export function awaitsApproval({ state, review }: Pick<OrderBody, 'state' | 'review'>): boolean {
+  return state === 'submitted' && review?.state !== 'returned';
+}
+
 export function assertStep({ state, review }: Pick<OrderBody, 'state' | 'review'>, step: string): void {
   if (!isKeyOf(step, STEP_FROM)) throw new OrderError(WRONG_STATE, 'That is not a step of an order');
   if (!isOneOf<string>(state, STEP_FROM[step])) {
     throw new OrderError(WRONG_STATE, `An order ${stateWords(state).toLowerCase()} cannot be ${STEP_WORDS[step]}`);
   }
-  if (step === 'submit' && state === 'submitted' && review?.state !== 'returned') {
+  if (step === 'submit' && awaitsApproval({ state, review })) {
     throw new OrderError(WRONG_STATE, 'This order is already waiting for approval');
   }
 }

@@ -17,7 +17,7 @@ import { normalizeCard } from '#shared/company/card/reading';
 import type { CardOp, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { record } from '#shared/values';
+import { parseJson, record } from '#shared/values';
 import { CARD_CODES, classifyAnswer, refusalWords, refusedPaths } from '../model/answers';
 import { changeShownCard, takeCard } from '../store/mirror';
 import {
@@ -77,8 +77,10 @@ function rebaseQueue(company: CardCompany, confirmed: CompanyCard): void {
   const rows = edits(uid);
   if (rows.every(({ base_rev }) => base_rev === confirmed.rev)) return;
   const isStale = ({ base_rev }: EditRow) => base_rev !== null && base_rev !== confirmed.rev;
-  const stale = editOps(rows.filter(isStale));
-  const merged = mergeOnConflict(stale.ops, stale.base, confirmed);
+  const staleRows = rows.filter(isStale);
+  const stale = editOps(staleRows);
+  const madeOn = staleRows.map(({ base }) => record(parseJson(base)));
+  const merged = mergeOnConflict(stale.ops, stale.base, confirmed, madeOn);
   const { ops } = coalesce([{ ops: merged.ops, base: {} }, editOps(rows.filter((row) => !isStale(row)))]);
   changeShownCard(primary, () => {
     dropEdits(rows);

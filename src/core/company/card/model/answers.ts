@@ -1,8 +1,7 @@
 /** What an answer of the network service means for the card, and how a refusal is told. */
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
-import { unique } from '#shared/collections';
-import { labelOf } from '#shared/company/card/paths';
+import { labelOf, labelsOf } from '#shared/company/card/paths';
 import { type CompanyCard, LOGO_MAX_BYTES } from '#shared/company/card/records';
 import { joinWords } from '#shared/text';
 import { numberOr, record, recordOrNull, text, texts } from '#shared/values';
@@ -56,10 +55,6 @@ export function classifyAnswer(status: number, code: number | null): AnswerClass
   if (PASSING_STATUSES.includes(status) || status >= 500) return 'retry';
   if (status === 403 && code === ANSWER_CODES.stepUpNeeded) return 'retry';
   return status === 428 && code === CARD_CODES.notReady ? 'retry' : 'refused';
-}
-
-function labelsOf(paths: string[], card: CompanyCard | null): string[] {
-  return unique(paths.map((path) => labelOf(path, card)));
 }
 
 export function lockedWords(paths: string[], card: CompanyCard | null): string {

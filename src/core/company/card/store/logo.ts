@@ -2,6 +2,7 @@
 import { background } from '#core/base/background';
 import { readAtMost } from '#core/base/guarded-fetch';
 import { perRun } from '#core/base/lifecycle';
+import { refuseWebPage } from '#core/base/stray-page';
 import { withAbortAfter } from '#shared/async';
 import { LOGO_MAX_BYTES } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
@@ -20,6 +21,7 @@ async function fetchLogo(url: string, signal: AbortSignal): Promise<string | nul
     return null;
   }
   const bytes = await readAtMost(LOGO_MAX_BYTES, response.body);
+  refuseWebPage(response, bytes);
   const kind = fileKind(bytes);
   return kind === 'png' || kind === 'jpeg' ? `data:image/${kind};base64,${bytes.toString('base64')}` : null;
 }

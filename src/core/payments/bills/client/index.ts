@@ -102,7 +102,7 @@ export async function actOnBill(
   return movedBy(mcId, await sendToBill(mcId, bill, action, body));
 }
 
-/** Says that the bill is not from the order that the service proposed. @public No screen offers it. */
+/** Says that the bill is not from the order that the service proposed. */
 export async function dismissOrderMatch(
   mcId: number,
   bill: string,

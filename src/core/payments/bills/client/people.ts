@@ -48,7 +48,7 @@ export async function askablePeople(mcId: number): Promise<AskablePerson[]> {
   }));
 }
 
-/** While the service cannot tell, the people that it last named. @public For the newer To Pay screen. */
+/** While the service cannot tell, the people that it last named. */
 export async function companyPeople(mcId: number): Promise<CompanyPerson[]> {
   if (!mayAsk(mcId)) return [];
   const stored = bestEffort(jsonSetting<CompanyPerson[]>(`topay:people:${mcId}`));

@@ -2,6 +2,7 @@
 import { paymentSources } from '#core/bank/entity';
 import { accessOf } from '#core/identity/access';
 import { nowIso } from '#shared/clock';
+import { toCents } from '#shared/money';
 import type { PayFromAccount } from '../records';
 
 const CURRENCY_MARK = /\s*\((EUR|USD|GBP|CHF)\)\s*$/;
@@ -20,7 +21,7 @@ export async function payFromAccounts(primary: number): Promise<PayFromAccount[]
         label: `${company} · ${called.replace(CURRENCY_MARK, '')} (${currency})`,
         iban: /^[A-Z]{2}\d{2}/.test(number) ? number : null,
         currency,
-        balanceMinor: Number.isFinite(amount) ? Math.round(amount * 100) : null,
+        balanceMinor: Number.isFinite(amount) ? toCents(amount) : null,
         at,
         apa: /\bapa\b/i.test(called),
       };

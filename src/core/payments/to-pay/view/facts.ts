@@ -1,5 +1,6 @@
 /** What is known around a company's bills. The slow reads come first, so that one reading of the budget serves all bills. */
 import { peopleOf } from '#core/provisioning/members';
+import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import { indexBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
@@ -11,6 +12,8 @@ import { type BillOrderFacts, orderBook } from '../facts/orders';
 import { billActs } from '../kept';
 import type { OrderLink, ToPayApa, ToPayOrder } from '../records';
 import type { FactsOfBill } from './bill-record';
+
+const CHARTERS_AT_ONCE = 4;
 
 /** What the head of each department is called. */
 const HEADS = {
@@ -36,11 +39,11 @@ function requesterIn(primary: number, people: readonly CompanyPerson[]) {
 
 async function advancesOf(primary: number, bills: readonly BillDetail[]): Promise<Map<string, ToPayApa | null>> {
   const read = apaReader(primary);
-  const advances = new Map<string, ToPayApa | null>();
-  for (const { bill, kind, apa } of bills) {
-    if (kind === 'apa_refund') advances.set(bill, apaFromBill(apa, await read(bill)));
-  }
-  return advances;
+  const refunds = bills.filter(({ kind }) => kind === 'apa_refund');
+  const advances = await mapConcurrently(refunds, CHARTERS_AT_ONCE, async ({ bill, apa }) => {
+    return [bill, apaFromBill(apa, await read(bill))] as const;
+  });
+  return new Map(advances);
 }
 
 /** Answers the facts of each of these bills, in their order. */

@@ -3,6 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { accessOf } from '#core/identity/access';
 import { zoneOf } from '#core/provisioning/state';
 import { primaryOf } from '#core/store/companies';
+import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow, BillsPage } from '#shared/bills/row';
 import { dayOf } from '#shared/budget/words/formats';
@@ -19,6 +20,8 @@ import type { ToPayBill, ToPaySeat, ToPayView } from '../records';
 import { tpBillOf } from './bill-record';
 import { factsOf } from './facts';
 import { holds, seatOf, unknownSeat, viewerOf } from './seat';
+
+const BILLS_AT_ONCE = 6;
 
 interface ReadBills {
   viewer: string;
@@ -53,20 +56,20 @@ async function detailsOf(
   rows: readonly BillRow[],
 ): Promise<Result<{ read: { row: BillRow; bill: BillDetail }[] }>> {
   const known = billsReadBy(primary, viewer);
-  const read: { row: BillRow; bill: BillDetail }[] = [];
-  for (const row of rows) {
+  const unanswered: Failure[] = [];
+  const read = await mapConcurrently(rows, BILLS_AT_ONCE, async (row) => {
     const held = known.get(row.bill);
-    if (held?.rev === row.rev) {
-      read.push({ row, bill: held });
-      continue;
-    }
+    if (held?.rev === row.rev) return [{ row, bill: held }];
+    if (unanswered.length > 0) return [];
     const answer = await getBill(primary, row.bill);
-    if (!answer.ok && answer.offline) return answer;
-    if (!answer.ok) continue;
+    if (!answer.ok) {
+      if (answer.offline) unanswered.push(answer);
+      return [];
+    }
     known.set(row.bill, answer.bill);
-    read.push({ row, bill: answer.bill });
-  }
-  return { ok: true, read };
+    return [{ row, bill: answer.bill }];
+  });
+  return unanswered[0] ?? { ok: true, read: read.flat() };
 }
 
 /** The bills paid since the month began, for those who pay. */
@@ -82,18 +85,23 @@ async function addressFor({ mailAddress: listed }: BillsPage, primary: number): 
   return answer.ok ? answer.address : null;
 }
 
+/** The service is some way off, so whatever does not need another's answer is asked for together. */
 async function readView(primary: number, viewer: string): Promise<Result<{ view: ToPayView }>> {
-  const open = await listBills(primary, { state: 'open' });
-  if (!open.ok) return open;
-  const people = await companyPeople(primary);
   const canPay = holds(accessOf(primary), 'payments.execute');
-  const paid = canPay ? await listPaid(primary) : null;
+  const [open, paid, people] = await Promise.all([
+    listBills(primary, { state: 'open' }),
+    canPay ? listPaid(primary) : null,
+    companyPeople(primary),
+  ]);
+  if (!open.ok) return open;
   if (paid && !paid.ok) return paid;
-  const details = await detailsOf(primary, viewer, [...open.bills, ...(paid?.bills ?? [])]);
+  const [details, seat, accounts] = await Promise.all([
+    detailsOf(primary, viewer, [...open.bills, ...(paid?.bills ?? [])]),
+    addressFor(open, primary).then((address) => seatOf(primary, people, address)),
+    canPay ? payFromAccounts(primary) : [],
+  ]);
   if (!details.ok) return details;
 
-  const seat = await seatOf(primary, people, await addressFor(open, primary));
-  const accounts = canPay ? await payFromAccounts(primary) : [];
   const facts = await factsOf(
     primary,
     details.read.map(({ bill }) => bill),

@@ -56,8 +56,9 @@ function statutoryRow({ label, ref, side, amount, currency }: StatutoryLine): Ht
   </tr>`;
 }
 
-function payrollSection({ payslips, byCurrency, lines }: TaxPackPayroll): Html {
+function payrollSection({ withheld, payslips, byCurrency, lines }: TaxPackPayroll): Html {
   const title = 'Payroll · statutory lines';
+  if (withheld) return section(title, 'Left out: the person who issued this pack may not see the company’s payroll.');
   if (payslips === 0) return section(title, 'No payslips issued under this jurisdiction’s rules in the period.');
   const perCurrency = (figure: 'gross' | 'net' | 'employerCost') =>
     byCurrency.map((totals) => html`<div>${money(totals[figure], totals.currency)}</div>`);

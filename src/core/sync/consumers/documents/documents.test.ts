@@ -76,10 +76,15 @@ test('of the queued entries, the signed ones and the newest that says something 
   queue('a', 'newest');
   queue('b', 'sent', { status: 'sent' });
   queue('b', 'sent');
-  expect(tidyQueuedDocs()).toEqual({ dropped: 2, kept: 2 });
+  queue('c', 'unlinked again', { status: 'sent' });
+  const logged = { company_uid: COMPANY_UID, type: 'doc', evt: 'e', deleted: 0 };
+  insertRow('sync_objects', { ...logged, object: 'c', rev: 2, body_sha: 'linked' });
+  queue('c', 'unlinked again', { rev: 3 });
+  expect(tidyQueuedDocs()).toEqual({ dropped: 2, kept: 3 });
   expect(column("SELECT body_sha FROM entries_outbox WHERE status = 'queued' ORDER BY id")).toEqual([
     'signed',
     'newest',
+    'unlinked again',
   ]);
 });
 

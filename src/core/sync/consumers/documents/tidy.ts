@@ -18,7 +18,10 @@ interface UploadRecord {
   uploaded_at: string | null;
 }
 
-/** Drops unsigned entries that say nothing new. A signed one may be on its way, so it stays. */
+/**
+ * Drops unsigned entries that say nothing new. A signed one may be on its way, so it stays. So does one that leads back to
+ * what was sent before the log moved on: it takes back a later change, such as a link.
+ */
 export function tidyQueuedDocs(): { dropped: number; kept: number } {
   const sameObject = 'other.company_uid = queued.company_uid AND other.object = queued.object';
   const { changes: dropped } = sql(
@@ -26,7 +29,9 @@ export function tidyQueuedDocs(): { dropped: number; kept: number } {
        EXISTS (SELECT 1 FROM sync_objects AS other WHERE ${sameObject} AND other.body_sha = queued.body_sha)
        OR EXISTS (SELECT 1 FROM entries_outbox AS other INDEXED BY idx_entries_outbox_object WHERE ${sameObject} AND (
          (other.status = 'queued' AND other.id > queued.id)
-         OR (other.status IN ('sent', 'duplicate') AND other.body_sha = queued.body_sha))))`,
+         OR (other.status IN ('sent', 'duplicate') AND other.body_sha = queued.body_sha AND other.rev >= coalesce(
+           (SELECT rev FROM sync_objects AS logged
+            WHERE logged.company_uid = queued.company_uid AND logged.object = queued.object), 0)))))`,
   ).run();
   if (dropped > 0) {
     const entries = plural(dropped, 'document entry', 'document entries');

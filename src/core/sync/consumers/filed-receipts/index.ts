@@ -8,14 +8,14 @@ import type { LogEntry } from '#core/network/entry';
 import {
   normalizeReceiptPayload,
   type PhoneReceipt,
+  readingOfReceipt,
   receiptEventFromEntry,
-  receiptToParsed,
 } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { entityOf } from '#core/store/companies';
-import { databaseNow, sql, transaction } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
 import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
 import type { ReceiptRow } from '../../phone-receipts/queue';
@@ -51,19 +51,8 @@ function fillReading(document: DocumentRow, receipt: PhoneReceipt, payload: Json
   const { id, managed_client_id: mcId, external_ref: reference, source } = document;
   if (!document.vision_parsed_at && ['', '{}'].includes(document.parsed_json.trim())) {
     updateDocument(id, {
-      parsed_json: JSON.stringify(receiptToParsed(receipt, payload)),
-      vendor_name: receipt.supplierName,
-      invoice_number: receipt.invoiceNumber,
-      issue_date: receipt.issueDate,
-      total: receipt.total,
-      currency: receipt.currency,
-      document_type: receipt.documentType,
-      supplier_vat_id: receipt.supplierVatId,
-      vat_amount: receipt.vatAmount,
-      subtotal: receipt.subtotal,
-      confidence: 1,
+      ...readingOfReceipt(receipt, payload),
       vat_scheme: document.vat_scheme ?? 'unknown',
-      vision_parsed_at: databaseNow(),
     });
   }
   if (source === 'network' || source === null) updateDocument(id, { source: 'varnholt' });

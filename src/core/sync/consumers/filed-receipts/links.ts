@@ -1,6 +1,6 @@
 /** The links that the service makes between a filed receipt and its bank payment. */
 import { log } from '#core/base/log';
-import { linkDocument, unlinkDocument } from '#core/documents/links';
+import { linkDocument, linksOf, unlinkDocument } from '#core/documents/links';
 import type { LinkRow } from '#core/documents/rows';
 import type { CompanyContext } from '#core/sharing/context';
 import { priorState } from '#core/sharing/objects';
@@ -54,16 +54,12 @@ function filedDocument(ctx: CompanyContext, sha: string | null): FiledDocument |
   return row && ctx.primaryId !== null ? { primaryId: ctx.primaryId, invoiceId: row.id, sha } : null;
 }
 
-function linksOf({ invoiceId }: FiledDocument): LinkRow[] {
-  return sql<LinkRow>('SELECT * FROM document_links WHERE invoice_id = ? ORDER BY id').all(invoiceId);
-}
-
 function isLinkTo(link: LinkRow, payment: LocalTransfer): boolean {
   return link.managed_client_id === payment.mcId && link.transfer_id === payment.transferId;
 }
 
 function linkTo(document: FiledDocument, payment: LocalTransfer, role: (typeof ROLES)[number]): string | null {
-  const active = linksOf(document).filter((link) => link.status === 'active');
+  const active = linksOf(document.invoiceId).filter((link) => link.status === 'active');
   if (!active.some((link) => isLinkTo(link, payment))) {
     const other = active.find((link) => isOneOf(link.role, ['invoice', 'receipt']));
     if (other) {
@@ -95,7 +91,7 @@ export function receiptLinkGone(ctx: CompanyContext, prior: JsonRecord): string 
   const document = isReceiptLink(prior) ? filedDocument(ctx, filedDocSha(prior)) : null;
   const payment = document && paymentOf(ctx, prior);
   if (!document || !payment || payment === 'no-bank') return null;
-  const made = linksOf(document).find((link) => link.created_by === 'tolvik' && isLinkTo(link, payment));
+  const made = linksOf(document.invoiceId).find((link) => link.created_by === 'tolvik' && isLinkTo(link, payment));
   if (!made) return 'the link here is not Tolvik’s — kept';
   unlinkDocument(made.id);
   markUnlinked(document, payment);

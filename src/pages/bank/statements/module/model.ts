@@ -4,13 +4,13 @@ import type { IssuedDocument } from '#core/archive/statements';
 import type { DocType } from '#core/statements/records';
 import type { Tone } from '#pages/kit/tone';
 import { minBy, unique } from '#shared/collections';
-import { daysBetween } from '#shared/days';
+import { daysBetween, monthName } from '#shared/days';
 import { formatCount } from '#shared/money';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import type { DocumentKind } from '../documents';
-import { type Dated, hasSameDays, monthName, type Period, suggestions } from '../periods';
+import { type Dated, hasSameDays, type Period, suggestions } from '../periods';
 import type { StatementBank } from '../records';
 import { bankDataWords, bothDaysWords, counted, dayOf, dayWords, shortDay } from '../words';
 

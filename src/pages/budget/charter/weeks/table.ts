@@ -121,7 +121,13 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
   const ccy = ctx.ccy();
   const count = plural(charters.length, 'week');
   const columns: (Column<CharterCard> | false)[] = [
-    { title: 'Charter', wrap: true, cell: (each) => nameCell(ctx, each, each === shown, full), total: count },
+    {
+      title: 'Charter',
+      wrap: true,
+      width: full ? 130 : undefined,
+      cell: (each) => nameCell(ctx, each, each === shown, full),
+      total: count,
+    },
     {
       title: 'Fee',
       numeric: true,
@@ -137,7 +143,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Owner cost',
       wrap: true,
-      width: full ? 168 : undefined,
+      width: full ? 120 : undefined,
       cell: ({ week }) => (week ? withNote(pct1(week.owner_cost_bp), full ? week.usual_words : null) : NOT_WORKED_OUT),
     },
     full && { title: 'Food and bar a guest-day', wrap: true, cell: (each) => guestDayCell(ctx, each) },

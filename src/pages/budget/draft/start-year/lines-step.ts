@@ -64,7 +64,9 @@ export function linesStep(wizard: Wizard, signal: AbortSignal): Content {
     failed(failure) {
       const error = errorLine();
       error.show(ipcErrorText(failure, NOT_WORKED_OUT));
-      return error;
+      // The first step asks for what the market's figures need.
+      const isUnmeasured = wizard.isYacht && !wizard.profile.loa_cm;
+      return isUnmeasured ? [error, row({}, button('Give the length', { onClick: () => wizard.go(1) }))] : error;
     },
   });
   return [!wizard.isYacht && shoreStart(wizard), host];

@@ -4,13 +4,14 @@ import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
 import { type Content, el, fill } from '#pages/kit/el';
-import { stack } from '#pages/kit/layout';
+import { row, stack } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { getModule } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { isPartOn } from '#pages/navigation/tab-switches';
 import { timeIn } from '#shared/budget/words/formats';
+import { bareBill } from '#shared/provisioning/ids';
 import { joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
 import { type BudgetContext, type DayRow, isViewOnly, type YearContext } from '../../frame/context';
@@ -20,19 +21,14 @@ import { pagedList } from '../../parts/show-more';
 import { dayLongWord } from '../../words/days';
 import { money2 } from '../../words/money';
 import { channelWord } from '../../words/sentences';
-import { YEAR_BY_MONTH } from './year-series';
 
 const USUAL_ZONE = 'Europe/Monaco';
-
-function billIdOf({ target }: DayRow): string {
-  return target.replace(/^qz:bill:/, '');
-}
 
 function toPayLink(ctx: BudgetContext, day: DayRow, label: string): HTMLElement {
   return linkButton(label, () => {
     if (!getModule('topay') || !isPartOn('toPay', ctx.mcId)) return toast('To Pay opens in the Thistlecomb');
     if (ctx.s.kind === 'sheet') ctx.s.close();
-    navigate({ mcId: ctx.mcId, module: 'topay', params: { bill: billIdOf(day) } });
+    navigate({ mcId: ctx.mcId, module: 'topay', params: { bill: bareBill(day.target) } });
   });
 }
 
@@ -42,7 +38,7 @@ function twoSides(words: Content, figures: Content): HTMLElement {
 
 export function awaitingCard(ctx: YearContext): HTMLElement | null {
   if (ctx.report.totals.awaiting_approval_minor === 0) return null;
-  const row = (day: DayRow) =>
+  const entry = (day: DayRow) =>
     twoSides(
       [
         strong(`${day.what} · ${money2(day.awaiting_minor, ctx.ccy())}`),
@@ -51,8 +47,8 @@ export function awaitingCard(ctx: YearContext): HTMLElement | null {
       toPayLink(ctx, day, 'Review it in To Pay'),
     );
   const body = el('div');
-  whenRead(ctx, body, seriesOf(ctx, YEAR_BY_MONTH), ({ days }) =>
-    fill(body, pagedList(days?.filter((day) => day.awaiting_minor > 0) ?? [], row)),
+  whenRead(ctx, body, seriesOf(ctx, { by: 'total', unit: 'month', days: true }), ({ days }) =>
+    fill(body, pagedList(days?.filter((day) => day.awaiting_minor > 0) ?? [], entry)),
   );
   return card({ title: 'Awaiting approval · apart' }, body);
 }
@@ -86,7 +82,7 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
     ]);
   };
   const learnBill = async () => {
-    const answer = await billOf(ctx, billIdOf(day));
+    const answer = await billOf(ctx, bareBill(day.target));
     if (!answer.ok) return;
     const { money, channel, createdAt: at } = answer.bill;
     if (money.invoiceNumber && !day.what.includes(money.invoiceNumber)) name.append(` · ${money.invoiceNumber}`);
@@ -102,7 +98,7 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
     void lwBillFacts(ctx, day, line ?? null).then((facts) => facts && words.replaceChildren(facts));
   } else {
     // The row says enough without either answer.
-    void Promise.allSettled([isUuid(billIdOf(day)) && learnBill(), line && learnCheck()]);
+    void Promise.allSettled([isUuid(bareBill(day.target)) && learnBill(), line && learnCheck()]);
   }
 
   return twoSides(
@@ -113,8 +109,7 @@ export function awaitingRow(ctx: YearContext, day: DayRow, full = false): HTMLEl
     ],
     [
       strong(money2(day.awaiting_minor, ctx.ccy())),
-      chip(full ? 'To review' : 'Awaiting approval', 'warn'),
-      !full && muted('Not in Projected'),
+      row({}, chip(full ? 'To review' : 'Awaiting approval', 'warn'), !full && muted('Not in Projected')),
       toPayLink(ctx, day, 'Open in To Pay'),
     ],
   );

@@ -16,6 +16,7 @@ import { plainTable } from '../../parts/text';
 import { dayLongWord, monthWord } from '../../words/days';
 import { money0, money2, mx } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
+import { byDays } from '../zoom/window';
 import { YEAR_BY_MONTH } from './year-series';
 
 const HEADINGS = ['Month', 'Plan', 'Paid', 'Committed', 'Projected'];
@@ -44,15 +45,15 @@ export function monthsCard(ctx: YearContext): HTMLElement {
     stackLegend().map((item) => ({ ...item, color: item.kind === 'tick' ? COLORS.ink : colorOf('total') })),
   );
 
-  whenRead(ctx, chart.body, seriesOf(ctx, YEAR_BY_MONTH), ({ view, days }) => {
+  whenRead(ctx, chart.body, seriesOf(ctx, YEAR_BY_MONTH), ({ view }) => {
     const months = monthsOf(view);
     const now = months.findIndex((month) => month.when === 'now');
     const onPick = (index: number) => zoomTo(ctx, view, index);
     const columns = HEADINGS.map((label, column) => ({ label, num: column > 0 }));
     const rows = months.map((month) => cellsOf(month, ccy, money2, money2));
     chart.setSummary(stackSummary(view, ccy, title));
-    const ownersWords = isWhole && isViewOnly(ctx) ? lwMonthNow({ view, days: days ?? null, ccy }) : null;
-    chart.setNote(ownersWords ?? (isWhole ? nowWords(months[now], days, ccy) : untouchedWords(months, ccy)));
+    if (isWhole) writeNow(ctx, chart, view, months[now]);
+    else chart.setNote(untouchedWords(months, ccy));
     chart.twin(
       (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, selected: now, onPick }),
       (host) => table(host, columns, rows),
@@ -73,6 +74,19 @@ function monthsAhead(view: SeriesView, months: readonly Month[], ccy: string): H
   const { plan, paid, committed, projected } = windowTotals(view);
   const year = ['Year', money0(plan, ccy), mx(paid ?? 0, ccy), mx(committed, ccy), money2(projected, ccy)];
   return plainTable(HEADINGS, [...rows, year], [rows.length]);
+}
+
+/** Notes the month in progress. Its payroll run is read apart, for the note says enough without it. */
+function writeNow(ctx: YearContext, chart: ReturnType<typeof chartCard>, view: SeriesView, month?: Month): void {
+  const ccy = ctx.ccy();
+  const write = (days: SeriesAnswer['days']) =>
+    chart.setNote((isViewOnly(ctx) && lwMonthNow({ view, days, ccy })) || nowWords(month, days, ccy));
+  write(null);
+  if (!month) return;
+  seriesOf(ctx, byDays(ctx, month.from, month.to)).then(
+    ({ days }) => write(days),
+    () => null,
+  );
 }
 
 function nowWords(month: Month | undefined, days: SeriesAnswer['days'], ccy: string): string | null {

@@ -9,17 +9,13 @@ import type {
   ReportTopUp,
   Settlement,
 } from '#shared/budget/service-reports/owner-report';
-import { dayParts, MONTH_NAMES } from '#shared/days';
+import { dayParts, monthName } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dm, m0, m2, momentWords, wd } from '../words';
 import { note } from './budget-cards';
 
 const APA_COSTS_LEAD = /^Charter costs from the APAs.*?= /;
-
-export function monthName(day: string): string {
-  return MONTH_NAMES[dayParts(day).month - 1] ?? '';
-}
 
 export function chartersCard(charters: ChartersSection, ccy: string): ScreenBlock {
   const { weeks, closed, fees_minor, net_income_minor, apa_costs, net_cost_minor } = charters;

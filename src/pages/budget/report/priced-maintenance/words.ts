@@ -11,18 +11,14 @@ import { say0250 } from '#shared/budget/words/screen-formats';
 import { dayParts, MONTH_NAMES, mondayOf, SHORT_MONTH_NAMES } from '#shared/days';
 import { formatCount } from '#shared/money';
 import { STATE_WORDS } from '#shared/provisioning/order/states';
-import { capitalize, joinPresent, joinWords } from '#shared/text';
+import { capitalize, joinPresent, joinWords, uncapitalize } from '#shared/text';
 import { isKeyOf, isPresent } from '#shared/values';
 import { dm, dmy, m0, m2, momentWords, wd } from '../words';
 
 const RESERVE_HEAD = 'P11';
 
-export function lowered(words: string): string {
-  return words.charAt(0).toLowerCase() + words.slice(1);
-}
-
 export function shortName(name: string): string {
-  return name.startsWith('Haul-out') ? 'haul-out' : lowered(name);
+  return name.startsWith('Haul-out') ? 'haul-out' : uncapitalize(name);
 }
 
 /** What was said of a deferral when the year that takes it was proposed. */
@@ -96,14 +92,14 @@ export function gen1Note(calendar: readonly SystemEntry[], ccy: string): ScreenB
   if (!next) return [];
   const items = next.estimate.items.map(({ what, minor }) => {
     const words = what.replaceAll(' · ', what.startsWith('Parts kit') ? ' ' : ', ');
-    return `${lowered(words)} ${m2(minor, ccy)}`;
+    return `${uncapitalize(words)} ${m2(minor, ccy)}`;
   });
   const estimate = `${next.short.replace(/ service$/, '')} estimate ${m2(next.estimate.current_minor, ccy)}`;
   return [{ k: 'note', text: `${estimate} = ${items.join(' + ')}.` }];
 }
 
 function orderWords(state: string): string {
-  return isKeyOf(state, STATE_WORDS) ? lowered(STATE_WORDS[state]) : 'ordered';
+  return isKeyOf(state, STATE_WORDS) ? uncapitalize(STATE_WORDS[state]) : 'ordered';
 }
 
 export function partsOrderNote({ parts_order: order, calendar }: PricedMaintenance): ScreenBlock[] {

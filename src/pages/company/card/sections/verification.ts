@@ -4,13 +4,12 @@ import type { Content } from '#pages/kit/el';
 import { dayWord } from '#pages/kit/format';
 import { row, section } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
-import { isLocked, isPersonalCard, PROFILE_PATH, type ProfileColumn } from '#shared/company/card/paths';
+import { isLocked, isPersonalCard, labelsOf, PROFILE_PATH, type ProfileColumn } from '#shared/company/card/paths';
 import { verificationBlock } from '../../checks/company-block';
 import { myIdentityCard } from '../../checks/own-card';
 import { labelled } from '../../parts';
 import { accountHolderCard } from '../../register';
 import type { CardContext } from '../context';
-import { labelsOf } from '../words';
 
 export function verification(context: CardContext): HTMLElement {
   return isPersonalCard(context.view.card) ? idCheck(context) : companyCheck(context);

@@ -34,8 +34,10 @@ export function budgetYear({ d: { budget } }: DashboardView): number {
 export function budgetBody(view: DashboardView, size: WidgetSize): Content {
   const { budget } = view.d;
   if (!budget?.hasPlan) {
+    const missing = ph(`No budget set for FY${budgetYear(view)}`);
+    if (!view.has('budget')) return missing;
     return [
-      ph(`No budget set for FY${budgetYear(view)}`),
+      missing,
       line('Plan the year by category in Budget — spend is matched from the ledger automatically.'),
       spacer(),
       button('Set a budget', { onClick: () => view.go('budget') }),

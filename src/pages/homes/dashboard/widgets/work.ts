@@ -13,11 +13,10 @@ import { activityActor, activityTier, activityVerb, eventActor, isVarnholtReceip
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
-import { shortDayText } from '#shared/days';
+import { monthName, shortDayText } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { factValue } from '#shared/vessel/facts';
 import { daysUntil } from '../../rules/due';
-import { monthName } from '../../rules/words';
 import { dayText, money, pct } from '../figures';
 import type { DashboardView, WidgetSize } from '../view';
 import {
@@ -88,10 +87,15 @@ function documentWords(toCheck: number, notRead: number): string {
   ]);
 }
 
+function paymentsElsewhere({ paymentsWaiting }: Needs): string[] {
+  return paymentsWaiting > 0 ? [`${paymentWords(paymentsWaiting)} — under “Payments…” in Banking`] : [];
+}
+
 /** To Pay and Records take the place of the tabs that the rows open, and To Pay lists only bills. */
-export function waitsElsewhere({ paymentsWaiting, documentsToCheck, documentsNotRead }: Needs): string[] {
+export function waitsElsewhere(needs: Needs): string[] {
+  const { documentsToCheck, documentsNotRead } = needs;
   return [
-    ...(paymentsWaiting > 0 ? [`${paymentWords(paymentsWaiting)} — under “Payments…” in Banking`] : []),
+    ...paymentsElsewhere(needs),
     ...(documentsToCheck + documentsNotRead > 0
       ? [`${documentWords(documentsToCheck, documentsNotRead)} — in Records`]
       : []),
@@ -103,7 +107,10 @@ export function needsBody(view: DashboardView): Content {
   if (!needs) return [ph('Not read yet'), line('Payments waiting, documents to check and the VAT run appear here.')];
   const found = needRows(view);
   if (found.length > 0) {
-    return rows(found.map(({ dot, text, action, go }) => li(dot, text, linkButton(action, go, `${action}: ${text}`))));
+    return [
+      rows(found.map(({ dot, text, action, go }) => li(dot, text, linkButton(action, go, `${action}: ${text}`)))),
+      ...(view.has('payments') ? [] : paymentsElsewhere(needs).map((words) => line(words))),
+    ];
   }
   const elsewhere = waitsElsewhere(needs);
   if (elsewhere.length > 0) return elsewhere.map((words) => line(words));

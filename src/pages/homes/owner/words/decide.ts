@@ -1,18 +1,29 @@
 /** What the owner reads about the payments that wait for them. */
 import type { ApprovalFacts, BankWait } from '#core/homes/records';
 import { compactIban } from '#shared/iban';
-import { joinPresent } from '#shared/text';
+import { joinPresent, pluralWord } from '#shared/text';
 import { categoryWords, spelled } from '../../rules/words';
 
 const WHOLE_IBAN = 12;
 
-/** `staleCompanies` are those whose bank was not read today. */
-export function ownerLead(waiting: number, staleCompanies: readonly string[]): string {
-  const [stale] = staleCompanies;
-  let rest = 'Everything else is in order.';
-  if (stale) rest = `${stale}’s bank was not read today.`;
-  if (staleCompanies.length > 1) rest = `${spelled(staleCompanies.length)} banks were not read today.`;
-  return `${waitingWords(waiting)} ${rest}`;
+/**
+ * `staleCompanies` are those whose bank was not read today. `elsewhere` counts what waits in Approvals: orders, bills and
+ * moves, none of which is a payment yet.
+ */
+export function ownerLead(waiting: number, staleCompanies: readonly string[], elsewhere = 0): string {
+  const decisions = `${spelled(elsewhere)} ${pluralWord(elsewhere, 'decision waits', 'decisions wait')} in Approvals.`;
+  const sentences = [
+    (waiting > 0 || elsewhere === 0) && waitingWords(waiting),
+    elsewhere > 0 && decisions,
+    staleWords(staleCompanies) ?? (elsewhere === 0 && 'Everything else is in order.'),
+  ];
+  return joinPresent(sentences, ' ');
+}
+
+function staleWords([stale, ...others]: readonly string[]): string | null {
+  if (!stale) return null;
+  const count = others.length + 1;
+  return count === 1 ? `${stale}’s bank was not read today.` : `${spelled(count)} banks were not read today.`;
 }
 
 function waitingWords(waiting: number): string {

@@ -3,10 +3,10 @@ import type { DaySpan, HomeTxn, OwnerCompanyFacts } from '#core/homes/records';
 import { wholeMoney } from '#pages/charts/words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { sumBy } from '#shared/collections';
-import { addMonths, dayParts, endOfMonth, localDay, longDayText, startOfMonth } from '#shared/days';
+import { addMonths, dayParts, endOfMonth, localDay, longDayText, monthName, startOfMonth } from '#shared/days';
 import { round2 } from '#shared/money';
 import { compareText, joinWords, pluralWord } from '#shared/text';
-import { byLargest, categoryWords, firstNameOf, monthName } from '../../rules/words';
+import { byLargest, categoryWords, firstNameOf } from '../../rules/words';
 import { isCrewPay, isSpending, largeReceipts, moneyOf, movingIn, sumsOf } from './movements';
 import { vatSentence } from './vat';
 

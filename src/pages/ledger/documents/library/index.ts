@@ -203,7 +203,7 @@ function libraryPage(library: Library, rowsBefore: number): HTMLElement {
   );
   show(first, rowsBefore);
   const kindTabs = tabs(kinds, { label: 'Kind of document', value: first, onChange: choose });
-  return stack({}, kindTabs, shelf, muted(RECORDS_NOTE));
+  return stack({ class: 'k-view' }, kindTabs, shelf, muted(RECORDS_NOTE));
 }
 
 /** The filter and the list under it, for all documents or for one kind. */

@@ -1,5 +1,6 @@
 /** One document's reading in full, with the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
+import { can } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button, markBusy } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -55,6 +56,11 @@ export async function openCandidatesPicker(
 
 function mayChange(): boolean {
   return docWriteMode() === 'full';
+}
+
+function mayPay(): boolean {
+  const mcId = getSelectedManagedClient();
+  return can(mcId, 'payments.execute') || can(mcId, 'payments.draft');
 }
 
 function headActions(doc: StoredDocument, refresh: Refresh): Content {
@@ -145,9 +151,9 @@ function linkedLine({ id, linkedTransferId }: StoredDocument, refresh: Refresh):
 function matches(doc: StoredDocument, candidates: Candidate[], refresh: Refresh): Child {
   if (!mayChange()) return null;
   const others = candidates.filter(({ txn }) => !isLinkedTo(doc, txn.bankMc ?? doc.managedClientId, String(txn.id)));
-  const none = doc.linkedTransferId
-    ? 'No suggested matches in the loaded transactions.'
-    : 'No suggested matches. Load more transactions in Banking, then try again.';
+  let none = 'No suggested matches. Load more transactions in Banking, then try again.';
+  if (doc.linkedTransferId) none = 'No suggested matches in the loaded transactions.';
+  else if (!can(doc.managedClientId, 'txn.read')) none = 'Whoever keeps the company’s books matches it to its payment.';
   return stack(
     { gap: 1 },
     eyebrow(doc.linkedTransferId ? 'Other suggested matches' : 'Suggested matches'),
@@ -160,7 +166,7 @@ function footer(surface: Surface, invoiceId: number, refresh: Refresh): Content 
   return [
     mayChange() && button('Delete', { kind: 'caution', attributes: { id: 'inv-delete' }, onClick: onDelete }),
     spacer(),
-    mayChange() && payButton(invoiceId),
+    mayChange() && mayPay() && payButton(invoiceId),
     button('Preview', { onClick: () => openDocumentFile(invoiceId) }),
     button('Done', { kind: 'primary', onClick: surface.close }),
   ];

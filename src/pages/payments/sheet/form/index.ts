@@ -1,6 +1,7 @@
 /** The payment sheet: the one place from which a person sends a payment or puts it before the owner. */
 import '../sheet.css';
 import { Lock } from 'lucide';
+import { can } from '#pages/account/identity';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -42,21 +43,28 @@ async function buildPaymentModal(mcId: number, options: PaymentSheetOptions): Pr
   }
 }
 
-function sheetWords({ options, source, isSentInBankApp }: Opening) {
+function sheetWords({ options, source, isSentInBankApp, canAskOwner }: Opening, mayPay: boolean) {
   const bank = source?.bankName ?? 'the bank';
   const send = isSentInBankApp ? `Prepare in ${bank}` : 'Sign & pay';
+  let subtitle =
+    'Review the details, then Sign & pay — you’ll confirm the amount, and the bank may send you a code to enter. Nothing is sent until you sign.';
+  if (!mayPay) {
+    const next = canAskOwner ? 'Review the details, then Ask the owner. ' : '';
+    subtitle = `${next}Your role here prepares payments; someone who makes them for the company sends it.`;
+  } else if (isSentInBankApp) {
+    subtitle = `Review the details, then ${send} — Tolvik prepares it in ${bank}, where it is sent and approved. Nothing moves until then.`;
+  }
   return {
     title: options.heading ?? (options.invoiceId === undefined ? 'New payment' : 'Pay invoice'),
     send,
-    subtitle: isSentInBankApp
-      ? `Review the details, then ${send} — Tolvik prepares it in ${bank}, where it is sent and approved. Nothing moves until then.`
-      : 'Review the details, then Sign & pay — you’ll confirm the amount, and the bank may send you a code to enter. Nothing is sent until you sign.',
+    subtitle,
   };
 }
 
 function showSheet(opening: Opening): void {
   const { options } = opening;
-  const words = sheetWords(opening);
+  const mayPay = can(opening.payMc, 'payments.execute');
+  const words = sheetWords(opening, mayPay);
   const form = new PaymentForm(opening);
   const card = el('div', { class: 'modal sheet pay-sheet', tabindex: -1 });
   const sheet = openSheet({
@@ -90,7 +98,7 @@ function showSheet(opening: Opening): void {
     stack({ class: 'pay-head' }, el('h3', {}, words.title), reviewSteps(), sheetNote(words.subtitle)),
     el('div', { class: 'pay-panes' }, stack({ gap: 4, class: 'pay-fields' }, opener, form.element), preview.element),
     view.problems,
-    el('div', { class: 'sheet-footer' }, view.cancel, opening.canAskOwner && view.ask, view.send),
+    el('div', { class: 'sheet-footer' }, view.cancel, opening.canAskOwner && view.ask, mayPay && view.send),
   );
 
   form.controls.type.addEventListener('change', () => form.applyVisibility());

@@ -4,6 +4,7 @@ import type { WalletAccount } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { currencyDecimals, roundTo } from '#shared/money';
 import type { PaymentDraft, PaymentType, ScheduleFrequency } from '#shared/payment-draft';
+import { oneLine } from '#shared/text';
 import { text, trimmedOrNull } from '#shared/values';
 import { parseTypedAmount } from '../confirm/typed-amount';
 
@@ -161,7 +162,7 @@ export function textsOfDraft(draft: PaymentDraft): Partial<FormTexts> {
     iban: text(draft.beneficiaryIban),
     bic: text(draft.beneficiaryBic),
     bank: text(draft.beneficiaryBank),
-    address: text(draft.beneficiaryAddress),
+    address: oneLine(text(draft.beneficiaryAddress)),
     city: text(draft.beneficiaryCity),
     zip: text(draft.beneficiaryZip),
     amount: amountText(draft),

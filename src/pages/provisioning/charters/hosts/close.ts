@@ -7,7 +7,7 @@ import { emptyState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
 import { NETWORK_URL } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
-import type { CharterDetail } from '#shared/provisioning/charter';
+import { type CharterDetail, closingTopup } from '#shared/provisioning/charter';
 import { bareBill } from '#shared/provisioning/ids';
 import type { JsonRecord } from '#shared/values';
 import { closeScreen } from '../close-out/page';
@@ -46,6 +46,17 @@ async function tellDone(words: string, link: unknown): Promise<void> {
 type Answer = Awaited<ReturnType<typeof bridge.provCharter>>;
 type Read = Extract<Answer, { ok: true }>;
 
+/** A top-up whose invoice was cancelled asks for nothing any more, which the invoice alone tells. */
+async function withoutCancelled(mcId: number, detail: CharterDetail): Promise<CharterDetail> {
+  const { apa } = detail;
+  const { asked } = closingTopup(apa, statementOf(detail).statement);
+  if (!apa || typeof asked?.invoice !== 'number') return detail;
+  const shown = await bridge.invShow(mcId, asked.invoice).catch(() => null);
+  if (!shown?.ok || shown.invoice.state !== 'canceled') return detail;
+  const topup_requests = apa.topup_requests?.filter((request) => request !== asked);
+  return withoutCancelled(mcId, { ...detail, apa: { ...apa, topup_requests } });
+}
+
 /** It outlives the frame's repaints, so that an open sheet keeps what was typed. */
 function closeView(context: ApaContext, period: string) {
   const { mcId } = context;
@@ -66,8 +77,9 @@ function closeView(context: ApaContext, period: string) {
     newest += 1;
     const turn = newest;
     const answer = await bridge.provCharter(mcId, period).catch(() => null);
-    if (answer?.ok && turn === newest) {
-      const { detail, kept_at } = answer;
+    const detail = answer?.ok ? await withoutCancelled(mcId, answer.detail) : null;
+    if (answer?.ok && detail && turn === newest) {
+      const { kept_at } = answer;
       shown = { detail, readAt: kept_at ?? nowIso(), offline: kept_at !== null };
     }
     paint();

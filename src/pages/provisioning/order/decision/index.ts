@@ -8,6 +8,7 @@ import { keyValues } from '#pages/kit/key-values';
 import { muted, strong } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { TOO_FEW_QUOTES } from '#shared/provisioning/order/approval';
+import { isOverPlan } from '#shared/provisioning/order/check';
 import { joinPresent, plural } from '#shared/text';
 import type { ProvContext } from '../../frame/context';
 import { done, failed } from '../../kit/answers';
@@ -17,7 +18,7 @@ import type { OrderActions } from '../actions';
 import { editedTotal, type LineEdits } from '../lines-card';
 import { type OrderDetail, sum, type WordsContext } from '../words/context';
 import { decisionWords } from '../words/decision';
-import { type Deciding, forgetChoice, isOverPlan, OVER_PLAN, overPlanQuestion, type Question } from './over-plan';
+import { type Deciding, forgetChoice, OVER_PLAN, overPlanQuestion, type Question } from './over-plan';
 import { openReject, openSendBack } from './refusal';
 
 function orderName({ answer: { order } }: OrderDetail): string {
@@ -74,7 +75,7 @@ function decisionCard(deciding: Deciding): HTMLElement {
   const { ctx, page, edits } = deciding;
   const { order, fingerprint } = page.answer;
   const relabel = () => setButtonLabel(approveButton, question.label());
-  const question = isOverPlan(page) ? overPlanQuestion(deciding, relabel) : plainQuestion(deciding);
+  const question = isOverPlan(page.answer.check) ? overPlanQuestion(deciding, relabel) : plainQuestion(deciding);
   const approveButton = button(question.label(), { kind: 'primary', onClick: approve });
   const quotes = quotesQuestion(page);
   // Larger quantities may take the order over plan, and only the core's check tells.
@@ -98,7 +99,7 @@ function decisionCard(deciding: Deciding): HTMLElement {
       lines: editsToSend(edits),
     });
     if (failed(answer, 'Not approved')) {
-      if (answer.code === OVER_PLAN && !isOverPlan(page)) {
+      if (answer.code === OVER_PLAN && !isOverPlan(page.answer.check)) {
         fill(later, field('Reason', laterReason));
         laterReason.focus();
       }

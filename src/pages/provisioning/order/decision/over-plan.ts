@@ -71,10 +71,6 @@ export function forgetChoice(ctx: ProvContext): void {
   chosen.delete(ctx);
 }
 
-export function isOverPlan({ answer: { check } }: OrderDetail): boolean {
-  return check?.kind === 'line' && check.level === 'over';
-}
-
 /** What the order takes from its line above the budget. */
 function overBy({ answer: { check } }: OrderDetail): number {
   return check?.kind === 'line' && check.level === 'over' ? check.over_by_minor : 0;

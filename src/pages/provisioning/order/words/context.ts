@@ -5,7 +5,7 @@ import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { TimeZone } from '#shared/budget/words/formats';
 import { money0, money2 } from '#shared/minor-money';
 import { bareUid } from '#shared/provisioning/ids';
-import type { OrderBody } from '#shared/provisioning/records';
+import type { Approval, OrderBody } from '#shared/provisioning/records';
 import { ownLimit } from '../../words/order';
 import { localParts, sameDay } from '../../words/time';
 
@@ -51,6 +51,11 @@ export function limitOfDepartment({ answer }: OrderDetail, { rules }: WordsConte
   return ownLimit(answer.order.dept, rules);
 }
 
+/** Up to which the person who approved could do so. */
+export function ownLimitWords({ limit_minor }: Approval, page: OrderDetail, context: WordsContext): string {
+  return limit(limit_minor ?? limitOfDepartment(page, context));
+}
+
 export function isToday(time: string | null | undefined, { now, tz }: WordsContext): boolean {
   return sameDay(time, now, tz);
 }
@@ -68,8 +73,4 @@ export function differing<Line extends { outcome?: string | null }>(lines: reado
 /** In curly quotes. */
 export function quoted(words: string | null | undefined): string {
   return `“${words ?? ''}”`;
-}
-
-export function firstNameOf(name: string): string {
-  return name.trim().split(/\s+/)[0] ?? '';
 }

@@ -1,12 +1,13 @@
 /** Who decides about an order, and what follows from it. */
 
+import { firstName } from '#pages/budget/words/people';
 import { bareUid } from '#shared/provisioning/ids';
 import { capitalize, joinPresent } from '#shared/text';
 import { shortNote, waitsFor } from '../../orders/words';
 import { jobOf } from '../../words/order';
 import { nameOf } from '../../words/people';
 import { dayLong } from '../../words/time';
-import { firstNameOf, type OrderDetail, type WordsContext } from './context';
+import type { OrderDetail, WordsContext } from './context';
 
 interface DecisionWords {
   check: { label: string; level: string; note: string } | null;
@@ -54,7 +55,7 @@ function waitingWords(page: OrderDetail, { me }: WordsContext): DecisionWords['w
   const forJob = by && label ? `${by} for the ${jobOf(label)}` : by;
   return {
     title: `Waiting for ${name ?? needed}`,
-    text: `${joinPresent([`${name ? firstNameOf(name) : capitalize(needed)} ${then}`, forJob])}.`,
+    text: `${joinPresent([`${name ? firstName(name) : capitalize(needed)} ${then}`, forJob])}.`,
   };
 }
 

@@ -3,7 +3,7 @@ import type { orderBills } from '#core/provisioning/bills/facts';
 import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
 import { money0, money2 } from '#shared/minor-money';
 import { bareBill, bareUid } from '#shared/provisioning/ids';
-import { ORDER_ENDS, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { awaitsApproval, ORDER_ENDS, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { Approval, ReceiptBody } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -13,8 +13,8 @@ import { byWords, decidedAt } from '../../words/people';
 import {
   differing,
   limit,
-  limitOfDepartment,
   type OrderDetail,
+  ownLimitWords,
   planCurrency,
   quoted,
   sum,
@@ -40,16 +40,12 @@ function approvedAtOnce({ answer: { order } }: OrderDetail): Approval | undefine
   return order.approvals?.find(({ rule, at }) => rule === 'hod' && at === order.submitted?.at);
 }
 
-function ownLimitWords(approval: Approval, page: OrderDetail, context: WordsContext): string {
-  return limit(approval.limit_minor ?? limitOfDepartment(page, context));
-}
-
 function beginnings(page: OrderDetail, context: WordsContext): MaybeEntry[] {
   const { order, approver } = page.answer;
-  const { made, by, created_at, submitted, state, review } = order;
+  const { made, by, created_at, submitted, review } = order;
   const madeAt = made?.at || created_at;
   const name = (person: string | null | undefined) => byWords(page.people, person, context.me, false);
-  const isWaiting = state === 'submitted' && review?.state !== 'returned';
+  const isWaiting = awaitsApproval(order);
   const atOnce = approvedAtOnce(page);
   const whose = bareUid(atOnce?.by) === bareUid(context.me) ? 'your' : 'their';
   return [

@@ -1,9 +1,9 @@
 /** What is going on with an order now, at the head of its page. */
 import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
+import { firstName } from '#pages/budget/words/people';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
 import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
-import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { deliveryWindow, linesCount, viaWords } from '../../words/order';
@@ -13,13 +13,13 @@ import { dayLong, dayTime } from '../../words/time';
 import {
   clock,
   differing,
-  firstNameOf,
   isMine,
   isToday,
   limit,
   limitOfDepartment,
   makerOf,
   type OrderDetail,
+  ownLimitWords,
   quoted,
   sum,
   supplierName,
@@ -62,7 +62,7 @@ const draft: Tell = (page, context) => {
   return {
     title: `${name ?? 'Its author'}’s draft · not submitted yet`,
     text: joinPresent(
-      [`Only ${name ? firstNameOf(name) : 'its author'} can change or submit it.`, covering !== null && own],
+      [`Only ${name ? firstName(name) : 'its author'} can change or submit it.`, covering !== null && own],
       ' ',
     ),
   };
@@ -82,10 +82,6 @@ const ended: Tell = ({ answer: { order }, people }, { tz, me }) => {
   return state === 'closed' ? { title: 'Paid · closed', text: 'Nothing is left to do on this order.' } : null;
 };
 
-function ownLimitOf(approval: Approval, page: OrderDetail, context: WordsContext): string {
-  return limit(approval.limit_minor ?? limitOfDepartment(page, context));
-}
-
 const approvedByItsAuthor: Tell = (page, context) => {
   const { order, supplier, send_on_approve } = page.answer;
   const [first] = order.approvals ?? [];
@@ -96,7 +92,7 @@ const approvedByItsAuthor: Tell = (page, context) => {
     : `“Send as soon as it is approved” is off: you send it to ${supplierName(page)} yourself${byWhatsApp}.`;
   return {
     title: joinPresent(['Submitted and approved', clock(first.at, context)]),
-    text: `Approved at once, within your own limit of ${ownLimitOf(first, page, context)}. ${then}`,
+    text: `Approved at once, within your own limit of ${ownLimitWords(first, page, context)}. ${then}`,
   };
 };
 
@@ -186,7 +182,7 @@ const sentToday: Tell = (page, context) => {
   const [first] = approvals;
   const name = supplierName(page);
   if (first?.rule === 'hod' && isMine(page, context) && first.at === submitted?.at) {
-    const own = `Within your own limit of ${ownLimitOf(first, page, context)}.`;
+    const own = `Within your own limit of ${ownLimitWords(first, page, context)}.`;
     const toInvoice = supplier?.on_tolvik && `It shows in ${name}’s Orders to invoice.`;
     return {
       title: joinPresent([

@@ -5,13 +5,14 @@ import type { Bill, Seat } from './records';
 import {
   accountWords,
   amountOf,
-  billRef,
   factsOf,
   isApproved,
+  isOpen,
   isToReview,
   payerOf,
   paysWords,
   sumWords,
+  theBill,
 } from './words';
 
 export type DoneBanner = ReturnType<typeof doneBanner>;
@@ -25,15 +26,16 @@ export function doneBanner(bill: Bill, seat: Seat, open: readonly Bill[], via: C
   const what =
     kind === 'apa_refund'
       ? `the APA refund of ${amountOf(bill)} to ${payee || 'the charterer'}`
-      : `${billRef(bill)} of ${amountOf(bill)} from ${payee || 'the payee'}`;
+      : `${theBill(bill)} of ${amountOf(bill)} from ${payee || 'the payee'}`;
   const waits = `It stays in To Pay until ${payerOf(seat)} pays it${from === 'apa' ? ' from the APA account' : ''}.`;
-  const count = String(open.length);
+  const waiting = open.filter(isOpen);
+  const count = String(waiting.length);
   return {
     chip: canPay ? `Approved ${time}` : `Approved · ${payerOf(seat)} pays`,
     title: `You approved ${what}${via ? KEY_WORDS[via] : ''} at ${time}.`,
     text: canPay ? 'You pay it on its due date; approving never pays by itself.' : waits,
     summary: factsOf(
-      ['Bills', open.length > 0 ? `${count} · ${sumWords(open, currency)}` : count],
+      ['Bills', waiting.length > 0 ? `${count} · ${sumWords(waiting, currency)}` : count],
       ['To review', String(open.filter(isToReview).length)],
       ['Approved, not paid yet', `${open.filter(isApproved).length} · ${paysWords(seat)} each on its due date`],
     ),

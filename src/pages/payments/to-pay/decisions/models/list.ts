@@ -1,6 +1,6 @@
 /** The list of To Pay: its tabs, its groups with their sums, and what stands around them. */
-import { dateTimeChip, dateWords, dayShort, placeOf } from '#pages/payments/approvals/words';
-import { timeIn } from '#shared/budget/words/formats';
+import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/words';
+import { timeIn, zoneCity } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { dayParts, MONTH_NAMES } from '#shared/days';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
@@ -13,6 +13,7 @@ import {
   dayTime,
   factsOf,
   isApproved,
+  isOpen,
   isToReview,
   payerOf,
   sumWords,
@@ -49,7 +50,7 @@ export function tabsOf(open: readonly Bill[], paid: readonly Bill[], seat: Seat)
     ...(review > 0 || paidCount === 0 ? [tab('review', 'To review', review)] : []),
     tab('approved', 'Approved', open.filter(isApproved).length),
     ...(paidCount > 0 ? [tab('paid', 'Paid', paidCount)] : []),
-    tab('all', 'All', open.length + paidCount),
+    tab('all', 'All', open.filter(isOpen).length + paidCount),
   ];
 }
 
@@ -61,7 +62,7 @@ export function roleSentence(seat: Seat): string {
 }
 
 export function asOfWords({ now, tz }: Seat): string {
-  return `As of ${dateWords(now, tz)}, ${timeIn(now, tz)} ${placeOf(tz)}`;
+  return `As of ${dateWords(now, tz)}, ${timeIn(now, tz)} ${zoneCity(tz)}`;
 }
 
 export function upToDateWords({ offline, readAt, now, tz }: Seat): string {
@@ -71,7 +72,7 @@ export function upToDateWords({ offline, readAt, now, tz }: Seat): string {
 
 function contextOf(seat: Seat): string {
   const { company, now, tz } = seat;
-  if (seat.lanternwick) return pointer('bills_header', { yacht: company, at: now, place: placeOf(tz) }, tz);
+  if (seat.lanternwick) return pointer('bills_header', { yacht: company, at: now, place: zoneCity(tz) }, tz);
   return joinPresent([asOfWords(seat), roleSentence(seat)]);
 }
 
@@ -213,6 +214,8 @@ function emptyOf(tab: TabId, { company }: Seat) {
 export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Seat, asked: TabId = 'all') {
   const review = open.filter(isToReview);
   const approved = inDueOrder(open.filter(isApproved));
+  // A withdrawn bill is still served for a while. It is neither listed nor counted.
+  const waiting = open.filter(isOpen);
   const paidOperating = paid.filter(({ from }) => from === 'operating');
   const currency = open[0]?.currency ?? paid[0]?.currency ?? 'EUR';
   const tabs = tabsOf(open, paidOperating, seat);
@@ -244,7 +247,7 @@ export function listModel(open: readonly Bill[], paid: readonly Bill[], seat: Se
     foot: {
       total: hasPaid
         ? joinPresent([`${approved.length} still to pay`, sumWords(approved, currency)])
-        : joinPresent([plural(open.length, 'bill'), sumWords(open, currency)]),
+        : joinPresent([plural(waiting.length, 'bill'), sumWords(waiting, currency)]),
       parts: [
         ...(review.length > 0 ? [`${review.length} to review`] : []),
         ...(approved.length > 0

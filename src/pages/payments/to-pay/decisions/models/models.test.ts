@@ -71,10 +71,12 @@ const PAID = bill({
 });
 
 describe('the list', () => {
-  test('adds up each currency for itself', () => {
+  test('adds up each currency for itself, without what was withdrawn', () => {
     const dollars = bill({ bill: 'b4', state: 'approved', currency: 'USD', due: null });
-    const { foot, groups } = listModel([dollars, APPROVED, BILL], [], SEAT);
+    const withdrawn = bill({ bill: 'b6', state: 'withdrawn' });
+    const { foot, groups, tabs } = listModel([dollars, APPROVED, BILL, withdrawn], [], SEAT);
     expect(foot.total).toBe('3 bills · US$1,000.00 + €2,000.00');
+    expect(tabs.at(-1)).toMatchObject({ label: 'All', n: 3 });
     expect(groups).toMatchObject([
       { title: 'To review · 1', rows: [{ bill: 'b1' }] },
       { title: 'Approved, not paid yet · 2 · by due date', rows: [{ bill: 'b2' }, { bill: 'b4' }] },
@@ -189,6 +191,7 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(paySheet(APPROVED, PAYER, null)).toMatchObject({ hint: 'Pick the account to pay from' });
   expect(paySheet({ ...APPROVED, issuerStatus: 'paid' }, PAYER, null).hint).toBe('The supplier says this is paid');
   expect(rejectSheet(bill({ order: ORDER })).notes).toEqual(['It leaves To Pay. AUR-1 keeps its €2,500.00 committed.']);
+  expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
 });
 
 test('a question goes to whom the service names, the supplier and whoever asked for the order', () => {
@@ -252,6 +255,8 @@ test('an approval is told with its key, and a supplier of the money that comes i
     title: 'You approved KM-1 of €1,000.00 from Kalkara Marine with Touch ID at 14:05.',
     text: 'It stays in To Pay until Marco Bellandi pays it.',
   });
+  const unnumbered = doneBanner({ ...APPROVED, invoice: null }, SEAT, [], null, SEAT.now);
+  expect(unnumbered.title).toBe('You approved the bill of €1,000.00 from Kalkara Marine at 14:05.');
   expect(supplierModel([], [], SEAT)).toMatchObject({
     incoming: { title: 'Incoming · 0 · paid to Aurelia' },
     detail: null,

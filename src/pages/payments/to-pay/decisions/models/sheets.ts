@@ -10,6 +10,7 @@ import type { Bill, Chip, Fact, Seat } from './records';
 import {
   accountWords,
   amountOf,
+  billLabel,
   billRef,
   checkSentence,
   dayTime,
@@ -101,7 +102,7 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
   const arrived = channel === 'mail' && receivedAt && `mail-in ${dayTime(receivedAt, seat)}`;
   return {
     ...PLAIN,
-    label: joinPresent(['Bill', billRef(bill), timeIn(now, tz)]),
+    label: joinPresent([billLabel(bill), timeIn(now, tz)]),
     title: `Approve the ${amount} bill from ${payeeOf(bill, 'this payee')}?`,
     chip: levelChip(bill),
     rows: factsOf(
@@ -173,7 +174,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
       : { label: 'Reference', value: reference || invoice || '' };
   return {
     ...PLAIN,
-    label: joinPresent(['Bill', billRef(bill)]),
+    label: billLabel(bill),
     title: `Pay ${amount} to ${payeeOf(bill, 'the payee')}`,
     rows: [
       ...billFacts(bill),

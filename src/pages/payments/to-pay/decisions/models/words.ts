@@ -1,7 +1,7 @@
 /** The states of a bill, and how its money, days, people and order are put into words. */
-import { dayShort } from '#pages/payments/approvals/words';
+import { dayAndTime, dayShort } from '#pages/payments/approvals/words';
 import type { BillState } from '#shared/bills/vocabulary';
-import { dayOf, money2, timeIn } from '#shared/budget/words/formats';
+import { dayOf, money2 } from '#shared/budget/words/formats';
 import { sumBy, unique } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
@@ -67,7 +67,7 @@ export function landedWords({ landed }: Bill): string {
 }
 
 export function dayTime(at: string, { tz }: Seat): string {
-  return `${dayShort(at, tz)} ${timeIn(at, tz)}`;
+  return dayAndTime(at, tz);
 }
 
 export function amountOf({ amountMinor, currency }: Bill): string {
@@ -124,9 +124,23 @@ export function accountWords({ company }: Seat, from: Bill['from'], currencies: 
   return `${company} · ${from === 'apa' ? 'APA' : 'Operating'} (${currencies})`;
 }
 
+const UNNUMBERED = 'Bill';
+
 export function billRef({ kind, invoice, order }: Bill): string {
   if (kind === 'apa_refund') return 'APA refund';
-  return kind === 'apa_repay' ? 'APA repay' : invoice || order?.number || 'Bill';
+  return kind === 'apa_repay' ? 'APA repay' : invoice || order?.number || UNNUMBERED;
+}
+
+/** "Bill · KM-1", or "Bill" for one that has no number. */
+export function billLabel(bill: Bill): string {
+  const ref = billRef(bill);
+  return ref === UNNUMBERED ? ref : `Bill · ${ref}`;
+}
+
+/** "KM-1" or "the bill", within a sentence. */
+export function theBill(bill: Bill): string {
+  const ref = billRef(bill);
+  return ref === UNNUMBERED ? 'the bill' : ref;
 }
 
 export function billTitle(bill: Bill): string {

@@ -1,5 +1,6 @@
 /** The steps that a person may take on a bill, and why a step is out of reach. */
 import { pointer, say0250 } from '#shared/budget/words/screen-formats';
+import { decideWord } from '#shared/budget/words/states';
 import type { Bill, Seat } from '../records';
 import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, payerOf } from '../words';
 
@@ -40,7 +41,7 @@ function reviewActs({ can }: Bill, lock: string | null, notTheirs: string | null
   const reason = lock ?? notTheirs;
   const acts = [
     can.ask || notTheirs ? act('ask', 'Ask…', can.ask ? null : reason) : null,
-    can.deny || notTheirs ? act('reject', 'Reject…', can.deny ? lock : reason) : null,
+    can.deny || notTheirs ? act('reject', decideWord('reject'), can.deny ? lock : reason) : null,
     can.approve || notTheirs ? act('approve', 'Approve', can.approve ? lock : reason, true) : null,
   ];
   return acts.filter((each) => each !== null);
@@ -60,7 +61,7 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
   const { can } = bill;
   return [
     ...(can.ask ? [act('ask', 'Ask…')] : []),
-    ...(can.deny ? [act('reject', 'Reject…', lock)] : []),
+    ...(can.deny ? [act('reject', decideWord('reject'), lock)] : []),
     payAct(bill, seat, stop),
   ];
 }

@@ -4,7 +4,7 @@ import { pointer } from '#shared/budget/words/screen-formats';
 import { joinPresent } from '#shared/text';
 import type { Bill, Chip, Fact, Seat } from '../records';
 import {
-  billRef,
+  billLabel,
   isApa,
   isOpen,
   isPaid,
@@ -46,8 +46,7 @@ function originChip({ kind, onTolvik }: Bill): Chip {
 function labelOf(bill: Bill, seat: Seat): string {
   const [state = ''] = stateChip(bill, seat).text.split(' · ');
   return joinPresent([
-    'Bill',
-    billRef(bill),
+    billLabel(bill),
     isApa(bill) && !isOpen(bill) && state.toLowerCase(),
     isApa(bill) && isToReview(bill) && 'to review',
   ]);

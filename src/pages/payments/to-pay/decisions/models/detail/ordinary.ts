@@ -1,6 +1,7 @@
 /** A bill that the company pays for itself: how it stands to its order and to the budget, and who decided. */
 import { dayShort } from '#pages/payments/approvals/words';
 import { money0, money2, timeIn } from '#shared/budget/words/formats';
+import { decideWord } from '#shared/budget/words/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import type { Bill, Fact, Order, Seat } from '../records';
 import {
@@ -189,7 +190,7 @@ export function ordinaryNotes({ reinvoiced, state, infoNeeded, denied, withdrawn
     state === 'needs_info' &&
       infoNeeded &&
       joinPresent([`Needs info: ${infoNeeded.what}`, infoNeeded.to && `asked of ${infoNeeded.to}`]),
-    state === 'denied' && joinPresent(['Rejected', denied?.reason], ': '),
+    state === 'denied' && joinPresent([decideWord('rejected'), denied?.reason], ': '),
     withdrawnBy === 'tolvik' && 'The supplier cancelled this invoice.',
   ];
   return notes.filter((note) => typeof note === 'string');

@@ -1,0 +1,47 @@
+/**
+ * Who is answered what a Mac keeps of a company. Colleagues can share one, and it then holds more than each of them may
+ * see. Whoever lacks the ability gets the answer of a Mac that holds none of it, so no screen has to know.
+ */
+import { mayStillRead } from '#core/identity/access';
+import type { Ability } from '#shared/abilities';
+import { idOf } from '#shared/values';
+
+/** Whoever pays must choose an account, and see what has been paid already, also where the company shows them nothing else. */
+const PAYING = ['payments.draft', 'payments.execute', 'payments.approve'] as const;
+
+/** One of the abilities is enough. Each operation takes a managed client first. */
+const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly string[] }[] = [
+  {
+    abilities: ['bank.read'],
+    operations: ['bankEntityOverview', 'bankStoredAccounts', 'bankStoredCards', 'bankWalletStats'],
+  },
+  { abilities: ['bank.read', ...PAYING], operations: ['bankAccounts', 'bankCards', 'paymentSources'] },
+  {
+    abilities: ['txn.read'],
+    operations: [
+      'bankCounterpartyHistory',
+      'bankStoredTransactions',
+      'bankTransactionDetail',
+      'complianceGet',
+      'complianceOverride',
+      'complianceRecompute',
+      'complianceSummary',
+      'counterpartyResolveRow',
+      'taxesBuildPack',
+      'vatRunPrepare',
+    ],
+  },
+  { abilities: ['txn.read', ...PAYING], operations: ['paymentList'] },
+  { abilities: ['budget.read'], operations: ['budgetReport'] },
+];
+
+const NEEDED = new Map(
+  SHOWN_TO.flatMap(({ abilities, operations }) => operations.map((name) => [name, abilities] as const)),
+);
+
+/** The arguments, naming no company where the person may not read what the operation answers. */
+export function argumentsShown(operation: string, args: readonly unknown[]): readonly unknown[] {
+  const abilities = NEEDED.get(operation);
+  const isShown = !abilities || abilities.some((ability) => mayStillRead(idOf(args[0]), ability));
+  return isShown ? args : [0, ...args.slice(1)];
+}

@@ -1,0 +1,20 @@
+/** The cash moves of which the company's log has told. Every device has them, also one that never read the cash book. */
+import { keptStates } from '#core/sharing/objects';
+import { companyUidOf } from '#core/sharing/outbox';
+import { primaryOf } from '#core/store/companies';
+import { trimmedOrNull } from '#shared/values';
+import { type CashMove, parseMove } from './records';
+
+export interface LoggedMove extends CashMove {
+  /** The provisioning order that the move pays. */
+  order: string | null;
+}
+
+/** Those that changed a box: none that is void, or that still waits for an approval. */
+export function* postedMoves(mcId: number): Generator<LoggedMove> {
+  const uid = companyUidOf(primaryOf(mcId));
+  for (const { object, state } of uid ? keptStates(uid, 'cash.move') : []) {
+    const move = parseMove({ ...state, id: object });
+    if (move?.state === 'posted') yield { ...move, order: trimmedOrNull(state.order) };
+  }
+}

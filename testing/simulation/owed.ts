@@ -1,0 +1,36 @@
+/** Paying what the company owes: the bills in To Pay, of which the service keeps the state, and the crew's salaries. */
+import { errorText } from '#shared/errors';
+import { NO_BANK, PAYING_ACCOUNT, reachBank } from './banks';
+import type { Mac } from './mac';
+import { type Action, NOTHING_AT_HAND } from './office';
+import { insist, sendOn } from './paying';
+import { nth } from './random';
+
+export const payFromToPay: Action = async (office, mac, { bank, picks }) => {
+  if (!(await reachBank(office, mac, bank))) return NO_BANK;
+  const bill = nth(office.bills, picks[0]);
+  if (!bill) return NOTHING_AT_HAND;
+  const number = bill.body.money.invoice_number ?? '';
+  office.model.bill(number).isOwed = true;
+  const order = { method: 'bank', fromAccount: PAYING_ACCOUNT[bank], bankMc: mac.bankId(bank) } as const;
+  const answer = await office.clock.run(mac.bridge.toPayPay(mac.mcId, bill.id, order));
+  if (!answer.ok) return `${number}: ${answer.error}`;
+  // Begun earlier, perhaps at the other bank.
+  return answer.payment ? sendOn(office, mac, answer.payment) : `${number}: nothing to send`;
+};
+
+/** The salaries that the page offers to pay. */
+async function owedSalaries({ bridge, mcId }: Mac): Promise<number[]> {
+  const runs = await bridge.payrollRunsList(mcId);
+  return runs.flatMap(({ payslips }) => payslips.filter(({ status }) => status === 'issued').map(({ id }) => id));
+}
+
+export const paySalary: Action = async (office, mac, { bank, picks }) => {
+  if (!(await reachBank(office, mac, bank))) return NO_BANK;
+  const id = nth(await owedSalaries(mac), picks[0]);
+  if (id === undefined) return NOTHING_AT_HAND;
+  const owed = await office.clock.run(mac.bridge.payrollPayslipPayDraft(mac.mcId, id)).catch(errorText);
+  if (typeof owed === 'string') return `payslip ${id}: ${owed}`;
+  office.model.bill(owed.draft.reference ?? '').isOwed = true;
+  return insist(office, mac, { ...owed.draft, fromAccount: PAYING_ACCOUNT[bank] }, null, 2);
+};
