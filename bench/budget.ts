@@ -1,6 +1,7 @@
 /** A year's report, its series, a department's view and a board's bill checks, beside a large ledger. */
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { billBudget } from '#core/budget/bill-check';
+import { forgetSharedReads } from '#core/budget/inputs/shared-reads';
 import { rememberPilot } from '#core/budget/network/pilot';
 import { movements, report } from '#core/budget/service';
 import { lineOf } from '#core/budget/store';
@@ -84,10 +85,10 @@ function readYear(mcId: number, year: number): void {
   for (const data of rows.pluck().iterate(mcId, `${year}-01-01`, `${year}-12-31`)) JSON.parse(data);
 }
 
-/** Each run follows a write, so that it shares nothing with the one before. */
-function measureAfresh(mcId: number, read: () => Promise<unknown>): Promise<number> {
+/** Each run shares nothing with the one before. */
+function measureAfresh(read: () => Promise<unknown>): Promise<number> {
   return measure(async () => {
-    rememberPilot(mcId, true);
+    forgetSharedReads();
     await nextTurn();
     const answer = await read();
     if (!answer || (typeof answer === 'object' && 'error' in answer)) throw new Error('The budget was not read.');
@@ -108,6 +109,7 @@ export const run: Benchmark = async (folder) => {
     const mcId = addBank({ tolvik_uid: COMPANY_UID });
     const { year } = dayParts(localDay());
     rememberFeatures({ features: { budget_v2: true } });
+    rememberPilot(mcId, true);
     transaction(() => {
       storeLedger(mcId, year);
       storeBills(year);
@@ -118,13 +120,13 @@ export const run: Benchmark = async (folder) => {
     await nextTurn();
     const stalls = monitorEventLoopDelay({ resolution: 1 });
     stalls.enable();
-    const aReport = { name: 'a report', value: await measureAfresh(mcId, () => report(mcId, year)) };
-    const seriesMs = await measureAfresh(mcId, () => series(mcId, year, {}));
-    const departmentsMs = await measureAfresh(mcId, () => dept(mcId, year, null, {}));
-    const checksMs = await measureAfresh(mcId, () => checkBills(mcId));
+    const aReport = { name: 'a report', value: await measureAfresh(() => report(mcId, year)) };
+    const seriesMs = await measureAfresh(() => series(mcId, year, {}));
+    const departmentsMs = await measureAfresh(() => dept(mcId, year, null, {}));
+    const checksMs = await measureAfresh(() => checkBills(mcId));
     stalls.disable();
     const crowded = crowdOneLine(mcId);
-    const drawerMs = await measureAfresh(mcId, async () => JSON.stringify(await movements(mcId, year, crowded)));
+    const drawerMs = await measureAfresh(async () => JSON.stringify(await movements(mcId, year, crowded)));
     return [
       { ...aReport, floor: rows, target: { timesFloor: 5 } },
       { name: 'the year’s series', value: seriesMs, floor: rows, target: { timesFloor: 5 } },

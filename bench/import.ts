@@ -11,30 +11,20 @@ import { lineView } from '#core/import/sessions/line-view';
 import { readImportFile, startSession } from '#core/import/sessions/start';
 import { allStoredCompany, upsertTransactions } from '#core/ledger/transactions';
 import { transaction } from '#core/store/db';
-import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
 import { addDays } from '#shared/days';
 import type { ImportSummary } from '#shared/import/sessions';
 import { runCore } from '#testing/core-run';
 import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { addBank } from '#testing/ledger';
 import { type Benchmark, measure, timeOnce } from './frame/measure';
+import { paymentsOf } from './frame/payments';
 
 const ROWS = 100_000;
 const DOCUMENTS = 10_000;
 const LINES = 1000;
 const COMPARED = 50;
-const TRADES = ['Marine', 'Fuel', 'Provisions', 'Shipyard', 'Agency'];
-
-function payment(index: number): BankTransaction {
-  return bankTransaction({
-    id: index + 1,
-    date: addDays('2021-01-01', Math.floor(index / 50)),
-    amount: -(500 + ((index * 7919) % 4_999_999)) / 100,
-    partnerName: `Firm${index % 397} ${TRADES[index % TRADES.length]} Ltd`,
-    narrative: `Invoice ${index}`,
-  });
-}
+const payment = paymentsOf(4_999_999);
 
 /** A document that is held and linked; its payment is none that a line names. */
 function addHeld(mcId: number, index: number): void {

@@ -4,31 +4,20 @@ import { insertDocument } from '#core/documents/rows';
 import { allStoredCompany, upsertTransactions } from '#core/ledger/transactions';
 import { autoReconcile, reconcileQueue } from '#core/reconcile/auto';
 import { transaction } from '#core/store/db';
-import type { BankTransaction } from '#shared/bank-records';
 import { range } from '#shared/collections';
-import { addDays } from '#shared/days';
 import { runCore } from '#testing/core-run';
 import { insertRow } from '#testing/fixtures/store';
-import { addBank, bankTransaction } from '#testing/ledger';
+import { addBank } from '#testing/ledger';
 import { scoreEveryPair } from '#testing/reconcile';
 import { type Benchmark, measure } from './frame/measure';
+import { paymentsOf } from './frame/payments';
 
 const ROWS = 100_000;
 const DOCUMENTS = 1000;
 const LINKED_DOCUMENTS = 9000;
 /** Scoring every pair takes minutes, so only some documents are compared. */
 const COMPARED = 10;
-const TRADES = ['Marine', 'Fuel', 'Provisions', 'Shipyard', 'Agency'];
-
-function payment(index: number): BankTransaction {
-  return bankTransaction({
-    id: index + 1,
-    date: addDays('2021-01-01', Math.floor(index / 50)),
-    amount: -(500 + ((index * 7919) % 499_979)) / 100,
-    partnerName: `Firm${index % 397} ${TRADES[index % TRADES.length]} Ltd`,
-    narrative: `Invoice ${index}`,
-  });
-}
+const payment = paymentsOf(499_979);
 
 /** One document in five names an amount that was never paid. */
 function addInvoice(mcId: number, index: number): void {

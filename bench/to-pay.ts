@@ -1,11 +1,11 @@
 /** Reading the To Pay board again after an act: 50 open bills, beside a large ledger and with a budget. */
+import { forgetSharedReads } from '#core/budget/inputs/shared-reads';
 import { pilotOn } from '#core/budget/network/pilot';
 import { report } from '#core/budget/service';
 import { upsertLine, upsertPlan } from '#core/budget/store/tables';
 import { upsertTransactions } from '#core/ledger/transactions';
 import { view } from '#core/payments/to-pay/view';
 import { transaction } from '#core/store/db';
-import { textSetting } from '#core/store/settings';
 import { DEMO_COMPANIES, seedPeople } from '#sandbox/demo/people';
 import { type Sandbox, startSandbox } from '#sandbox/sandbox';
 import { nextTurn } from '#shared/async';
@@ -56,10 +56,10 @@ function receiveBills({ network: { bills } }: Sandbox): void {
   }
 }
 
-/** Each run follows a write, so that it shares no report with the one before. */
+/** Each run shares no report with the one before. */
 function measureAfresh(read: () => Promise<unknown>): Promise<number> {
   return measure(async () => {
-    textSetting('bench').set(String(performance.now()));
+    forgetSharedReads();
     await nextTurn();
     await read();
   }, 5);

@@ -1,6 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { balanceOf } from '#sandbox/network/cash-book/books';
+import { localDay } from '#shared/days';
 import { formatNumber } from '#shared/money';
 import { readPdf } from '#testing/pdf';
 import { test } from '#testing/window';
@@ -46,7 +47,9 @@ test('a box is spent from, exchanged, printed, handed over and closed', async ({
   await press(page, 'Spend');
   await submit(page, { 'Amount · EUR': '1.234,50', What: 'Ice' }, 'Spend');
   await expect(sheet(page)).toContainText('Type the amount, e.g. 86.35');
-  await submit(page, { 'Amount · EUR': '12,50' }, 'Spend');
+  await submit(page, { 'Amount · EUR': '12,50', Date: '2099-01-01' }, 'Spend');
+  await expect(sheet(page)).toContainText('This day is still to come');
+  await submit(page, { Date: localDay() }, 'Spend');
   await expect(entry(page, 'Ice')).toContainText('−€12.50');
   await more(page, 'Advance to crew…');
   await sheet(page).getByLabel('Crew member').selectOption('Luka Peric');

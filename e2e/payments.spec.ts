@@ -1,5 +1,6 @@
 import { expect } from '@playwright/test';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { invoicePdf } from '#sandbox/model/samples';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
@@ -54,6 +55,23 @@ test('a payment is typed back and authorised, and one in doubt is finished from 
   await expect(page.locator('.pay-row', { hasText: '€1.50' })).toContainText('Executed');
   expect((await app.bridge.beneficiariesList(mcId)).map(({ name }) => name)).toContain('Zammit Audit & Advisory Ltd');
 
+  // What the directory answers late is not written over the payee who was chosen meanwhile.
+  const { uid, name } = DEMO_COMPANIES.supplier;
+  const theirs = { iban: FRENCH_IBAN, bic: null, bank_name: null, currency: 'EUR', label: null };
+  app.sandbox.network.payDirectory.put(uid, name, [theirs]);
+  await press(page, 'New payment');
+  const asked = app.sandbox.hold('GET /directory/');
+  await sheet.getByLabel('Pay by Tolvik UID').fill(uid);
+  await page.keyboard.press('Tab');
+  await asked.arrived;
+  await sheet.getByLabel('Saved payee').selectOption({ index: 1 });
+  const chosen = await sheet.getByLabel('Beneficiary name').inputValue();
+  asked.release();
+  expect(await app.bridge.payDirectoryResolve(mcId, uid)).toMatchObject({ found: true });
+  await expect(sheet.getByLabel('Beneficiary name')).toHaveValue(chosen);
+  await expect(sheet.getByText('Tolvik directory')).toBeHidden();
+  await press(page, 'Cancel');
+
   await fillPayment(page, '240');
   // The transfer is made, and then the bank will not go on.
   app.sandbox.failNext('GET /request-challenge', { status: 400, body: { message: 'Not now.' } });
@@ -101,6 +119,27 @@ test('a recorded payment that the bank refuses is not sent anew from its sheet',
   await expect(sheet.getByText(/start a new one\.$/).last()).toContainText('This payment has failed');
   const payments = await app.bridge.paymentList(mcId);
   expect(payments.filter(({ amount }) => amount === 240)).toMatchObject([{ status: 'failed' }]);
+});
+
+test('an invoice that has a payment says so when it is scanned again', async ({ openDemo }) => {
+  const { app, mcId } = await openDemo({ as: 'operator', tab: 'bank' });
+  const { page } = app;
+  const file = app.file('chandler.pdf', await invoicePdf({ number: 'KM-6120', total: 742.3 }));
+  const scan = async (): Promise<void> => {
+    app.desktop.answerDialog(file);
+    await page.getByText('Scan an invoice to autofill').click();
+  };
+  await page.locator('#bank-manage').click();
+  await press(page, 'Payments…');
+  await press(page, 'New payment');
+  await scan();
+  const amount = page.getByRole('dialog', { name: 'New payment' }).getByLabel('Amount', { exact: true });
+  await expect(amount).toHaveValue(/742/);
+  const invoice = (await app.bridge.invoiceList(mcId)).find(({ invoiceNumber }) => invoiceNumber === 'KM-6120');
+  const draft = await app.bridge.paymentDraftFromInvoice(mcId, invoice?.id ?? 0);
+  expect(await app.bridge.paymentAskOwner(mcId, { ...draft, fromAccount: 'MT' })).toMatchObject({ ok: true });
+  await scan();
+  await expect(page.getByText(/^This invoice has a payment of €742\.30 already/).first()).toBeVisible();
 });
 
 test('the owner decides on another device, and what the owner declines never goes out', async ({ openDemo }) => {

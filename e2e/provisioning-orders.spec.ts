@@ -16,6 +16,8 @@ test('a captain lightens an order over plan and approves it with money from anot
   const { page } = app;
   await openOrder(app, mcId, (order) => order.for?.label === 'The owner’s cellar');
   await expect(page.getByText(/^Over plan · Takes Bar, wine & spirits to \d+%/)).toBeVisible();
+  const badge = page.getByRole('img', { name: /waiting for you$/ });
+  await expect(badge).toBeVisible();
   await page.getByLabel('Quantity of Champagne, rosé').fill('0');
   await expect(page.getByText('1 line changed · new total €3,720.00 · checked again as you approve')).toBeVisible();
 
@@ -34,6 +36,7 @@ test('a captain lightens an order over plan and approves it with money from anot
   ).toBeVisible();
   await page.getByRole('button', { name: 'Approve with the move' }).click();
   await expect(page.getByText(/^AUR.INT.\d+ approved · the move waits for the manager$/).first()).toBeVisible();
+  await expect(badge).toBeHidden();
   await expect(page.getByText('Lines · 2')).toBeVisible();
   await expect(page.getByText(/^Approved by you with the move over plan/)).toBeVisible();
 });

@@ -90,7 +90,8 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
   const { app } = await openDemo({ as: 'chef' });
   const { page } = app;
   // Another charter may be under way.
-  await openProvisioning(app, { params: { view: 'prefs', period: charterOf(app, 'Lindqvist family').qzid } });
+  const { qzid: period } = charterOf(app, 'Lindqvist family');
+  await openProvisioning(app, { params: { view: 'prefs', period } });
   await page.getByRole('button', { name: 'Add a guest’s sheet…' }).click();
   const sheet = page.getByRole('dialog', { name: 'Add a guest’s sheet' });
   await sheet.getByLabel('Label').fill('Guest 5');
@@ -101,16 +102,33 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
   await add.click();
   await sheet.getByLabel('Allergen').selectOption('Fish');
   await sheet.getByLabel('Severity').selectOption('Mild');
-  await expect(sheet.getByText('That allergy is on the sheet already')).toBeVisible();
-  await sheet.getByRole('button', { name: 'Add the sheet' }).click();
+  await expect(sheet.getByText('That allergy is on the sheet already').first()).toBeVisible();
+  const save = sheet.getByRole('button', { name: 'Add the sheet' });
+  await expect(save).toBeDisabled();
+  // An allergy that was filled in is saved, also without having been added.
+  await sheet.getByLabel('Allergen').selectOption('Egg');
+  await save.click();
   await expect(page.getByText('Guest 5’s sheet added').first()).toBeVisible();
-  await expect(page.getByRole('row', { name: 'Guest 5: open the sheet' })).toContainText('fish · severe');
+  await expect(page.getByRole('row', { name: 'Guest 5: open the sheet' })).toContainText(/fish · severe.*egg · mild/s);
   expect(await seriousAxeFindings(page)).toEqual([]);
 
   await openProvisioning(app, { params: { view: 'orders' } });
   await page.getByRole('row', { name: /Marché.*Lindqvist/ }).click();
   const bass = page.getByRole('table', { name: 'Lines' }).getByRole('row', { name: /Sea bass/ });
   await expect(bass.locator('[data-tone="bad"]')).toContainText(/Fish/);
+
+  // An order within the chef's limit leaves as it is submitted, so that is the last moment to say so.
+  await openProvisioning(app, { params: { view: 'orders' } });
+  await page.getByRole('button', { name: 'New order' }).click();
+  await page.getByLabel('For', { exact: true }).selectOption(period);
+  await page.getByLabel('Supplier', { exact: true }).selectOption({ index: 1 });
+  await page.getByRole('searchbox', { name: /^Search the catalogue/ }).fill('sea bass');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Submit', exact: true }).click();
+  const warning = page.getByRole('dialog', { name: 'A guest is allergic to this' });
+  await expect(warning).toContainText('Line 1 has fish: Guest 5 has a severe fish allergy.');
+  await warning.getByRole('button', { name: 'Change the order' }).click();
+  await expect(page.getByText('Lines · 1')).toBeVisible();
 });
 
 test('a catalogue is checked, corrected and imported', async ({ openDemo }) => {

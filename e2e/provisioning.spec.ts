@@ -49,6 +49,10 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await page.getByLabel('Price of Basil').fill('1,99');
   await expect(page.getByRole('row', { name: /Basil/ })).toContainText('€5.97');
   await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
+  // It leaves what is being filled in, and later the page that is open.
+  const refresh = page.getByRole('button', { name: 'Refresh' });
+  await refresh.click();
+  await expect(refresh).toBeEnabled();
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Edible flowers');
   await page.keyboard.press('Enter');
@@ -61,9 +65,15 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await expect(page.getByText('Lines · 5')).toBeVisible();
   await page.getByRole('button', { name: 'Remove Lemons, Menton' }).click();
   await expect(page.getByText('Lines · 4')).toBeVisible();
+  await page.getByLabel('Delivery day').fill('Friday');
+  await save.click();
+  await expect(page.getByText(/^Type the day like /)).toBeVisible();
+  await page.getByLabel('Delivery day').fill('14 Nov 2027');
   await save.click();
 
   await expect(page.getByText('Draft saved').first()).toBeVisible();
+  await refresh.click();
+  await expect(refresh).toBeEnabled();
   await page.getByRole('button', { name: 'Edit…' }).click();
   await expect(page.getByLabel('Price of Basil')).toHaveValue('1.99');
   await expect(page.getByLabel('Delivery day')).toHaveValue('14 Nov 2027');
@@ -89,12 +99,20 @@ test('a delivery is received in two parts, with a photo', async ({ openDemo }) =
   await sheet.locator('input[type="file"]').setInputFiles(photo);
   await expect(sheet.getByRole('button', { name: '1 photo attached' })).toBeVisible();
 
-  await sheet.getByLabel('Received of Cream, 35%').fill('3');
+  const cream = sheet.getByLabel('Received of Cream, 35%');
+  for (const [typed, value] of Object.entries({ '3,5': '3.5', '1,250': '1250', '0,125': '0.125' })) {
+    await cream.fill('');
+    await cream.pressSequentially(typed);
+    await expect(cream).toHaveValue(value);
+  }
+  await cream.fill('4');
+  await expect(sheet.getByText('4 lines · all as ordered')).toBeVisible();
+  await cream.fill('3');
   await sheet.getByLabel('What happened to Avocados').selectOption('To follow');
   await expect(sheet.getByText('2 lines differ')).toBeVisible();
   await expect(sheet.getByText('A credit of €5.40 is asked of the supplier')).toBeVisible();
   // Enter finishes at once, with what was typed last.
-  await sheet.getByLabel('Received of Cream, 35%').fill('2');
+  await cream.fill('2');
   await page.keyboard.press('Enter');
   await expect(page.getByText('Received · a credit of €10.80 is asked for on the bill').first()).toBeVisible();
 
@@ -129,4 +147,5 @@ test('without a connection an order is written here, and counted as waiting', as
   app.setUnplugged(false);
   await app.page.context().setOffline(false);
   await expect(page.getByText('Offline.')).toBeHidden();
+  await expect(page.getByText('1 change not yet synced is included')).toBeHidden();
 });

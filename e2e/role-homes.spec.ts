@@ -4,6 +4,7 @@ import { seriousAxeFindings } from '#testing/window/axe';
 import { press } from '#testing/window/controls';
 import { companyId, openTab } from '#testing/window/demo';
 import { confirmAmount, enterBankCode, paymentSheet } from '#testing/window/payments';
+import { withoutBudget } from '#testing/window/to-pay';
 
 const button = (page: Page | Locator, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const toast = (page: Page, words: string | RegExp) => page.locator('.toast').getByText(words);
@@ -75,7 +76,8 @@ test('the operator’s list of companies outlasts a restart, which the next visi
 });
 
 test('the manager reminds, assigns and sums up, and the company’s people read it', async ({ openDemo }) => {
-  const { app } = await openDemo({ as: 'manager', company: null });
+  // Early in the year so many budget lines look overspent that they would push the licence off the card.
+  const { app } = await openDemo({ as: 'manager', company: null, prepare: withoutBudget });
   const { page } = app;
   const needs = card(page, 'Needs someone today');
   expect(await seriousAxeFindings(page)).toEqual([]);

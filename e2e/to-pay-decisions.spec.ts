@@ -1,5 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test';
 import { lockRows } from '#sandbox/network/budget/locks';
+import { sumBy } from '#shared/collections';
 import { dayParts, localDay } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { AURELIA } from '#testing/sync-log';
@@ -15,17 +16,25 @@ function sheet(page: Page): Locator {
   return page.getByRole('dialog');
 }
 
-/** What is committed on a line. On the days of a charter, its guests' money carries it. */
+/**
+ * What is committed on a line, in this year and the last: a bill counts in the year it was issued in.
+ * On the days of a charter, its guests' money carries it.
+ */
 async function committedOn({ bridge }: AppWindow, mcId: number, name: string): Promise<number> {
-  const report = await bridge.budget2Report(mcId, dayParts(localDay()).year, { basis: 'paid' });
-  const line = report?.lines.find((each) => each.name === name);
-  return line ? line.committed_minor + line.apa_minor : 0;
+  const { year } = dayParts(localDay());
+  const reports = await Promise.all(
+    [year - 1, year].map((each) => bridge.budget2Report(mcId, each, { basis: 'paid' })),
+  );
+  const lines = reports.flatMap((report) => report?.lines.filter((line) => line.name === name) ?? []);
+  return sumBy(lines, (line) => line.committed_minor + line.apa_minor);
 }
 
 test('the owner approves a bill, and the operator’s computer pays it once', async ({ openDemo }) => {
   const { app: operator, mcId } = await openDemo({ as: 'operator', tab: 'topay' });
-  const { app: owner } = await openDemo({ as: 'owner', tab: 'topay' });
+  const { app: owner } = await openDemo({ as: 'owner', company: null });
+  // To Pay names the key that there was when it was read.
   await setUpPaymentKey(owner);
+  await openTab(owner, { tab: 'topay' });
   const line = 'Deck stores, tenders & toys';
   const before = await committedOn(operator, mcId, line);
 
@@ -136,6 +145,17 @@ test('a supplier sees what its clients owe, and no tabs', async ({ openDemo }) =
   await expect(page.getByRole('tab', { name: /^Incoming/ })).toBeVisible();
   await press(page, '‹ To Pay');
   await expect(page.getByText('Nothing to pay')).toBeVisible();
+});
+
+test('a mail from somebody unknown becomes a bill once its sender is accepted', async ({ openDemo }) => {
+  const { page } = (await openDemo({ as: 'owner', tab: 'topay' })).app;
+  await listRow(page, 'unknown sender').getByRole('button').click();
+  const aside = billAside(page);
+  await expect(aside).toContainText('Unknown sender');
+  await expect(aside.getByRole('button', { name: 'Approve' })).toHaveCount(0);
+  await press(aside, 'Accept');
+  await expect(aside).toContainText('JYA-3402');
+  await expect(aside.getByRole('button', { name: 'Approve' })).toBeEnabled();
 });
 
 test('another order is chosen for a bill, or none', async ({ openDemo }) => {

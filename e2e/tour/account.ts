@@ -61,6 +61,7 @@ function toFoot({ page }: AppWindow): Promise<void> {
 
 async function openMenu(app: AppWindow): Promise<void> {
   await openTab(app, { company: null });
+  await see(app, 'To pay across the fleet');
   await app.page.locator('#tc-account').click();
 }
 

@@ -91,7 +91,7 @@ export const stops: Stop[] = [
     async go(app) {
       await app.bridge.addManagedClient({ label: 'Zephyr Charters Ltd', crm_email: 'office@zephyr.example' });
       await openCentre(app);
-      await app.page.getByRole('heading', { name: 'Needs you' }).waitFor();
+      await app.page.getByRole('dialog').getByRole('heading', { name: 'Needs you' }).waitFor();
     },
   },
 ];

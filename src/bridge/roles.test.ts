@@ -2,24 +2,29 @@
 import { expect, test } from 'vitest';
 import { contextOf } from '#core/ask/records';
 import { runTool } from '#core/ask/tools';
+import { linkDocument } from '#core/documents/links';
+import { listLinksForInvoice } from '#core/documents/links/lists';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { recordIntent } from '#core/payments/intents';
 import { saveContract } from '#core/payroll/contracts';
 import { computeRun } from '#core/payroll/runs';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { db } from '#core/store/db';
+import { freezeVatRun } from '#core/vat/frozen-runs';
+import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { errorText } from '#shared/errors';
 import { record, text } from '#shared/values';
-import { addPayment } from '#testing/fixtures/documents';
+import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
 import { MATE } from '#testing/fixtures/payroll';
+import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { insertRow } from '#testing/fixtures/store';
 import { parameterNames, soundCalls } from '#testing/junk/calls';
 import { outcomeOf } from '#testing/junk/faults';
 import { walletAccount } from '#testing/ledger';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { type Operations, operationTables } from './operations';
 
 const SEATS = ['owner', 'manager', 'operator', 'captain', 'accountant', 'chef', 'deckhand'] as const;
@@ -34,6 +39,7 @@ const BALANCE = { amount: 76_543.21, pattern: /76543\.?21/ };
 const SPENT = { amount: 4321.09, pattern: /4321\.?09/ };
 const VAT = { amount: 345.67, pattern: /345\.?67/ };
 const PAY = { amount: 4567.89, pattern: /4567\.?89/ };
+const PAYMENT = { pattern: /1250\.?50?\b/ };
 
 /** The person in that seat, on a Mac that holds the company's whole data because colleagues work on it too. */
 async function startSeat(as: Seat) {
@@ -64,6 +70,16 @@ async function startSeat(as: Seat) {
   const ids = { id: mcId, bill, client, run, payslip: payslips[0]?.id ?? 0, payment: payment.id, askedRecord };
   const { uid: colleague } = sandbox.network.directory.membership(DEMO_PEOPLE.crew, DEMO_COMPANIES.aurelia);
   return { core, bridge, clock, crewKey: `emp:${employeeId}`, colleague, ...ids };
+}
+
+function linkedDocument(mcId: number): number {
+  const document = addDocument(mcId);
+  linkDocument(document, 't-1');
+  return document;
+}
+
+function linkOf(mcId: number): number {
+  return listLinksForInvoice(linkedDocument(mcId))[0]?.id ?? 0;
 }
 
 type SeatWorld = Awaited<ReturnType<typeof startSeat>>;
@@ -110,6 +126,8 @@ const ACTS: readonly Rule[] = [
     calls: {
       paymentAskOwner: ({ bridge, id }) => bridge.paymentAskOwner(id, FUEL_PAYMENT),
       paymentCancel: ({ bridge, id, payment }) => bridge.paymentCancel(id, payment),
+      beneficiariesAdd: ({ bridge, id }) =>
+        bridge.beneficiariesAdd(id, { name: 'Riviera Bunkers', iban: text(FUEL_PAYMENT.beneficiaryIban) }),
       paymentRecordApproval: ({ bridge, payment }) => bridge.paymentRecordApproval(payment, ''),
       payreqCreate: ({ bridge, id }) => bridge.payreqCreate(id, { amount: '100', currency: 'EUR' }),
     },
@@ -129,6 +147,17 @@ const ACTS: readonly Rule[] = [
       accountProfileSet: ({ bridge, id }) => bridge.accountProfileSet(id, { entityType: 'vessel' }),
       cashRules: ({ bridge, id }) => bridge.cashRules(id, { floor_minor: 100 }),
       reserve: ({ bridge, id }) => bridge.reserve(id, { target_annual_minor: 100 }),
+    },
+  },
+  {
+    seats: [...ASHORE, 'captain'],
+    calls: {
+      bankSetCategory: ({ bridge, id }) => bridge.bankSetCategory(id, 't-1', 'Insurance'),
+      docLinksCreate: ({ bridge, id }) => bridge.docLinksCreate(addDocument(id), 't-1'),
+      invoiceUnlink: ({ bridge, id }) => bridge.invoiceUnlink(addDocument(id)),
+      invoiceDelete: ({ bridge, id }) => bridge.invoiceDelete(linkedDocument(id)),
+      reconcileStrictRun: ({ bridge, id }) => bridge.reconcileStrictRun(id),
+      chainResolve: ({ bridge, id }) => bridge.chainResolve(linkOf(id), 'remove'),
     },
   },
   { seats: ['owner'], calls: { budget2Approve: ({ bridge, id }) => bridge.budget2Approve(id, 2026, 1, '') } },
@@ -214,29 +243,40 @@ test.for(SEATS)('the core shows the %s the money and the pay that the role may s
 });
 
 /** The crew share the Mac with those who may see it. */
-test('no operation shows a deckhand what it knows of the company’s accounts and payments', async () => {
-  const { core, bridge, id } = await startSeat('deckhand');
-  const sound = {
-    id,
-    ids: [id],
-    transferId: 't-1',
-    from: '2026-01-01',
-    to: '2026-12-31',
-    year: 2026,
-    period: '2026-06',
-  };
-  const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
-  const wrong: string[] = [];
-  for (const [name, handler] of operations.filter(
-    ([operation]) => !/^session|SignOut|delete|remove/i.test(operation),
-  )) {
-    const ask = (_sender: unknown, ...args: unknown[]) => Reflect.apply(Reflect.get(bridge, name), bridge, args);
-    const [args = []] = soundCalls(parameterNames(handler), [sound]);
-    const shown = JSON.stringify(await outcomeOf(core, ask, args));
-    if ([BALANCE, SPENT, VAT, PAY].some(({ pattern }) => pattern.test(shown))) wrong.push(name);
-  }
-  expect(wrong).toEqual([]);
-});
+test.for(['deckhand', 'supplier'] as const)(
+  'no operation shows a %s what it knows of the company’s accounts and payments',
+  async (as) => {
+    const { core, bridge, id } = await startSeat('deckhand');
+    // Who has no part in the company at all, on a Mac where others do.
+    if (as === 'supplier') await signIn(core, core.sandbox, as);
+    freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
+    // Its likely payment is 't-1'.
+    addDocument(id, {
+      bytes: await invoicePdf({ number: 'KM-2', total: 4300 }),
+      parsed_json: JSON.stringify({ total: 4300, currency: 'EUR' }),
+    });
+    const sound = {
+      id,
+      ids: [id],
+      transferId: 't-1',
+      from: '2026-01-01',
+      to: '2026-12-31',
+      year: 2026,
+      period: '2026-06',
+    };
+    const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
+    const wrong: string[] = [];
+    for (const [name, handler] of operations.filter(
+      ([operation]) => !/^session|SignOut|delete|remove/i.test(operation),
+    )) {
+      const ask = (_sender: unknown, ...args: unknown[]) => Reflect.apply(Reflect.get(bridge, name), bridge, args);
+      const [args = []] = soundCalls(parameterNames(handler), [sound]);
+      const shown = JSON.stringify(await outcomeOf(core, ask, args));
+      if ([BALANCE, SPENT, VAT, PAY, PAYMENT].some(({ pattern }) => pattern.test(shown))) wrong.push(name);
+    }
+    expect(wrong).toEqual([]);
+  },
+);
 
 test('whoever pays sees the accounts to pay from and what was paid, also where the rest is switched off', async () => {
   const { bridge, clock, id, payment } = await startSeat('operator');
@@ -251,4 +291,16 @@ test('the read-only copy that a manager keeps of a company still shows its money
   db().exec("UPDATE account_access SET state = 'frozen'");
   const shown = JSON.stringify(await clock.run(bridge.dashboardSummary(id)));
   expect([BALANCE, SPENT, VAT, PAY].map(({ pattern }) => pattern.test(shown))).toEqual([true, true, true, false]);
+  await expect(bridge.invoiceDelete(addDocument(id))).rejects.toThrow('read-only copy');
+});
+
+test('what a colleague may not see of the ledger is not read from the bank for him either', async () => {
+  const core = await startSignedIn({ as: 'manager', companies: ['aurelia'] });
+  const { business, euros } = addCompanyBusiness(core);
+  business.addTransaction({ type: 'topup', legs: [{ account_id: euros.id, amount: SPENT.amount, currency: 'EUR' }] });
+  const id = await connectRevolut(core, core.mcId, business);
+  const read = () => core.clock.run(core.bridge.bankAllTransactions(id).then(JSON.stringify, errorText));
+  expect(await read()).toMatch(SPENT.pattern);
+  db().exec(`UPDATE account_access SET abilities = '["docs.add"]'`);
+  expect(await read()).not.toMatch(SPENT.pattern);
 });

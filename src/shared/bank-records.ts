@@ -138,6 +138,12 @@ export interface TransactionFilter {
   bankMc?: number | string | null;
 }
 
+/** How many of a bank's stored transactions a day has. */
+export interface StoredDay {
+  date: string | null;
+  count: number;
+}
+
 export interface StoredQuery {
   page?: number;
   limit?: number;

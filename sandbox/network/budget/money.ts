@@ -183,7 +183,17 @@ function converted({ currency, ...item }: Unconverted, plan: PlanBody): MoneyIte
   return minor === null ? { ...item, original, unconverted: true } : { ...item, original, amount_minor: minor };
 }
 
+/** One screen asks for the same year many times, so it is read once for each end of the log. The items are the caller's own. */
 export function loggedMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
+  const { hash: head } = budgets.network.log.head(companyUid);
+  const year = [companyUid, plan.fiscal_year, plan.start_month, plan.currency].join(' ');
+  const known = budgets.moneyRead.get(year);
+  const money = known?.head === head ? known.money : readMoney(budgets, companyUid, plan);
+  budgets.moneyRead.set(year, { head, money });
+  return money.map((item) => ({ ...item }));
+}
+
+function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyItem[] {
   const { log } = budgets.network;
   const bills = log.states(companyUid, 'bill');
   const billPaidBy = new Map<unknown, string>();

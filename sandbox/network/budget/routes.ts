@@ -19,6 +19,7 @@ import type { BudgetPilot } from './pilot';
 import { departmentReportOf, inputOf, type ReportOptions, reportOf, seriesOf } from './report';
 
 const READERS = ['budget.read', 'budget.edit'] as const;
+const CHARTER_READERS = [...READERS, 'apa.close', 'prov.request'] as const;
 const DEPARTMENT_READERS = ['prov.request', 'prov.receive', 'prov.manage'] as const;
 const NOT_YOUR_DEPARTMENT = 2179;
 
@@ -105,7 +106,12 @@ function addRoutes(budgets: Budgets, pilot: BudgetPilot): void {
   read('/series', (year, { query }) => seriesOf(budgets, year, seriesQueryOf(query)), 'member');
   read('/versions', (year) => servedVersions(budgets, year));
   read('/lines/:line/comments', (year, { param }) => threadOf(budgets, year, param('line')));
-  route('GET', 'charters', READERS, (call) => chartersOf(budgets, yearOf(call, call.query.fy)));
+  route('GET', 'charters', CHARTER_READERS, (call) => {
+    const answer = chartersOf(budgets, yearOf(call, call.query.fy));
+    if (readsAll(call)) return answer;
+    // Whoever only orders for the charters learns of their advances, not of what they earn.
+    return { charters: answer.charters.map(({ period, apa, refund }) => ({ period, apa, refund })) };
+  });
 
   step('propose', 'budget.edit', (year, by, { body }) => propose(budgets, year, by, body.note));
   step('revise', 'budget.edit', (year, by, { body }) => revise(budgets, year, by, body.reason));

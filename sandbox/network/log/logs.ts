@@ -67,6 +67,9 @@ export class Logs {
   readonly #secret: { seed: Buffer };
   readonly #now: () => number;
   #signer: { key: KeyObject; qzid: string; pubkey: string } | null = null;
+  /** A long log is asked for its states with almost every call, so what was found lasts until an entry comes. */
+  readonly #byType = new WeakMap<CompanyLog, { length: number; types: Map<string, ChainedEntry[]> }>();
+  readonly #read = new WeakMap<ChainedEntry, { body: string | null; state: JsonRecord }>();
 
   constructor(keep: StandInContext['keep'], now: () => number) {
     this.#logs = keep('network.logs', () => new Map());
@@ -98,12 +101,10 @@ export class Logs {
     return this.#logOf(companyUid).current.get(object) ?? null;
   }
 
-  /** The newest state of every object of a type that is not deleted, by object. */
+  /** The newest state of every object of a type that is not deleted, by object. The states are shared: do not change them. */
   states(companyUid: string, type: string): Map<string, JsonRecord> {
-    const live = this.#logOf(companyUid)
-      .current.values()
-      .filter((entry) => entry.type === type && entry.op !== 'delete');
-    return new Map(live.map((entry) => [entry.object, stateOf(entry)]));
+    const live = this.#newestOf(this.#logOf(companyUid), type).filter(({ op }) => op !== 'delete');
+    return new Map(live.map((entry) => [entry.object, this.#stateOf(entry)]));
   }
 
   /** Signs an entry as the service and adds it, unchecked. */
@@ -142,6 +143,25 @@ export class Logs {
   /** Empties every log, for a test that counts entries from the first. No device may have read one yet. */
   clear(): void {
     this.#logs.clear();
+  }
+
+  #newestOf(log: CompanyLog, type: string): ChainedEntry[] {
+    const { length } = log.entries;
+    let known = this.#byType.get(log);
+    if (known?.length !== length) {
+      known = { length, types: Map.groupBy(log.current.values(), (entry) => entry.type) };
+      this.#byType.set(log, known);
+    }
+    return known.types.get(type) ?? [];
+  }
+
+  /** A test may have changed the body since it was read. */
+  #stateOf(entry: ChainedEntry): JsonRecord {
+    const known = this.#read.get(entry);
+    if (known?.body === entry.body) return known.state;
+    const state = stateOf(entry);
+    this.#read.set(entry, { body: entry.body, state });
+    return state;
   }
 
   #logOf(companyUid: string): CompanyLog {

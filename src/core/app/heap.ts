@@ -11,8 +11,8 @@ const GROWTH_PERCENT = 30;
 const LOOK_EVERY_MS = 10 * SECOND_MS;
 /** At rest, the event loop is busy for less than this share of the time. */
 const RESTING_SHARE = 0.1;
-/** A heap that has grown by less since it was last collected at rest is left as it is. */
-const WORTH_COLLECTING_BYTES = 64 * 1024 * 1024;
+/** What has grown by less since it was last collected at rest is left as it is. */
+const WORTH_COLLECTING_BYTES = 32 * 1024 * 1024;
 
 /** Only the last resort also gives the emptied pages back to the system. */
 function collectEverything(): Promise<void> {
@@ -20,16 +20,22 @@ function collectEverything(): Promise<void> {
   return runInNewContext('gc')({ type: 'major', execution: 'async', flavor: 'last-resort' });
 }
 
+/** The bytes of files that were read lie outside the heap, which need not grow for them to fill the memory. */
+function collectableBytes(): number {
+  const { heapTotal, external } = process.memoryUsage();
+  return heapTotal + external;
+}
+
 /** A pass over a large ledger leaves hundreds of megabytes behind, which a resting engine would keep for minutes. */
 export function keepHeapSmall(): void {
   setFlagsFromString(`--heap-growing-percent=${GROWTH_PERCENT}`);
   let lastLook = performance.eventLoopUtilization();
-  let settledBytes = process.memoryUsage().heapTotal;
+  let settledBytes = collectableBytes();
   backgroundEvery(LOOK_EVERY_MS, '[app] giving memory back', async () => {
     const { utilization } = performance.eventLoopUtilization(lastLook);
     lastLook = performance.eventLoopUtilization();
-    if (utilization > RESTING_SHARE || process.memoryUsage().heapTotal < settledBytes + WORTH_COLLECTING_BYTES) return;
+    if (utilization > RESTING_SHARE || collectableBytes() < settledBytes + WORTH_COLLECTING_BYTES) return;
     await collectEverything();
-    settledBytes = process.memoryUsage().heapTotal;
+    settledBytes = collectableBytes();
   });
 }

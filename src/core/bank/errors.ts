@@ -60,11 +60,15 @@ const PRE_AUTH_ERROR_CODES = [
 /** Client errors that leave open whether the bank acted. */
 const INCONCLUSIVE_STATUSES = [408, 409, 425, 429];
 
+/** Whether the answer settles the matter: the same request would be refused again. */
+export function isFinalRefusal(status: number | null): boolean {
+  return status !== null && status >= 400 && status < 500 && !INCONCLUSIVE_STATUSES.includes(status);
+}
+
 /** Whether the bank certainly refused. Anything else may have reached it, so the payment stays in doubt. */
 export function isDefiniteRejection(error: unknown): boolean {
   if (!(error instanceof WebbankError)) return false;
-  const isFinalClientError = error.status >= 400 && error.status < 500 && !INCONCLUSIVE_STATUSES.includes(error.status);
-  return hasBankCode(error, ...PRE_AUTH_ERROR_CODES) || isFinalClientError;
+  return hasBankCode(error, ...PRE_AUTH_ERROR_CODES) || isFinalRefusal(error.status);
 }
 
 /** Whether a loop over bank requests should end for now. A single time-out is no reason to. */

@@ -206,6 +206,8 @@ export interface WaitingPaymentHints {
   amount: number;
   currency: string;
   reference: string | null;
+  beneficiaryIban: string | null;
+  idempotencyKey: string;
   createdAt: string;
 }
 

@@ -13,3 +13,9 @@ test('uses level H only when asked, and M otherwise', async () => {
   expect(await renderQrSvg(link, { level: 'L' })).toBe(plain);
   expect(modules(await renderQrSvg(link, { level: 'H' }))).toBeGreaterThan(modules(plain));
 });
+
+test('a link too long for level M is still drawn', async () => {
+  expect(modules(await renderQrSvg('a'.repeat(2331)))).toBe(177);
+  expect(modules(await renderQrSvg('a'.repeat(2332)))).toBe(161);
+  await expect(renderQrSvg('a'.repeat(2954))).rejects.toThrow('too big');
+});

@@ -4,6 +4,9 @@ import { range } from '#shared/collections';
 const DARK = '#1c1c1e';
 const LIGHT = '#ffffff';
 
+/** The largest code at level M. A certificate of many accounts has a longer link, which level L still holds. */
+const MOST_BYTES_AT_M = 2331;
+
 /**
  * One filled rectangle for each run of dark modules in a row. The library's own drawing strokes them instead, and
  * Chromium prints a stroke thinner than a point as a hairline, which leaves a dense or small code unreadable.
@@ -16,12 +19,17 @@ function darkRuns({ size, data }: BitMatrix): string {
   return rectangles.join('');
 }
 
+function levelFor(text: string, asked: string | undefined): 'L' | 'M' | 'H' {
+  if (asked === 'H') return 'H';
+  return Buffer.byteLength(text) > MOST_BYTES_AT_M ? 'L' : 'M';
+}
+
 /** The text as an SVG QR code with no quiet margin. Level "H" survives a logo laid over the code. */
 export async function renderQrSvg(text?: string | null, opts?: { level?: string } | null): Promise<string> {
   const { default: qrcode } = await import('qrcode');
   // The library refuses an empty text, but takes one that is given as an empty segment.
   const content = text || [{ mode: 'byte' as const, data: new Uint8Array() }];
-  const { modules } = qrcode.create(content, { errorCorrectionLevel: opts?.level === 'H' ? 'H' : 'M' });
+  const { modules } = qrcode.create(content, { errorCorrectionLevel: levelFor(text ?? '', opts?.level) });
   const { size } = modules;
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size} ${size}" shape-rendering="crispEdges">`,

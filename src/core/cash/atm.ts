@@ -5,6 +5,7 @@ import { allocsOf, lineOf } from '#core/budget/store';
 import { writeAlloc } from '#core/budget/store/writers';
 import { type Refusal, refusal } from '#core/company/rules/source';
 import { attachLocalFile } from '#core/documents/transaction-links';
+import { formerTxnIds } from '#core/ledger/bank-ids';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';
@@ -60,9 +61,12 @@ export function atmLines(mcId: number): AtmLine[] {
   try {
     const allocs = allocsOf(mcId);
     const boxed = cashLinkedLines(mcId);
+    const formerIds = formerTxnIds(mcId);
     return newestWithdrawals(mcId).flatMap(({ qzid, date, ...row }) => {
       const isBoxed = boxed[txnKey(row.managed_client_id, row.transfer_id)];
-      if (!qzid || !date || isBoxed || Object.hasOwn(allocs, qzid)) return [];
+      if (!qzid || !date || isBoxed) return [];
+      const ids = [qzid, ...(formerIds.get(row.managed_client_id)?.(row.transfer_id) ?? [])];
+      if (ids.some((id) => Object.hasOwn(allocs, id))) return [];
       const { partnerName, reference, narrative } = record(parseJson(row.data));
       return {
         target: qzid,

@@ -7,7 +7,7 @@ import { sha256Hex } from '#core/base/hash';
 import { signals } from '#core/base/signals';
 import { syncLogEnabled } from '#core/network/registry';
 import { docKeySql } from '#core/sharing/outbox/hooks/documents';
-import { sql, transaction } from '#core/store/db';
+import { sql, transaction, uncounted } from '#core/store/db';
 import type { FileHash } from '#core/store/file-hash';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
@@ -103,11 +103,12 @@ function needsUpload(verdict: Verdict): boolean {
 function store(id: number, { verdict, error }: Finding, local: FileHash | null): void {
   // Without an answer a changed file has not been acted on, and its new hash would hide the change for good.
   const seen = verdict === 'error' ? null : local;
-  sql(`
+  const update = sql(`
     UPDATE hosted_documents SET verified_at = CURRENT_TIMESTAMP, verify_status = ?, verify_error = ?,
       content_hash = coalesce(?, content_hash), content_size = coalesce(?, content_size)
     WHERE invoice_id = ?
-  `).run(verdict, error, seen?.sha256 ?? null, seen?.bytes ?? null, id);
+  `);
+  uncounted(() => update.run(verdict, error, seen?.sha256 ?? null, seen?.bytes ?? null, id));
   if (!needsUpload(verdict)) return;
   const requeue = sql('UPDATE hosted_documents SET uploaded = 0, attempts = 0, last_error = ? WHERE invoice_id = ?');
   requeue.run(`re-upload: ${error ?? verdict}`, id);

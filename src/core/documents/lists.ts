@@ -39,15 +39,22 @@ interface ListOptions {
   records?: boolean;
 }
 
+/** The columns that place a document in a list and tell its copies. */
+type PlacingColumns = Pick<
+  DocumentRow,
+  'parsed_at' | 'capability_id' | 'capability_url' | 'file_hash' | 'content_sha256'
+>;
+
+type Placed = Pick<StoredDocument, 'id' | 'managedClientId'>;
+
 /** How much of each document is read. */
-interface Form<Row extends BriefRow, Doc extends DocumentBrief> {
+interface Form<Row extends PlacingColumns, Doc extends Placed> {
   columns: string;
   toDocument: (row: Row) => Doc;
 }
 
-/** A document beside the columns that place it in a list and tell its copies. */
 interface Copy<Doc> {
-  row: Pick<DocumentRow, 'parsed_at' | 'capability_id' | 'capability_url' | 'file_hash' | 'content_sha256'>;
+  row: PlacingColumns;
   doc: Doc;
 }
 
@@ -58,11 +65,18 @@ const BRIEF: Form<BriefRow, DocumentBrief> = {
   toDocument: rowToBrief,
 };
 
+/** Enough to choose the documents of a period. */
+const DATED: Form<PlacingColumns & Placed & { issueDate: string | null }, Placed & { issueDate: string | null }> = {
+  columns: `id, managed_client_id AS managedClientId, parsed_at, capability_id, capability_url, file_hash, content_sha256,
+    iif(json_valid(parsed_json), parsed_json ->> 'issueDate', NULL) AS issueDate`,
+  toDocument: ({ id, managedClientId, issueDate }) => ({ id, managedClientId, issueDate }),
+};
+
 /** A list of up to this many documents is read quickly enough as a whole. */
 const SHORT_LIST = 1000;
 const HEAD_LENGTH = 300;
 
-function* newestFirst<Row extends BriefRow, Doc extends DocumentBrief>(
+function* newestFirst<Row extends PlacingColumns, Doc extends Placed>(
   scope: { sql: string; args: number[] },
   { unlinkedOnly }: ListOptions,
   { columns, toDocument }: Form<Row, Doc>,
@@ -85,13 +99,28 @@ export function* invoicesInSteps(mcId: number, options: ListOptions = {}): Steps
   return copies.map(({ doc }) => doc);
 }
 
+/**
+ * The documents of these days, and those without a date: of one managed client, or with `company` of all its banks,
+ * each once.
+ */
+export function invoicesOfDays(mcId: number, from: string, to: string, { company = false } = {}): StoredDocument[] {
+  const scope = company ? scopeSql(mcId) : { sql: 'managed_client_id = ?', args: [mcId] };
+  const copies = atOnce(newestFirst(scope, {}, DATED));
+  const ids = (company ? oneOfEach(copies, primaryOf(mcId)) : copies)
+    .filter(({ doc: { issueDate } }) => !issueDate || (issueDate >= from && issueDate <= to))
+    .map(({ doc }) => doc.id);
+  return sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE id IN ${WANTED}`)
+    .all(JSON.stringify(ids))
+    .map(rowToStored);
+}
+
 /** The documents of one managed client, newest first. */
 export function listInvoices(mcId: number, options: ListOptions = {}): StoredDocument[] {
   return atOnce(invoicesInSteps(mcId, options));
 }
 
 /** One copy of each document, at the place of its newest. The primary managed client's is preferred. */
-function oneOfEach<Doc extends DocumentBrief>(copies: Copy<Doc>[], primary: number): Copy<Doc>[] {
+function oneOfEach<Doc extends Placed>(copies: Copy<Doc>[], primary: number): Copy<Doc>[] {
   const kept = new Map<string, Copy<Doc>>();
   for (const copy of copies) {
     const key = copy.row.capability_id || copy.row.file_hash || `id:${copy.doc.id}`;

@@ -6,7 +6,7 @@ import type { BankId } from '#core/bank/records';
 import { downloadAttachment } from '#core/bank/router';
 import { ensureDir, safeFileName, writeFileAtomic } from '#core/base/files';
 import { sql } from '#core/store/db';
-import { clientFolder } from '#core/store/managed-clients';
+import { clientFolder, getOrThrow } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { removeKeptFile } from './files';
@@ -113,6 +113,8 @@ export async function ensureBankAttachmentCached(
   if (held?.file_path && held.file_exists) return { ok: true, path: held.file_path };
   try {
     const { bytes, filename } = await downloadAttachment(mcId, attachmentId);
+    // Removed while the file was on its way, the company must leave nothing behind.
+    getOrThrow(mcId);
     const name = filename || fallbackName;
     const path = keptPath(mcId, 'bank', attachmentId, name);
     writeFileAtomic(path, bytes);

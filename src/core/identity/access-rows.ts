@@ -53,6 +53,16 @@ export function rowOfManagedClient(personUid: string, mcId: number): AccessRow |
   );
 }
 
+/** Whether the service has listed the managed client's company for somebody else who signed in on this Mac. */
+export function isListedForAnother(personUid: string, mcId: number): boolean {
+  const found = sql(
+    `SELECT 1 FROM account_access
+     WHERE person_uid <> ? AND via <> 'key'
+       AND company_uid = (SELECT lower(trim(tolvik_uid)) FROM managed_clients WHERE id = ?)`,
+  ).get(personUid, mcId);
+  return found !== undefined;
+}
+
 export function rowsOfPerson(personUid: string): AccessRow[] {
   return sql<AccessRow>('SELECT * FROM account_access WHERE person_uid = ? ORDER BY company_name').all(personUid);
 }
@@ -97,11 +107,18 @@ export function dropAccessRows(personUid: string): void {
   sql('DELETE FROM account_access WHERE person_uid = ?').run(personUid);
 }
 
+function accountIdsOf(rows: AccessRow[]): number[] {
+  return unique(
+    rows.flatMap(({ via, managed_client_id: mcId }) => (via === 'key' || mcId === null ? [] : entityMcIds(mcId))),
+  );
+}
+
 /** Every bank of the companies that the person reaches by signing in. */
 export function signedInAccountIds(personUid: string): number[] {
-  return unique(
-    rowsOfPerson(personUid).flatMap(({ via, managed_client_id: mcId }) =>
-      via === 'key' || mcId === null ? [] : entityMcIds(mcId),
-    ),
-  );
+  return accountIdsOf(rowsOfPerson(personUid));
+}
+
+/** The same for all who have signed in on this Mac. */
+export function everybodysAccountIds(): number[] {
+  return accountIdsOf(sql<AccessRow>('SELECT * FROM account_access').all());
 }

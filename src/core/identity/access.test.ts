@@ -5,7 +5,16 @@ import { add } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { HOUR_MS } from '#shared/days';
 import { startSignedIn } from '#testing/sign-in';
-import { assertCan, canAct, denyReason, kindDenyReason, mayRead, personModeFor, signInExpiredFor } from './access';
+import {
+  assertCan,
+  assertRole,
+  canAct,
+  denyReason,
+  kindDenyReason,
+  mayRead,
+  personModeFor,
+  signInExpiredFor,
+} from './access';
 import { NotAllowed } from './errors';
 
 test('a member acts and reads by their abilities', async () => {
@@ -42,6 +51,7 @@ test('a grant stops holding after three days unconfirmed, and with the session',
   const { mcId, clock, bridge } = await startSignedIn();
   await clock.jump(73 * HOUR_MS);
   expect(denyReason(mcId, 'member')).toContain('for over 3 days');
+  expect(() => assertRole(mcId, 'docs.add')).not.toThrow();
   await bridge.companiesRefresh();
   expect(denyReason(mcId, 'member')).toBeNull();
 

@@ -1,8 +1,8 @@
 /**
  * What the signed-in person may do in a company. Nothing here talks to the network.
  *
- * A company without an access row is not restricted. A row that cannot be read is therefore never taken
- * for a missing one: the checks refuse, and the look-ups throw.
+ * A company that the service never listed is not restricted, nor is any while nobody is signed in. A row that cannot be
+ * read is therefore never taken for a missing one: the checks refuse, and the look-ups throw.
  */
 
 import { log } from '#core/base/log';
@@ -16,6 +16,7 @@ import {
   type AccessRow,
   type AccessState,
   type AccessVia,
+  isListedForAnother,
   rowOfCompany,
   rowOfManagedClient,
   rowsOfPerson,
@@ -28,6 +29,7 @@ import { currentPersonUid, sessionActive } from './session-store';
 const GRANT_FRESH_MS = 72 * HOUR_MS;
 
 const ACCESS_UNREADABLE = 'Your access to this company could not be checked — try again in a moment.';
+export const NOT_LISTED = `This company is not in your ${SERVICE_NAME} access.`;
 
 export interface AccessRecord {
   companyUid: string;
@@ -116,15 +118,25 @@ export function isInactive(mcId: number): boolean {
   return access !== null && access.state !== 'active';
 }
 
-/** Judges the company's access, or answers `refusal` when it cannot be read. */
-function check<Verdict>(mcId: number, judge: (access: AccessRecord | null) => Verdict, refusal: Verdict): Verdict {
+/** Judges the company's access. It refuses what cannot be read, and what a colleague's sign-in brought to this Mac. */
+function check<Verdict>(
+  mcId: number,
+  judge: (access: AccessRecord | null) => Verdict,
+  refuse: (reason: string) => Verdict,
+): Verdict {
   try {
-    return judge(accessOf(mcId));
+    const access = accessOf(mcId);
+    const personUid = currentPersonUid();
+    if (!access && personUid && isListedForAnother(personUid, mcId)) return refuse(NOT_LISTED);
+    return judge(access);
   } catch (error) {
     log.warn(`[identity] mc=${mcId}: access not read — ${errorText(error, 120)}`);
-    return refusal;
+    return refuse(ACCESS_UNREADABLE);
   }
 }
+
+const no = () => false;
+const why = (reason: string) => reason;
 
 function holds(access: AccessRecord, ability: NeededAbility): boolean {
   return ability === 'member' || access.abilities.includes(ability);
@@ -132,19 +144,20 @@ function holds(access: AccessRecord, ability: NeededAbility): boolean {
 
 /** Whether data of that ability may be shown. */
 export function mayRead(mcId: number, ability: NeededAbility): boolean {
-  return check(
-    mcId,
-    (access) => access?.via !== 'member' || (access.state !== 'frozen' && holds(access, ability)),
-    false,
-  );
+  return check(mcId, (access) => access?.via !== 'member' || (access.state !== 'frozen' && holds(access, ability)), no);
 }
 
 /** `mayRead` for the figures that also stay in the read-only copy of a company whose access was removed. */
 export function mayStillRead(mcId: number, ability: NeededAbility): boolean {
-  return check(mcId, (access) => access?.via !== 'member' || holds(access, ability), false);
+  return check(mcId, (access) => access?.via !== 'member' || holds(access, ability), no);
 }
 
-function refusalOf(access: AccessRecord | null, ability: NeededAbility): string | null {
+/** With `lasting`, only what neither a sign-in nor a connection would change. */
+function refusalOf(
+  access: AccessRecord | null,
+  ability: NeededAbility,
+  { lasting = false }: { lasting?: boolean } = {},
+): string | null {
   if (!access || access.via === 'key') return null;
   const name = access.companyName || 'this company';
   if (access.state === 'frozen')
@@ -152,18 +165,18 @@ function refusalOf(access: AccessRecord | null, ability: NeededAbility): string 
   if (access.via === 'godmode' && !holds(access, ability)) {
     return `You can view ${name} as Tolvik support; acting needs a role in the company.`;
   }
-  if (!sessionActive()) return `Sign in again to ${SERVICE_NAME} to make changes.`;
+  if (!lasting && !sessionActive()) return `Sign in again to ${SERVICE_NAME} to make changes.`;
   if (!holds(access, ability)) {
     return `Your role in ${name} doesn’t allow you to ${ABILITY_WORDS[ability] ?? ability}. Ask a manager to change your role.`;
   }
   const fresh = now() - Date.parse(access.grantedAt ?? '') <= GRANT_FRESH_MS;
-  if (fresh) return null;
+  if (lasting || fresh) return null;
   return `${SERVICE_NAME} hasn’t confirmed your access to ${name} for over 3 days — connect to the internet once, then try again.`;
 }
 
 /** Why the person may not act; null when they may. */
 export function denyReason(mcId: number, ability: NeededAbility): string | null {
-  return check(mcId, (access) => refusalOf(access, ability), ACCESS_UNREADABLE);
+  return check(mcId, (access) => refusalOf(access, ability), why);
 }
 
 function kindRefusalOf(access: AccessRecord | null): string | null {
@@ -176,7 +189,7 @@ function kindRefusalOf(access: AccessRecord | null): string | null {
 
 /** Why the person may not change what kind of company it is; null when they may. */
 export function kindDenyReason(mcId: number): string | null {
-  return check(mcId, kindRefusalOf, ACCESS_UNREADABLE);
+  return check(mcId, kindRefusalOf, why);
 }
 
 export function canAct(mcId: number, ability: NeededAbility): boolean {
@@ -185,6 +198,12 @@ export function canAct(mcId: number, ability: NeededAbility): boolean {
 
 export function assertCan(mcId: number, ability: NeededAbility): void {
   const refusal = denyReason(mcId, ability);
+  if (refusal) throw new NotAllowed(refusal);
+}
+
+/** As `assertCan`, for everyday work that goes on offline and after the sign-in has expired. */
+export function assertRole(mcId: number, ability: NeededAbility): void {
+  const refusal = check(mcId, (access) => refusalOf(access, ability, { lasting: true }), why);
   if (refusal) throw new NotAllowed(refusal);
 }
 

@@ -10,6 +10,8 @@ import {
   qzid,
   txnQzid,
 } from '#core/sharing/program-ids';
+import { entityMcIds } from '#core/store/companies';
+import { retiredInto } from '#core/store/companies/aliases';
 import { isPortalKind } from '#shared/bank-kinds';
 import { text } from '#shared/values';
 import { walletAccounts, walletCards } from './wallets';
@@ -40,10 +42,32 @@ export function bankQzidOf(mcId: number): string | null {
   return entityId && customerId ? qzid('bank', [entityId, client?.bank_kind ?? 'tolvik', customerId]) : null;
 }
 
+/** Those that an API bank had under connection uids since retired. */
+function formerBankIds(mcId: number): string[] {
+  const { tolvik_uid: companyUid, bank_kind: kind, connection_uid } = mcRow(mcId) ?? {};
+  const entityId = entityQzid(companyUid);
+  if (!companyUid || !entityId || !kind || isPortalKind(kind)) return [];
+  const current = canonicalConnection(companyUid, connection_uid);
+  return current ? retiredInto(companyUid, current).map((uid) => qzid('bank', [entityId, kind, uid])) : [];
+}
+
 /** Null while the bank has no id. */
 export function txnQzidOf(mcId: number, transferId: IdPart): string | null {
   const bankId = bankQzidOf(mcId);
   return bankId && txnQzid(bankId, transferId);
+}
+
+/**
+ * The ids that payments had before their bank's connection uid was retired, for each of the company's banks to which that
+ * happened. What was said of a payment until then, on a budget line or in a cash box, names it by one of them.
+ */
+export function formerTxnIds(companyMcId: number): Map<number, (transferId: string) => string[]> {
+  const banks = entityMcIds(companyMcId).map((mcId) => ({ mcId, bankIds: formerBankIds(mcId) }));
+  return new Map(
+    banks
+      .filter(({ bankIds }) => bankIds.length > 0)
+      .map(({ mcId, bankIds }) => [mcId, (transferId) => bankIds.map((bankId) => txnQzid(bankId, transferId))]),
+  );
 }
 
 export function walletQzids(mcId: number, bankId = bankQzidOf(mcId)): WalletQzids | null {

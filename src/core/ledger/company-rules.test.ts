@@ -61,7 +61,10 @@ test('the limit holds until an answer comes without it, while the issuer stays',
   expect(paymentLimitRefusal(bank, 1, null)).toMatch(/in another currency .* for it\.$/);
   expect(paymentLimitRefusal(addBank(), 1e6, 'USD')).toBeNull();
 
+  // Such an answer leaves everybody's access as it was.
   rememberMe({ memberships: [] });
+  expect(paymentLimitRefusal(bank, 5000.01, 'EUR')).not.toBeNull();
+  rememberMe({ memberships: [{ company: { uid: COMPANY_UID } }] });
   expect(await core.bridge.companyRulesGet(bank)).toBeNull();
   expect(networkIssuer()).toEqual({ legalName: 'Tolvik Ltd' });
 });

@@ -104,7 +104,9 @@ export function rememberMe(me: unknown): void {
   orWarn('[rules] issuer not saved', () => saveIssuer(parseIssuer(me.tolvik_issuer)));
   orWarn('[rules] AI models not kept', () => rememberNetworkModels(me.ai));
   orWarn('[rules] banking facts not kept', () => rememberMeBanking(me));
-  replaceRules(rulesFromMe(me));
+  const byCompany = rulesFromMe(me);
+  // An answer without any company ends nobody's access, so the limits on what they pay stay as well.
+  if (byCompany.size > 0) replaceRules(byCompany);
 }
 
 /** Null when the managed client's company has no rules, or none that can be read. */

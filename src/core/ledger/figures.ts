@@ -2,7 +2,7 @@
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import type { Balances } from '#shared/balances';
-import type { Direction, TransactionFilter } from '#shared/bank-records';
+import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-records';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { round2 } from '#shared/money';
@@ -148,6 +148,13 @@ export function walletStats(mcId: number, query: WalletStatsQuery): WalletStats 
     accounts: scopes.map((scope) => accountStats(mcId, text(scope), today)),
     cards: cards.map((card) => cardStats(mcId, card, today)),
   };
+}
+
+/** Newest first. */
+export function storedDays(mcId: number): StoredDay[] {
+  return sql<StoredDay>(`
+    SELECT date, count(*) AS count FROM bank_transactions WHERE managed_client_id = ? GROUP BY date ORDER BY date DESC
+  `).all(mcId);
 }
 
 /** How many rows meet the condition, and their absolute amounts by currency. */

@@ -1,11 +1,18 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { bankAnsweredAt } from '#core/bank/entity/answered';
+import { assertRole } from '#core/identity/access';
 import type { StoredQuery, StoredTransaction, TransactionPage } from '#shared/bank-records';
 import { dayParts, makeDay, utcDay } from '#shared/days';
 import { idOf, integerOrNull, isPresent, text } from '#shared/values';
 import { categorizeStored, setManualCategory } from './categorize';
 import { rulesFor } from './company-rules';
-import { type CounterpartyQuery, counterpartyHistoryCompany, type WalletStatsQuery, walletStats } from './figures';
+import {
+  type CounterpartyQuery,
+  counterpartyHistoryCompany,
+  storedDays,
+  type WalletStatsQuery,
+  walletStats,
+} from './figures';
 import { pairInternalTransfers } from './internal-transfers';
 import { internalTransferFor, internalTransferStats } from './internal-transfers/pairs';
 import { getStored, getStoredCompany, getSyncState } from './transactions';
@@ -21,6 +28,7 @@ export const ledgerOperations = {
     query?: StoredQuery & { scope?: 'company' | 'bank' },
   ): TransactionPage<StoredTransaction> =>
     query?.scope === 'company' ? getStoredCompany(idOf(id), query) : getStored(idOf(id), query ?? {}),
+  bankStoredDays: (_sender: Sender, id: number) => storedDays(idOf(id)),
   bankStoredAccounts: (_sender: Sender, id: number) => loadWalletAccounts(idOf(id)) ?? [],
   bankStoredCards: (_sender: Sender, id: number) => cardsWithBalances(idOf(id)),
   bankWalletStats: (_sender: Sender, id: number, query: WalletStatsQuery) => walletStats(idOf(id), query ?? {}),
@@ -32,7 +40,9 @@ export const ledgerOperations = {
   internalTransferStats: (_sender: Sender, id?: number | null) => internalTransferStats(integerOrNull(id)),
   internalTransfersRun: (_sender: Sender) => pairInternalTransfers(),
   bankCategorize: (_sender: Sender, id: number) => categorizeStored(idOf(id), { origin: 'user' }),
-  bankSetCategory: (_sender: Sender, id: number, transferId: string | number, category: string | null) =>
-    setManualCategory(idOf(id), text(transferId), isPresent(category) ? text(category) : null),
+  bankSetCategory(_sender: Sender, id: number, transferId: string | number, category: string | null) {
+    assertRole(idOf(id), 'docs.add');
+    return setManualCategory(idOf(id), text(transferId), isPresent(category) ? text(category) : null);
+  },
   companyRulesGet: (_sender: Sender, id: number) => rulesFor(idOf(id)),
 } satisfies Operations;

@@ -3,20 +3,21 @@
 import { txnQzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
-import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
+import { databaseNow, sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { bankName } from '#shared/bank-kinds';
-import type {
-  BankTransaction,
-  CategoryShare,
-  CompanyTransaction,
-  ComplianceStatus,
-  Direction,
-  StoredQuery,
-  StoredTransaction,
-  TransactionFilter,
-  TransactionPage,
-  WalletKind,
+import {
+  type BankTransaction,
+  type CategoryShare,
+  type CompanyTransaction,
+  type ComplianceStatus,
+  type Direction,
+  isSettledState,
+  type StoredQuery,
+  type StoredTransaction,
+  type TransactionFilter,
+  type TransactionPage,
+  type WalletKind,
 } from '#shared/bank-records';
 import type { CategorySource } from '#shared/categories';
 import { getOrCreate } from '#shared/collections';
@@ -300,13 +301,13 @@ export function getStoredOne(mcId: number, transferId: string | number): StoredT
   return row ? decorate(row) : null;
 }
 
-/** Oldest first. */
-export function getUncategorized(mcId: number, limit = 5000): KeyedTransaction[] {
+/** Oldest first, after as many as `offset`. */
+export function getUncategorized(mcId: number, limit = 5000, offset = 0): KeyedTransaction[] {
   return sql<Pick<TransactionRow, 'transfer_id' | 'data'>>(`
     SELECT transfer_id, data FROM bank_transactions
-    WHERE managed_client_id = ? AND category IS NULL ORDER BY date, time LIMIT ?
+    WHERE managed_client_id = ? AND category IS NULL ORDER BY date, time, transfer_id LIMIT ? OFFSET ?
   `)
-    .all(mcId, limit)
+    .all(mcId, limit, offset)
     .map((row) => ({ key: row.transfer_id, txn: parseStored(row.data) }));
 }
 
@@ -324,11 +325,13 @@ export function categoryOf(mcId: number, key: string): { category: string | null
 
 /** Whether any row of a short list has a category or a split. */
 export function anyCategorised(mcId: number, keys: readonly string[]): boolean {
-  const rows = `managed_client_id = ? AND transfer_id IN (${placeholders(keys)})`;
-  // The plus keeps SQLite off the category index, through which it would read every categorised row of the bank.
-  const query = `SELECT EXISTS (SELECT 1 FROM bank_transactions WHERE ${rows} AND +category IS NOT NULL)
-    OR EXISTS (SELECT 1 FROM category_allocations WHERE ${rows})`;
-  return sql<number>(query).pluck().get(mcId, keys, mcId, keys) === 1;
+  // Joined one by one, each is found by its key. With an IN, SQLite may rather read an index of the whole bank.
+  const from = (table: string) =>
+    `FROM json_each(@keys) AS wanted CROSS JOIN ${table} ON managed_client_id = @mcId AND transfer_id = wanted.value`;
+  const query = `SELECT EXISTS (SELECT 1 ${from('bank_transactions')} WHERE category IS NOT NULL)
+    OR EXISTS (SELECT 1 ${from('category_allocations')})`;
+  const asked = { mcId, keys: JSON.stringify(keys) };
+  return sql<number>(query).pluck().get(asked) === 1;
 }
 
 export function setCategory(mcId: number, key: string, category: string | null, source: CategorySource | null): void {
@@ -371,6 +374,18 @@ export function getSyncState(mcId: number): BankSyncState {
     SELECT synced_at AS syncedAt, coalesce(txn_count, 0) AS count FROM bank_sync_state WHERE managed_client_id = ?
   `).get(mcId);
   return state ?? { syncedAt: null, count: 0 };
+}
+
+/** The first day from `from` until `before` with money that was still on its way when it was last read. */
+export function firstUnsettledDay(mcId: number, from: string, before: string): string | null {
+  // Looking for the usual state first spares parsing nearly all of the rows.
+  const rows = sql<{ date: string; data: string }>(`
+    SELECT date, data FROM bank_transactions
+    WHERE managed_client_id = ? AND date >= ? AND date < ? AND amount <> 0 AND NOT instr(data, '"state":"COMPLETED"')
+    ORDER BY date
+  `).all(mcId, from, before);
+  const isOnItsWay = (state: string | null | undefined) => Boolean(state) && !isSettledState(state);
+  return rows.find(({ data }) => isOnItsWay(parseStoredOrNull(data)?.state))?.date ?? null;
 }
 
 export function setSyncState(mcId: number, count: number): void {

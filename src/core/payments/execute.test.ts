@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
-import { sql } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
 import { MINUTE_MS } from '#shared/days';
@@ -13,6 +13,7 @@ import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank } from '#testing/fixtures/store';
 import { answerWithPage } from '#testing/fixtures/stray-page';
+import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
 import { markInDoubt, paymentRowOfKey, recordIntent } from './intents';
@@ -130,6 +131,39 @@ describe('exactly once', () => {
     expectPaidOnce(holder);
   });
 
+  test('an invoice is not paid anew while its payment is in doubt', async () => {
+    const { core, id, holder } = await startPaying();
+    const draft = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
+    core.sandbox.dropNext(AUTHORISE);
+    expect(await pay(core, core, id, draft)).toMatchObject({ status: 'indeterminate' });
+    await core.clock.advance(MINUTE_MS);
+    expect(await pay(core, core, id, draft)).toMatchObject({ status: 'invalid' });
+    expectPaidOnce(holder);
+    expect(await pay(core, core, id, { ...draft, amount: 10 })).toMatchObject({ status: 'executed' });
+  });
+
+  test('a disk that fills up while the bank pays leaves the payment in doubt, under its key', async () => {
+    const { core, id, holder } = await startPaying();
+    db().exec(`
+      CREATE TRIGGER disk_is_full BEFORE UPDATE ON outgoing_payments WHEN OLD.error NOTNULL
+      BEGIN SELECT raise(ABORT, 'disk full'); END
+    `);
+    const unkept = await pay(core, core, id);
+    if (unkept.status !== 'indeterminate') throw new Error(`The payment is ${unkept.status}.`);
+    db().exec('DROP TRIGGER disk_is_full');
+    expect(await pay(core, core, id, FUEL_PAYMENT, unkept.idempotencyKey)).toMatchObject({ status: 'executed' });
+    expectPaidOnce(holder);
+  });
+
+  test('a payment for which the bank wants a document goes out anew with one', async () => {
+    const { core, id, holder } = await startPaying();
+    holder.state.documentsMandatoryFrom = 100;
+    expect(await pay(core, core, id)).toMatchObject({ status: 'failed', error: expect.stringContaining('attach') });
+    const documentPath = await sampleFile();
+    expect(await pay(core, core, id, { ...FUEL_PAYMENT, documentPath })).toMatchObject({ status: 'executed' });
+    expect(holder.state.transfers.map(({ authorised }) => authorised)).toEqual([false, true]);
+  });
+
   test('a payment that another device finished meanwhile is not failed by a refusal here', async () => {
     const { core, id } = await startPaying();
     const held = core.sandbox.hold('GET /countr');
@@ -181,12 +215,15 @@ describe('exactly once', () => {
     expect(holder.state.transfers).toEqual([]);
   });
 
-  test('a payment in doubt is not called failed because its retry could not be made', async () => {
+  test('a recorded payment does not fail because the bank could not be asked', async () => {
     const { core, id, holder } = await startPaying();
-    recordIntent(id, FUEL_PAYMENT, 'in doubt');
+    recordIntent(id, FUEL_PAYMENT, 'ordered');
+    markInDoubt(recordIntent(id, FUEL_PAYMENT, 'in doubt').id, 'No answer.');
     core.sandbox.failNext('POST /bank-lease');
     expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('invalid');
     holder.endSessions();
+    expect((await pay(core, core, id, FUEL_PAYMENT, 'ordered')).status).toBe('invalid');
+    expect(paymentRowOfKey('ordered')).toMatchObject({ status: 'pending', error: null });
     expect((await pay(core, core, id, FUEL_PAYMENT, 'in doubt')).status).toBe('indeterminate');
   });
 });

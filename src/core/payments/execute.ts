@@ -9,17 +9,31 @@ import { guardBankConnection } from '#core/bank/lease';
 import { perRun } from '#core/base/lifecycle';
 import { denyReason } from '#core/identity/access';
 import { paymentLimitRefusal } from '#core/ledger/company-rules';
-import { paidElsewhereRefusal } from '#core/payroll/paid';
+import { paidBesidesRefusal, paidMeanwhileRefusal } from '#core/payroll/paid';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { scopeIds } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
 import type { AppPayStatus } from '#shared/payment-states';
-import { approvedSend, resumedSend } from './approval/send-checks';
+import { approvedSend, needsApproval, resumedSend } from './approval/send-checks';
 import { validateDraft } from './drafts';
-import { markReleased, newIdempotencyKey, payingBankName, paymentRowOfKey, recordIntent } from './intents';
-import { type OutgoingPayment, type PaymentOutcome, type PaymentResume, type PaymentRow, toOutgoing } from './records';
+import {
+  markReleased,
+  newIdempotencyKey,
+  payingBankName,
+  paymentRowOfKey,
+  recordIntent,
+  underWayRefusal,
+} from './intents';
+import {
+  type OutgoingPayment,
+  type PaymentOutcome,
+  type PaymentResume,
+  type PaymentRow,
+  toOutgoing,
+  wasCancelledInDoubt,
+} from './records';
 import { awaitingBankOutcome, submitIntent } from './submit';
 
 const ENDED: readonly AppPayStatus[] = ['failed', 'cancelled'];
@@ -78,14 +92,14 @@ async function refusalOf(mcId: number, form: PaymentDraft, resume: PaymentResume
   if (problems.length > 0) return invalid(...problems);
   const lease = await guardBankConnection(mcId);
   if (!lease.ok) return turnedAway(mcId, resume, lease.message);
-  const refusal = paymentLimitRefusal(mcId, form.amount, form.currency) ?? paidMeanwhile(mcId, form, resume);
+  const isNew = resumedRow(resume) === null;
+  const refusal =
+    paymentLimitRefusal(mcId, form.amount, form.currency) ?? (isNew ? secondPayRefusal(mcId, form) : null);
   return refusal ? invalid(refusal) : null;
 }
 
-/** Another device may have paid the salary while this one's payment sheet stood open. */
-function paidMeanwhile(mcId: number, form: PaymentDraft, resume: PaymentResume): string | null {
-  const isNewSalary = (form.payslipId || form.settlementId) && !resumedRow(resume);
-  return isNewSalary ? paidElsewhereRefusal(mcId, form) : null;
+function secondPayRefusal(mcId: number, form: PaymentDraft): string | null {
+  return paidMeanwhileRefusal(mcId, form) ?? underWayRefusal(form);
 }
 
 async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
@@ -95,19 +109,21 @@ async function sendOrResume(mcId: number, form: PaymentDraft, resume: PaymentRes
   if (row.managed_client_id !== mcId) {
     return turnedAway(mcId, resume, 'This payment was started at another bank — it can only be sent from there.');
   }
-  if (row.status === 'awaiting_owner') return sendApproved(row, form, resume);
+  if (needsApproval(row)) return sendApproved(row, form, resume);
   if (row.status !== 'pending') return storedOutcome(row);
   const resumed = resumedSend(row.id, form);
   return resumed.ok ? send(mcId, resumed.draft, resume, { isRetry: true }) : invalid(resumed.error);
 }
 
 async function sendApproved(asked: PaymentRow, form: PaymentDraft, resume: PaymentResume): Promise<PaymentOutcome> {
-  const approved = await approvedSend(asked, form);
+  const approved = await approvedSend(asked.id, form);
   // While the decisions were read, it may have been cancelled here or sent from another device.
   const row = resumedRow(resume);
   if (!row) return failed('Unknown payment');
-  if (row.status !== 'awaiting_owner') return sendOrResume(asked.managed_client_id, form, resume);
+  if (!needsApproval(row)) return sendOrResume(asked.managed_client_id, form, resume);
   if (!approved.ok) return failed(approved.error, row.id);
+  const refusal = paidBesidesRefusal(row) ?? underWayRefusal(toOutgoing(row));
+  if (refusal) return invalid(refusal);
   markReleased(row.id);
   return send(row.managed_client_id, approved.draft, resume);
 }
@@ -121,7 +137,12 @@ function storedOutcome(row: PaymentRow): PaymentOutcome {
     case 'awaiting_bank':
       return awaitingBankOutcome(row.id, payingBankName(row.managed_client_id) ?? 'the bank');
     case 'cancelled':
-      return failed('This payment was cancelled — start a new one.', row.id);
+      return failed(
+        wasCancelledInDoubt(row)
+          ? 'This payment was cancelled, but the bank may have paid it — check there before you start a new one.'
+          : 'This payment was cancelled — start a new one.',
+        row.id,
+      );
     case 'failed':
       return failed(`This payment has failed${row.error ? ` (${row.error})` : ''} — start a new one.`, row.id);
     case 'scheduled':
@@ -146,6 +167,10 @@ async function send(
   }
   try {
     return await submitIntent({ intent, draft, verificationToken, isRetry, isNew });
+  } catch (error) {
+    // What the bank said could not be stored. Without its key, the next press would pay a second time.
+    const { id: paymentId, idempotencyKey: key } = intent;
+    return { status: 'indeterminate', paymentId, idempotencyKey: key, error: errorText(error) };
   } finally {
     markDirtyLazy(mcId, 'payments');
   }

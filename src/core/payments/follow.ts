@@ -60,10 +60,18 @@ export async function refreshAtBank(
   if (!row) return refused('Unknown payment');
   if (row.status !== 'awaiting_bank' || !row.bank_ref) return { ok: true, status: row.status, detail: null };
 
-  const { managed_client_id: mcId, amount, currency, reference, created_at: createdAt } = row;
+  const { managed_client_id: mcId, amount, currency, reference } = row;
+  const hints = {
+    amount,
+    currency,
+    reference,
+    beneficiaryIban: row.beneficiary_iban,
+    idempotencyKey: row.idempotency_key,
+    createdAt: row.created_at,
+  };
   let check: WaitingPaymentCheck;
   try {
-    check = await checkWaitingPayment(mcId, row.bank_ref, { amount, currency, reference, createdAt });
+    check = await checkWaitingPayment(mcId, row.bank_ref, hints);
   } catch (error) {
     return refused(errorText(error));
   }

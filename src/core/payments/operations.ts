@@ -4,6 +4,7 @@ import type { PaymentQuote } from '#core/bank/records';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
 import { getInvoice } from '#core/documents/ingest/stored';
+import { assertCan, canAct } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
 import { perCompany } from '#core/store/per-company';
@@ -42,7 +43,9 @@ function quote(mcId: number, draft: PaymentDraft): Promise<PaymentQuote> {
   return router.getPaymentQuote(mcId, draft).catch(() => indicativeQuote(draft));
 }
 
+/** The payment sheet saves the payee of what it has sent, also for somebody who pays but prepares nothing. */
 function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result {
+  if (!canAct(mcId, 'payments.execute')) assertCan(mcId, 'payments.draft');
   const result = withRecordEntries(mcId, write);
   markDirtyLazy(mcId, 'payments');
   return result;

@@ -77,6 +77,10 @@ export function toOutgoing(row: PaymentRow) {
   };
 }
 
+export function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {
+  return status === 'cancelled' && (error ?? bank_transfer_id) !== null;
+}
+
 /** It is also a `PaymentDraft`: the one with which the payment is resumed. */
 export type OutgoingPayment = ReturnType<typeof toOutgoing>;
 

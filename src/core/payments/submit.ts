@@ -91,6 +91,8 @@ function mayBePaidUnseen({ error, managedClientId }: OutgoingPayment): boolean {
 /** Only a payment that certainly was not paid, by this attempt or an earlier one, may count as failed. */
 function hasFailed({ intent, isRetry }: Attempt, error: unknown, transferId: string | null): boolean {
   if (hasBankCode(error, 'PAYMENT_DECLINED')) return true;
+  // Nobody has authorised it yet, and the sheet takes a document only for a new payment.
+  if (intent.error === null && hasBankCode(error, 'DOCUMENT_REQUIRED')) return true;
   if (transferId || mayBePaidUnseen(intent) || (isRetry && isRefusedAtTheDoor(error))) return false;
   return isDefiniteRejection(error);
 }
@@ -101,7 +103,8 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
   // Another device may have finished it meanwhile, and "failed" would invite paying it anew.
   const payment = getOutgoing(paymentId);
   if (payment && isSent(payment.status)) return { status: 'executed', payment };
-  if (wasHeldBack(cause) && !transferId && attempt.intent.error === null) return keepUnsent(attempt, error);
+  const wasStopped = wasHeldBack(cause) || isRefusedAtTheDoor(cause);
+  if (wasStopped && !transferId && attempt.intent.error === null) return keepUnsent(attempt, error);
   if (hasFailed(attempt, cause, transferId)) {
     markFailed(paymentId, error);
     return { status: 'failed', error, paymentId };
@@ -111,7 +114,10 @@ function keepFailure(attempt: Attempt, cause: unknown, transferId: string | null
   return { status: 'indeterminate', paymentId, idempotencyKey, error };
 }
 
-/** Our own request budget refused before the bank heard of the payment. One recorded earlier stays ready to be sent. */
+/**
+ * Our own request budget refused, or the bank's session had ended, before the bank heard of the payment. One recorded
+ * earlier stays ready to be sent.
+ */
 function keepUnsent({ intent, isNew }: Attempt, reason: string): PaymentOutcome {
   const error = `The payment was not sent. ${reason}`;
   if (isNew) {

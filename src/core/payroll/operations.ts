@@ -3,6 +3,8 @@ import { perRun } from '#core/base/lifecycle';
 import { catchUp } from '#core/company/rules/source';
 import { mayRead } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
+import { cancelledInDoubtRefusal } from '#core/payments/cancelled';
+import { companyPaymentRows } from '#core/payments/intents';
 import { changed } from '#core/sharing/changed';
 import { primaryOf } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
@@ -52,9 +54,15 @@ async function payable(id: number, draftOf: (mcId: number) => PayrollDraft): Pro
   const mcId = readable(id);
   await catchUp(mcId);
   const owed = draftOf(mcId);
-  const refusal = paidElsewhereRefusal(mcId, owed.draft);
+  const refusal = paidElsewhereRefusal(mcId, owed.draft) ?? (await cancelledRefusal(mcId, owed.draft));
   if (refusal) throw new Error(refusal);
   return owed;
+}
+
+async function cancelledRefusal(mcId: number, { sourceInvoiceId }: PayrollDraft['draft']): Promise<string | null> {
+  if (!sourceInvoiceId) return null;
+  const earlier = companyPaymentRows(mcId).filter((row) => row.source_invoice_id === sourceInvoiceId);
+  return cancelledInDoubtRefusal(earlier, 'salary', 'it shows as paid once you open Payroll again');
 }
 
 /** The log may have told of a payment before the vault tells of its payslip, which must not be offered again. */

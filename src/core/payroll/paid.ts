@@ -1,5 +1,6 @@
 /** Payslips and settlements become paid when their payment has executed. Nothing here ever fails the payment. */
 import { log } from '#core/base/log';
+import type { PaymentRow } from '#core/payments/records';
 import { sharePayrollChange } from '#core/sharing/changed';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
@@ -7,7 +8,7 @@ import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft } from '#shared/payment-draft';
-import { machineStateOfBody } from '#shared/payment-states';
+import { type AppPayStatus, isSent, machineStateOfBody } from '#shared/payment-states';
 import { isOneOf, text } from '#shared/values';
 
 interface PaidBy {
@@ -62,29 +63,75 @@ function issuedButPaid(table: Table, mcId: number): (PaidBy & { id: number })[] 
   ).all(...banks.args, mcId);
 }
 
+export const UNDER_WAY =
+  'A payment for this is already under way — finish or cancel it under “Payments…” in Banking first';
+
+/** Of this Mac's payment for a payslip or a settlement. One that has not ended comes first. */
+function paymentStatus(documentId: number | null | undefined): AppPayStatus | undefined {
+  return sql<AppPayStatus>(
+    `SELECT status FROM outgoing_payments WHERE source_invoice_id = ? AND status NOT IN ('failed', 'cancelled')
+     ORDER BY status IN ('executed', 'posted') LIMIT 1`,
+  )
+    .pluck()
+    .get(documentId ?? null);
+}
+
 /** What waits for the owner or at its bank is still "issued", and must not be paid a second time meanwhile. */
 export function assertNoPaymentUnderWay(documentId: number | null): void {
-  const underWay = sql(
-    `SELECT 1 FROM outgoing_payments
-     WHERE source_invoice_id = ? AND status NOT IN ('executed', 'posted', 'failed', 'cancelled')`,
+  const status = paymentStatus(documentId);
+  if (status && !isSent(status)) throw new Error(UNDER_WAY);
+}
+
+/** Why a new payment may not pay its payslip or settlement any more. Its sheet may have stood open for long. */
+export function paidMeanwhileRefusal(payerId: number, owed: PaymentDraft): string | null {
+  if (!owed.payslipId && !owed.settlementId) return null;
+  const status = paymentStatus(owed.sourceInvoiceId);
+  if (status) return isSent(status) ? 'This has been paid already' : UNDER_WAY;
+  return paidElsewhereRefusal(payerId, owed);
+}
+
+/** The owner may have been asked twice about one salary, from two devices, and have approved both. */
+export function paidBesidesRefusal(asked: Pick<PaymentRow, 'id' | 'source_invoice_id' | 'amount'>): string | null {
+  const paid = sql(
+    `SELECT 1 FROM outgoing_payments AS other
+     JOIN (SELECT document_id FROM payroll_payslips UNION SELECT document_id FROM payroll_settlements)
+       ON document_id = other.source_invoice_id
+     WHERE other.source_invoice_id = @source_invoice_id AND other.amount = @amount AND other.id <> @id
+       AND other.status NOT IN ('awaiting_owner', 'failed', 'cancelled')`,
   );
-  if (underWay.get(documentId)) {
-    throw new Error('A payment for this is already under way — finish or cancel it under “Payments…” in Banking first');
-  }
+  const { id, source_invoice_id, amount } = asked;
+  return paid.get({ id, source_invoice_id, amount })
+    ? 'Another payment for this has been made or is under way — cancel this one under “Payments…” in Banking'
+    : null;
+}
+
+/** The number of the payslip or the settlement that is to be paid. */
+function numberOf(mcId: number, { payslipId, settlementId }: PaymentDraft): string | null {
+  const [table, id] = payslipId ? ['payroll_payslips', payslipId] : ['payroll_settlements', settlementId];
+  const find = sql<string | null>(`SELECT ref FROM ${table} WHERE managed_client_id = ? AND id = ?`);
+  return find.pluck().get(mcId, id ?? null) || null;
 }
 
 /**
  * The log tells of another device's payment at once, but its row, which names the document, comes minutes later by the
  * vault. Until then it is known by its reference, in which the payslip's or the settlement's own number stands.
  */
-export function paidElsewhereRefusal(payerId: number, { reference }: Pick<PaymentDraft, 'reference'>): string | null {
-  const companyUid = companyUidOf(primaryOf(payerId));
-  const payments = companyUid && reference ? keptStates(companyUid, 'pay') : [];
+export function paidElsewhereRefusal(payerId: number, owed: PaymentDraft): string | null {
+  const primary = primaryOf(payerId);
+  const companyUid = companyUidOf(primary);
+  const payments = companyUid ? keptStates(companyUid, 'pay') : [];
+  const number = numberOf(primary, owed);
+  // A long reference is cut, and may have lost its number. "QZY-1-202606-1" also stands in "QZY-1-202606-12".
+  const paysIt = (reference: string) =>
+    number !== null && (reference.split(/[^\w-]+/).includes(number) || reference === owed.reference?.trim());
   const rowStatus = sql<string>('SELECT status FROM outgoing_payments WHERE idempotency_key = ?').pluck();
   const isPaid = payments.some(({ state }) => {
+    if (!paysIt(text(state.reference))) return false;
     // A payment that has just failed here may still stand in the log.
-    const status = rowStatus.get(text(state.idempotency_key)) ?? machineStateOfBody(state);
-    return state.reference === reference && !isOneOf(status, ['failed', 'cancelled']);
+    const own = rowStatus.get(text(state.idempotency_key));
+    const status = own ?? machineStateOfBody(state);
+    const isInDoubt = !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id);
+    return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
   });
   return isPaid ? 'This has been paid or is being paid from another device — it will show here in a few minutes' : null;
 }

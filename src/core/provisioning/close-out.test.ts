@@ -82,6 +82,24 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
   expect(await step('refund')).toMatchObject({ ok: false, offline: true });
 });
 
+test('the chef, who orders for the charters, reads their advances but not what they earn', async () => {
+  const { bridge, mcId, clock, aboard, sync } = await startProvisioning('chef');
+  const captain = aboard('captain');
+  const charter = {
+    kind: 'charter',
+    starts_on: '2026-06-05',
+    ends_on: '2026-06-12',
+    charter: { fee_minor: 9_000_000 },
+  };
+  captain.put('rec.period', TRIP, charter);
+  captain.payIn(TRIP, { minor: 1_000_000 });
+  await sync();
+  expect(await clock.run(bridge.provTrips(mcId, 2026))).toMatchObject({
+    charters: [{ apa: { received_minor: 1_000_000 }, week: null }],
+    year: { fees_minor: 0 },
+  });
+});
+
 test('a draft charges crew food by its terms, and holds back what is on order as far as it is due back', () => {
   const period = { qzid: TRIP, starts_on: '2026-07-10', ends_on: '2026-07-17', guests: 8, crew: 9 };
   const account: CharterAccount = {

@@ -3,8 +3,9 @@
  * the records with the stock moves, and the records with the budget. What was read is shared until the data changes.
  */
 import { log } from '#core/base/log';
-import { eachInSteps, listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { listInSteps, mapInSteps, promptly } from '#core/base/steps';
 import { maintJobs, windowOf } from '#core/budget/inputs';
+import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
 import { toPlan } from '#core/budget/network/rates';
 import { yearAsItStands } from '#core/budget/service/report';
@@ -14,8 +15,7 @@ import { apaQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import { apaSpend } from '#shared/budget/report/movements';
-import { type Placement, placementSteps } from '#shared/budget/report/placement';
-import type { ReportInput } from '#shared/budget/report/records';
+import type { Placement } from '#shared/budget/report/placement';
 import type { StoredRules } from '#shared/budget/rules/approvals';
 import { getOrCreate, indexBy, sumBy } from '#shared/collections';
 import { dayParts } from '#shared/days';
@@ -24,7 +24,6 @@ import { type ApaFigures, apaFigures } from '#shared/provisioning/apa-figures';
 import { bareUid } from '#shared/provisioning/ids';
 import type { Submitter } from '#shared/provisioning/order/routing';
 import { COUNTING } from '#shared/provisioning/order/states';
-import { distinctReceipts } from '#shared/provisioning/receiving';
 import { nowSeconds } from '#shared/provisioning/zoned-time';
 import { integerOrNull, isOneOf, numberOr, records, text } from '#shared/values';
 import { billsOf } from './bills/rows';
@@ -50,12 +49,9 @@ function byOrder<Row>(rows: Iterable<Row>, orderOf: (row: Row) => unknown): (ord
   return (order) => (order ? index.get(order) : null) ?? [];
 }
 
-function* readRecords(primary: number) {
-  const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
+function* readRecords(primary: number, { orders, items, receipts }: StoredOrders) {
   const locations = yield* listInSteps(eachRow(primary, 'prov.location'), ROWS_PER_STEP);
   const suppliers = yield* listInSteps(eachRow(primary, 'prov.supplier'), ROWS_PER_STEP);
-  const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP / 2);
-  const receipts = distinctReceipts(yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP));
   const quotes = yield* listInSteps(eachRow(primary, 'prov.quote'), ROWS_PER_STEP);
   const bills = billsOf(primary);
   const periods = periodsOf(primary);
@@ -82,18 +78,25 @@ function* readRecords(primary: number) {
 }
 
 function* readStock(primary: number) {
-  const moves = yield* mapInSteps(eachRow(primary, 'prov.move'), 4 * ROWS_PER_STEP, ({ body }) => body);
+  const moves = yield* mapInSteps(eachRow(primary, 'prov.move'), 2 * ROWS_PER_STEP, ({ body }) => body);
   const counts = yield* listInSteps(eachRow(primary, 'prov.count'), ROWS_PER_STEP / 10);
   return { moves, counts };
 }
 
-function shared<Read>(name: string, primary: number, read: (primary: number) => Steps<Read>): Promise<Read> {
-  return untilDataChanges([name, primary], () => promptly(fromSnapshot(read(primary))));
+function recordsOf(primary: number) {
+  return untilDataChanges(['provisioning records', primary], async () => {
+    const stored = await storedOrders(primary);
+    return promptly(fromSnapshot(readRecords(primary, stored)));
+  });
+}
+
+function stockOf(primary: number) {
+  return untilDataChanges(['provisioning stock', primary], () => promptly(fromSnapshot(readStock(primary))));
 }
 
 export async function recordDataOf(mcId: number) {
   const primary = primaryOf(mcId);
-  const stored = await shared('provisioning records', primary, readRecords);
+  const stored = await recordsOf(primary);
   const today = todayOf(primary);
   const viewer = whoOf(primary);
   const people = peopleOf(primary);
@@ -125,26 +128,20 @@ export async function recordDataOf(mcId: number) {
 }
 
 export async function stockDataOf(mcId: number) {
-  const stock = await shared('provisioning stock', primaryOf(mcId), readStock);
+  const stock = await stockOf(primaryOf(mcId));
   return { ...(await recordDataOf(mcId)), ...stock };
 }
 
 /** The little of a year's money that a charterer's advance may have paid. */
-function* advanceMoney(input: ReportInput): Steps<Placement[]> {
-  const found: Placement[] = [];
-  yield* eachInSteps(yield* placementSteps(input), 20 * ROWS_PER_STEP, (placement) => {
-    if (placement.m.apa_box || placement.parts.some(({ funding }) => funding === 'apa')) found.push(placement);
-  });
-  return found;
+function advanceMoney(placements: readonly Placement[]): Placement[] {
+  return placements.filter(({ m, parts }) => m.apa_box || parts.some(({ funding }) => funding === 'apa'));
 }
 
 /** Null without a plan. Orders are also read when the report cannot be. */
 async function yearOf(primary: number, fiscalYear: number) {
   try {
     const year = await yearAsItStands(primary, fiscalYear);
-    if (!year) return null;
-    const key = ['advance money', primary, fiscalYear];
-    return { ...year, advance: await untilDataChanges(key, () => promptly(advanceMoney(year.input))) };
+    return year && { ...year, advance: advanceMoney(year.placements) };
   } catch (error) {
     log.info(`[prov] the ${fiscalYear} report could not be read: ${errorText(error, 120)}`);
     return null;
@@ -199,6 +196,6 @@ export async function orderDataOf(mcId: number) {
 }
 
 export async function dataOf(mcId: number): Promise<ProvData> {
-  const stock = await shared('provisioning stock', primaryOf(mcId), readStock);
+  const stock = await stockOf(primaryOf(mcId));
   return { ...(await orderDataOf(mcId)), ...stock };
 }

@@ -1,8 +1,9 @@
 /** What only the network service knows, as its last answers told it. Nothing here asks. */
+import { DEPARTMENTS } from '#shared/budget/heads';
 import { groupsOf, uniqueBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
-import { allergensPath, HOME_PATH, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
+import { allergensPath, HOME_PATH, homePath, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
 import { lastAnswer } from './client/transport';
 import { type Department, knownCompanyName, peopleOf } from './members';
 
@@ -28,6 +29,12 @@ export type HeardLine = ReturnType<typeof heardLines>[number];
 export function heardDepartment(mcId: number): Department | null {
   const { dept, lead } = record(heard(mcId, HOME_PATH).me);
   return typeof dept === 'string' ? { dept, lead: lead === true } : null;
+}
+
+/** From whichever department's home was looked at. */
+export function heardTimeZone(mcId: number): string | null {
+  const told = [null, ...DEPARTMENTS].map((dept) => textOrNull(heard(mcId, homePath(dept)).time_zone));
+  return told.find(Boolean) ?? null;
 }
 
 /** A department's lines of the budget, where they are in the currency. */

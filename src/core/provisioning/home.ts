@@ -215,7 +215,8 @@ async function beginnings(data: ProvData) {
 
 export async function home(mcId: number, asked: string | null) {
   const dept = oneOf(asked, DEPARTMENTS);
-  await askBriefly(mcId, () => serverHome(mcId, dept));
+  // The data is read meanwhile. Reading it again costs little, and knows what the service has told.
+  await Promise.all([askBriefly(mcId, () => serverHome(mcId, dept)), dataOf(mcId)]);
   const data = await dataOf(mcId);
   const { role, dept: own, lead, abilities, elevated } = data.viewer;
   const pending = pendingProv(mcId);

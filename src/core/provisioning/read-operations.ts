@@ -21,7 +21,7 @@ import { suppliers } from './suppliers';
 const SEES_BILLS = ['txn.read', 'payments.draft', 'payments.approve'] as const;
 
 const given = trimmedOrNull;
-const orderFilter = shaped<OrderFilter>({ dept: given, group: given });
+const orderFilter = shaped<OrderFilter>({ dept: given, group: given, period: given });
 const itemQuery = shaped<ItemQuery>({ dept: given, cat: given, q: given, filter: given });
 const stockQuery = shaped<StockQuery>({ location: given, dept: given });
 const billToMatch = shaped<BillToMatch>({

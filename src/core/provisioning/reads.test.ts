@@ -98,6 +98,11 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
     { status_words: 'Approved · paid from APA', check: { level: 'amber', apa_left_after_minor: 300_000 } },
     { waiting_for: 'captain', status_words: 'To approve · over plan', check: { over_by_minor: 123_450 } },
   ]);
+  expect(await bridge.provOrders(mcId, { period: CHARTER })).toMatchObject([
+    { order: id('short') },
+    { order: id('apa') },
+  ]);
+  await logged('prov.order', { [id('back')]: orderBody(1, { ...SUBMITTED, review: { state: 'returned' } }) });
   expect(await bridge.provWaiting(mcId)).toEqual({ decide: 2 });
   expect(await bridge.provOrder(mcId, id('over'))).toMatchObject({
     answer: { approver: { needs_reason: true, can_decide: true } },
@@ -125,6 +130,15 @@ test('orders take from the advance of a charter that begins next year', async ()
   expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 930_000 } }]);
 });
 
+test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {
+  const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
+  const company = { uid: '0b0e7a52-5c1f-4d6e-9a3b-2f4c6d8e0a1b', name: 'ABC Foods Ltd' };
+  await logged('prov.supplier', { [id('abc')]: { name: 'ABC', counterparty: company.uid } });
+  await logged('prov.order', { [id('order')]: orderBody(1000, { supplier: id('abc') }) });
+  answerNext('GET /prov/suppliers', { suppliers: [{ supplier: id('abc'), on_tolvik: company }] });
+  expect((await bridge.provOrder(mcId, id('order')))?.answer.supplier).toMatchObject({ on_tolvik: company });
+});
+
 test('the chef reads no budget, but sees which guests a line concerns', async () => {
   const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders('chef');
   const over = { kind: 'line', level: 'over', label: '', note: '', over_by_minor: 1 };
@@ -140,10 +154,11 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
     { dept: 'galley', lines: [line] },
     { dept: 'deck', lines: [line] },
   ];
-  answerNext('GET /prov/home', { currency: 'EUR', departments: told });
-  expect((await bridge.provHome(mcId)).departments).toMatchObject([
-    { dept: 'galley', words: '€4,000 left of €9,000', lines: [{ paid_minor: 500_000 }] },
-  ]);
+  answerNext('GET /prov/home', { currency: 'EUR', departments: told, time_zone: 'Pacific/Auckland' });
+  expect(await bridge.provHome(mcId)).toMatchObject({
+    departments: [{ dept: 'galley', words: '€4,000 left of €9,000', lines: [{ paid_minor: 500_000 }] }],
+    time_zone: 'Pacific/Auckland',
+  });
   const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];
   answerNext('GET /prov/allergens', { period: CHARTER, guests });
   expect((await bridge.provOrder(mcId, id('apa')))?.answer.allergens).toEqual([
@@ -186,7 +201,7 @@ test('stock follows its moves, and says what to order and what to count', async 
   expect(await bridge.provItems(mcId)).toMatchObject({
     stock_value_minor: 1596,
     items: [
-      { words: 'Below par · high value · order 6 l (1 drum) · on order', counted: true },
+      { words: 'Below par · high value · order 6 l (1 pack) · on order', counted: true },
       { attention: ['below_min', 'critical', 'on_order'], suggest: null },
       { on_hand_milli: null, attention: ['no_count'] },
     ],

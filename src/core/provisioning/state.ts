@@ -24,7 +24,7 @@ import { oneOf } from '#shared/values';
 import { provPilot, provPilotStale } from './client/pilot';
 import { PROVISIONING_OFF, provCodeSentence } from './client/refusals';
 import { askProvPilot } from './client/routes';
-import { heardDepartment } from './heard';
+import { heardDepartment, heardTimeZone } from './heard';
 import { myDepartment, peopleOf } from './members';
 
 const BRIEF_WAIT_MS = 2.5 * SECOND_MS;
@@ -45,12 +45,18 @@ const ABILITIES: readonly Ability[] = [
 
 export type ProvState = ReturnType<typeof state>;
 
+/** Not everybody here reads the budget, which tells it first. */
+function toldZone(mcId: number): string | null {
+  const primary = primaryOf(mcId);
+  return knownTimeZone(primary) ?? heardTimeZone(primary);
+}
+
 export function zoneOf(mcId: number): string {
-  return timeZoneOf(primaryOf(mcId));
+  return toldZone(mcId) ?? timeZoneOf(primaryOf(mcId));
 }
 
 export function todayOf(mcId: number): string {
-  const zone = knownTimeZone(primaryOf(mcId));
+  const zone = toldZone(mcId);
   return zone ? localDay(nowIso(), zone) : dayHere();
 }
 
@@ -129,7 +135,7 @@ export function state(mcId: number) {
     me,
     people: Object.fromEntries(peopleOf(primary)),
     me_name: loadSession()?.person.name || null,
-    time_zone: knownTimeZone(primary),
+    time_zone: toldZone(primary),
     covers: coversOf({ cover: rulesFor(primary)?.cover ?? [], today }, me),
   };
 }

@@ -191,3 +191,11 @@ export async function runDocCheck(mcId: number, options: DocCheckOptions = {}): 
     runs.delete(mcId);
   }
 }
+
+/** The check outside a VAT batch. It reports progress, which the status line shows until it hears of the end. */
+export async function runDocCheckAlone(mcId: number, options?: DocCheckOptions): Promise<DocCheckResult> {
+  const result = await runDocCheck(mcId, options);
+  const { ok, remaining } = result;
+  if (ok) emit('vatProgress', { managedClientId: mcId, phase: 'done', current: 0, total: 0, remaining });
+  return result;
+}

@@ -1,7 +1,8 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
+import { changeableLink, linkableDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
-import { assertCan } from '#core/identity/access';
+import { assertCan, assertRole } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import type { StoredTransaction } from '#shared/bank-records';
@@ -9,7 +10,7 @@ import { sumBy } from '#shared/collections';
 import { idOf, integerOrNull, isRecord, record, text } from '#shared/values';
 import { autoReconcile, reconcileQueue, reconcileResolve } from './auto';
 import { findCandidates, type MatchCandidate } from './candidates';
-import { runDocCheck } from './document-check';
+import { runDocCheckAlone } from './document-check';
 import { documentsToMatch } from './documents';
 import { type EventsToMark, markEventsRead, noteCounts } from './events';
 import { type EventQuery, listEvents } from './events/list';
@@ -30,6 +31,13 @@ const CHAIN_COUNTS = ['checked', 'superseded', 'verified', 'flagged', 'remaining
 function forNoteWriter(id: number): number {
   const mcId = getOrThrow(idOf(id)).id;
   assertCan(mcId, 'docs.add');
+  return mcId;
+}
+
+/** The managed client, once it is certain that the person may have its documents checked and linked. */
+function forDocumentKeeper(id: number): number {
+  const mcId = idOf(id);
+  assertRole(mcId, 'docs.add');
   return mcId;
 }
 
@@ -85,18 +93,19 @@ export const reconcileOperations = {
 
   invoiceFindCandidates: (_sender: Sender, invoiceId: number, transactions: StoredTransaction[]) =>
     candidatesAmong(idOf(invoiceId), transactions),
-  docCheckRun: (_sender: Sender, id: number) => runDocCheck(idOf(id)),
-  reconcileAuto: (_sender: Sender, id: number) => autoReconcile(idOf(id)),
+  docCheckRun: (_sender: Sender, id: number) => runDocCheckAlone(forDocumentKeeper(id)),
+  reconcileAuto: (_sender: Sender, id: number) => autoReconcile(forDocumentKeeper(id)),
   reconcileQueue: (_sender: Sender, id: number) => reconcileQueue(idOf(id)),
   reconcileResolve: (_sender: Sender, invoiceId: number, transferId: string | null, txnMc?: number | null) =>
-    reconcileResolve(idOf(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
+    reconcileResolve(linkableDocument(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
   reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(idOf(id)) }),
-  reconcileStrictRun: (_sender: Sender, id: number) => runStrictReconcile(idOf(id)),
-  reconcileStrictReset: (_sender: Sender, id: number) => resetStrict(idOf(id)),
+  reconcileStrictRun: (_sender: Sender, id: number) => runStrictReconcile(forDocumentKeeper(id)),
+  reconcileStrictReset: (_sender: Sender, id: number) => resetStrict(forDocumentKeeper(id)),
 
-  chainVerifyRun: (_sender: Sender, id: number) => verifyCompanyChains(idOf(id)),
+  chainVerifyRun: (_sender: Sender, id: number) => verifyCompanyChains(forDocumentKeeper(id)),
   chainQueue: (_sender: Sender, id: number) => companyChainQueue(idOf(id)),
-  chainResolve: (_sender: Sender, linkId: number, action: string) => resolveChainItem(idOf(linkId), text(action)),
+  chainResolve: (_sender: Sender, linkId: number, action: string) =>
+    resolveChainItem(changeableLink(linkId), text(action)),
 
   openExternal: (_sender: Sender, address: string) => openExternal(text(address)),
 } satisfies Operations;

@@ -91,6 +91,7 @@ describe('the document check', () => {
     await addSample({}, { source: 'dext_csv', total: 10 });
     await addSample({ number: 'read here', currency: 'USD' });
     expect(await core.bridge.docCheckRun(mcId)).toEqual({ ok: true, checked: 1, remaining: 0 });
+    expect(core.events('vatProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
     expect(await core.bridge.reconcileAuto(mcId)).toMatchObject({ linked: 0, queued: 1 });
     expect((await core.bridge.reconcileQueue(mcId))[0]?.flags).toMatchObject([{ field: 'total', observed: 100 }]);
   });
@@ -122,9 +123,12 @@ describe('the strict pass', () => {
     linkDocument(wrong, 'a');
     linkDocument(proforma, 'b');
     linkDocument(split, 'c', { allocatedAmount: 10 });
+    addPayment(mcId, 'another', 73, PAID);
+    const dismissed = await addSample({ total: 73 });
+    await core.bridge.reconcileResolve(dismissed, null);
     const result = await core.clock.run(core.bridge.reconcileStrictRun(mcId));
-    expect(result).toMatchObject({ ok: true, checked: 4, linked: 1, unlinked: 1, remaining: 0 });
-    expect([paid, wrong, proforma, split].map(paymentsOf)).toEqual([['right'], [], ['b'], ['c']]);
+    expect(result).toMatchObject({ ok: true, checked: 5, linked: 1, unlinked: 1, remaining: 0 });
+    expect([paid, wrong, proforma, split, dismissed].map(paymentsOf)).toEqual([['right'], [], ['b'], ['c'], []]);
     expect(documentRow(paid)?.linked_transfer_mc).toBe(otherBank);
   });
 
@@ -198,13 +202,18 @@ describe('the chain check', () => {
     expect(paymentsOf(proforma)).toEqual(['balance']);
   });
 
-  test('a forced check replaces the verdict on a payment', async () => {
+  test('a forced check replaces the verdict on a payment, but only with another verdict', async () => {
     const [proforma] = await addChain({ total: 200 });
     core.sandbox.model.script('pro-forma pair', () => ({ coversProforma: true, confidence: 0.79 }));
     expect(await core.bridge.chainVerifyRun(mcId)).toMatchObject({ flagged: 1 });
 
+    const force = () => core.bridge.aiForce({ task: 'check.chain', mcId, transferId: 'balance' });
+    core.sandbox.failNext('POST /v1/messages', { status: 400 });
+    expect(await force()).toMatchObject({ ok: false });
+    expect((await core.bridge.chainQueue(mcId)).flagged).toHaveLength(1);
+
     core.sandbox.model.script('pro-forma pair', () => ({ coversProforma: true, confidence: 0.8 }));
-    expect(await core.bridge.aiForce({ task: 'check.chain', mcId, transferId: 'balance' })).toEqual({ ok: true });
+    expect(await force()).toEqual({ ok: true });
     expect(paymentsOf(proforma)).toEqual([]);
     expect(await core.bridge.chainQueue(mcId)).toEqual({ pending: 0, flagged: [] });
   });

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { mayRead } from '#core/identity/access';
 import { identityPath } from '#core/identity/sealed-files';
 import { loadSession, sessionActive } from '#core/identity/session-store';
 import { list } from '#core/store/managed-clients';
@@ -10,8 +11,10 @@ import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
+import { connectBank } from '#testing/fixtures/bank';
+import { pay } from '#testing/fixtures/payments';
 import { signIn, startSignedIn } from '#testing/sign-in';
-import { renew } from './session';
+import { onSessionProblem, renew } from './session';
 
 const { manager, owner } = DEMO_PEOPLE;
 
@@ -113,6 +116,21 @@ describe('signing in with password and code', () => {
     await signIn(core, core.sandbox, 'owner');
     expect(readdirSync(identityPath()).sort()).toEqual([`device-${owner.uid}.bin`, 'session.bin']);
     expect(list()).toHaveLength(5);
+  });
+
+  test('opens none of the companies that a colleague’s sign-in brought, and signing out closes their banks', async () => {
+    const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
+    const { bridge, clock, mcId } = core;
+    await connectBank(core);
+    onSessionProblem(2090);
+    await signIn(core, core.sandbox, 'supplier');
+    const notHers = 'This company is not in your Tolvik Online access.';
+    expect(await pay(core, core, mcId)).toMatchObject({ status: 'failed', error: notHers });
+    expect(mayRead(mcId, 'payroll.read')).toBe(false);
+
+    expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(true);
+    await clock.run(bridge.sessionSignOut());
+    expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
   });
 });
 

@@ -16,7 +16,7 @@ import {
   watchPersonProblems,
 } from '#core/company/roster';
 import { wipeActingSecrets } from '#core/company/roster/local';
-import { dropAccessRows, signedInAccountIds } from '#core/identity/access-rows';
+import { dropAccessRows, everybodysAccountIds, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
 import { forgetSetupKeys } from '#core/identity/provided-keys';
 import { type Refusal, refusal } from '#core/identity/refusals';
@@ -201,11 +201,12 @@ export function onSessionProblem(code: number): void {
 export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<{ ok: true }> {
   const personUid = loadSession()?.person.uid;
   if (personUid === undefined) return { ok: true };
-  const mcIds = signedInAccountIds(personUid);
-  for (const mcId of mcIds)
+  // With nobody signed in no company is restricted, so no bank may stay open that a colleague connected before.
+  const bankIds = everybodysAccountIds();
+  for (const mcId of bankIds)
     await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
   if (sessionActive() && isOnline()) await tryCall('POST', 'auth/sign-out');
-  for (const mcId of mcIds) await wipeActingSecrets(mcId);
+  for (const mcId of bankIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);
   forgetKeyAsks();
   forgetProvAnswers();
@@ -215,7 +216,8 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   clearAllDeviceEncKeys();
   clearStatementKeys();
   if (removeData) {
-    for (const mcId of mcIds) await attempt(`[identity] mc=${mcId}: removing its data`, () => remove(mcId));
+    for (const mcId of signedInAccountIds(personUid))
+      await attempt(`[identity] mc=${mcId}: removing its data`, () => remove(mcId));
     dropAccessRows(personUid);
   }
   announceSession();

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
+import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
 import { startOfflineCore } from '#testing/core';
@@ -160,6 +161,20 @@ describe('issuing', () => {
     const { bridge, mcId } = await startSignedIn({ as: 'crew' });
     const refused = await bridge.statementsIssue({ req: statementRequest({ managedClientId: mcId }) });
     expect(refused).toEqual({ ok: false, error: expect.stringContaining('add or change documents') });
+  });
+
+  test('whoever may not see the transactions issues neither a statement of them nor one that says there are none', async () => {
+    const { core, bridge, mcId, request, folder } = await startMay();
+    db().exec(`UPDATE account_access SET abilities = '["docs.add"]'`);
+    core.host.answers.saveFile.push(join(folder, 'all.pdf'));
+    core.host.answers.chooseFolder.push(folder);
+    const words = 'does not show you its transactions';
+    const refused = { ok: false, error: expect.stringContaining(words) };
+    expect(await bridge.statementsIssue({ company: request })).toEqual(refused);
+    expect(await bridge.statementsIssue({ req: { ...request, transactions: [] } })).toEqual(refused);
+    expect(await bridge.exportCompanyStatement(request)).toEqual(refused);
+    expect(await bridge.periodCloseBundle(request)).toEqual(refused);
+    await expect(bridge.taxesPrepareBundle(mcId, MAY)).rejects.toThrow(words);
   });
 
   test('a label never leads out of the folder', async () => {

@@ -1,4 +1,5 @@
 /** Transactions become statement rows: joined with their documents, marked, and put in order. */
+import { normCompanyName } from '#core/store/own-transfers';
 import { getOrCreate, minBy } from '#shared/collections';
 import { DAY_MS, dayStart } from '#shared/days';
 import { toCents } from '#shared/money';
@@ -34,11 +35,19 @@ export function enrichRow(data: StatementData, txn: StatementTransaction, key: s
   };
 }
 
+function isHolder(name: string, holder: StatementRequest['accountHolder']): boolean {
+  const compared = normCompanyName(name);
+  return compared !== '' && [holder?.name, holder?.companyName].some((own) => normCompanyName(own) === compared);
+}
+
 /** Whether the transaction's own facts say that the money stayed with the holder. */
-export function isOwnMovementRow(txn: StatementTransaction): boolean {
+export function isOwnMovementRow(txn: StatementTransaction, holder: StatementRequest['accountHolder']): boolean {
   if (txn.sameProfile || txn.category === 'Internal transfer') return true;
-  if (/TOP_?UP/i.test(text(txn.type)) || /top[ -]up/i.test(text(txn.typeLabel))) return true;
-  if (!/INTERNAL/i.test(text(txn.type)) || text(txn.partnerName).trim()) return false;
+  const partner = text(txn.partnerName).trim();
+  const isTopUp = /TOP_?UP/i.test(text(txn.type)) || /top[ -]up/i.test(text(txn.typeLabel));
+  // Revolut calls every payment that it receives a top-up, also a charterer's.
+  if (isTopUp && (txn.direction !== 'in' || !partner || isHolder(partner, holder))) return true;
+  if (!/INTERNAL/i.test(text(txn.type)) || partner) return false;
   return OWN_FUNDS_RE.test([txn.narrative, txn.reference, txn.typeLabel].map(text).join(' '));
 }
 
@@ -83,7 +92,9 @@ export function markInternalMovements(
   request: StatementRequest,
 ): void {
   const betweenBanks = new Set(ownBankKeys);
-  for (const row of rows) row.internal = isOwnMovementRow(row.txn) || betweenBanks.has(txnRef(request, row.txn));
+  for (const row of rows) {
+    row.internal = isOwnMovementRow(row.txn, request.accountHolder) || betweenBanks.has(txnRef(request, row.txn));
+  }
   markPairs(unmarkedLegs(rows, isCompany(request)));
 }
 

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
-import { closeDb, db, sql, transaction } from './db';
+import { closeDb, db, fromSnapshot, sql, transaction } from './db';
 import { hasFired, recordFired } from './notifications-log';
 
 let core: OfflineCore;
@@ -53,4 +54,28 @@ test('a notification key keeps its first record', () => {
   recordFired('digest', null, 'due:7');
   expect(column('SELECT kind FROM notifications_log')).toEqual(['due_today']);
   expect([hasFired('due:7'), hasFired('due:70')]).toEqual([true, false]);
+});
+
+test('a long log is carried into the database once no snapshot reads it, and not by the write itself', async () => {
+  const waiting = () => {
+    const [{ log, checkpointed }] = db().pragma('wal_checkpoint(NOOP)') as [{ log: number; checkpointed: number }];
+    return log - checkpointed;
+  };
+  const write = (bytes: number) => transaction(() => sql('INSERT INTO files (bytes) VALUES (zeroblob(?))').run(bytes));
+  db().exec('CREATE TABLE files (bytes BLOB)');
+  const snapshot = fromSnapshot(
+    (function* () {
+      yield;
+    })(),
+  );
+  snapshot.next();
+  write(40_000_000);
+  await backgroundIdle();
+  expect(waiting()).toBeGreaterThan(9000);
+
+  snapshot.next();
+  write(1);
+  expect(waiting()).toBeGreaterThan(9000);
+  await backgroundIdle();
+  expect(waiting()).toBe(0);
 });

@@ -1,5 +1,6 @@
 import { accessSync, constants, existsSync } from 'node:fs';
 import Database from 'better-sqlite3';
+import { defer } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
 import { onStop } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -8,6 +9,7 @@ import { now } from '#shared/clock';
 import { chunk } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { migrate } from './migrations';
+import { logCarrier } from './write-ahead-log';
 
 export type Connection = Database.Database;
 export type Statement<Row> = Database.Statement<unknown[], Row>;
@@ -22,10 +24,15 @@ const MAX_CACHED_STATEMENTS = 2000;
 let connection: Connection | null = null;
 /** Runs its argument as a transaction. It is made once, since making one costs as much as a small write. */
 let transact: ((work: () => unknown) => unknown) | null = null;
+let carryLog: (() => void) | null = null;
 const statements: Statements = new Map();
+
+/** The rows that were written `uncounted`. */
+let uncountedRows = 0;
 
 /** The snapshot whose step is running, if one is. */
 let reading: { connection: Connection; statements: Statements } | null = null;
+let openSnapshots = 0;
 
 /**
  * The one connection, opened and migrated on first use. When a migration fails the first caller gets the error and
@@ -42,9 +49,9 @@ export function db(): Connection {
     connection.pragma('foreign_keys = ON');
     // A nested transaction journals every page that it changes, and the sync log opens one for each entry.
     connection.pragma('temp_store = MEMORY');
-    // A long log writes all over its indexes. With the defaults each page is read and checkpointed again and again.
+    // A long sync log writes all over its indexes. With the default each page is read again and again.
     connection.pragma('cache_size = -49152');
-    connection.pragma('wal_autocheckpoint = 8000');
+    carryLog = logCarrier(connection);
     migrate(connection);
   } catch (error) {
     log.error(`[db] migration failed — ${errorText(error)}`);
@@ -72,6 +79,8 @@ export function closeDb(): void {
   connection?.close();
   connection = null;
   transact = null;
+  carryLog = null;
+  uncountedRows = 0;
 }
 
 /** The current time as `CURRENT_TIMESTAMP` writes it: UTC, "YYYY-MM-DD HH:MM:SS". */
@@ -105,6 +114,25 @@ export function sql<Row = unknown>(text: string): Statement<Row> {
   return statement as Statement<Row>;
 }
 
+function rowsWritten(): number {
+  return Number(prepared(db(), statements, 'SELECT total_changes()').pluck().get());
+}
+
+/** Grows with every row that is written, whoever writes it. While it stands still, so does what was worked out. */
+export function dataVersion(): number {
+  return rowsWritten() - uncountedRows;
+}
+
+/** For rows from which no figure is worked out, such as the settings. The data's version stays as it is. */
+export function uncounted(write: () => void): void {
+  const before = rowsWritten();
+  try {
+    write();
+  } finally {
+    uncountedRows += rowsWritten() - before;
+  }
+}
+
 /**
  * For steps that read much while other work goes on writing. All their queries see the database as it was at the first
  * step, and may be iterated across pauses. What they write goes to the live database, so they do not see it;
@@ -112,6 +140,7 @@ export function sql<Row = unknown>(text: string): Statement<Row> {
  */
 export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
   const snapshot = { connection: new Database(db().name, { readonly: true }), statements: new Map() };
+  openSnapshots += 1;
   try {
     snapshot.connection.function('current_timestamp', databaseNow);
     // It reads most pages once, and several snapshots are open at a time.
@@ -133,13 +162,22 @@ export function* fromSnapshot<Result>(steps: Steps<Result>): Steps<Result> {
   } finally {
     abandon(steps);
     snapshot.connection.close();
+    openSnapshots -= 1;
+    defer('[db] looking at the log after a snapshot', carryLogUnlessRead);
   }
+}
+
+/** What is written while a snapshot is read cannot be carried over before its end. */
+function carryLogUnlessRead(): void {
+  if (openSnapshots === 0) carryLog?.();
 }
 
 /** Runs synchronous work as one transaction: all of its writes or, when it throws, none. Transactions nest. */
 export function transaction<Result>(work: () => Result): Result {
   transact ??= db().transaction((inner: () => unknown) => inner());
-  return transact(work) as Result;
+  const result = transact(work) as Result;
+  carryLogUnlessRead();
+  return result;
 }
 
 /** Works on the items with one transaction for each `size` of them, and pauses between the transactions. */

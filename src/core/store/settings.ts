@@ -1,6 +1,6 @@
 import { DEFAULT_SETTINGS, DEFAULT_WALLET_LAYOUT, type Settings, type WalletLayout } from '#shared/settings';
 import { parseJson, recordOrNull } from '#shared/values';
-import { sql, transaction } from './db';
+import { sql, transaction, uncounted } from './db';
 
 /**
  * One stored key. A feature names each of its keys once, with its type:
@@ -19,13 +19,14 @@ function keyIn(table: 'settings' | 'app_meta', key: string): Setting<string> {
   return {
     get: () => sql<{ value: string | null }>(`SELECT value FROM ${table} WHERE key = ?`).get(key)?.value ?? null,
     set(value) {
-      sql(`INSERT INTO ${table} (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value`).run(
-        key,
-        value,
+      const store = sql(
+        `INSERT INTO ${table} (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
       );
+      uncounted(() => store.run(key, value));
     },
     clear() {
-      sql(`DELETE FROM ${table} WHERE key = ?`).run(key);
+      const remove = sql(`DELETE FROM ${table} WHERE key = ?`);
+      uncounted(() => remove.run(key));
     },
   };
 }

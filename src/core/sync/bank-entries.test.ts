@@ -5,6 +5,7 @@ import { jsonSetting } from '#core/store/settings';
 import { nowIso } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
+import { logOf } from '#testing/fixtures/log';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 import { answerBatch, outboxRows } from '#testing/outbox';
 import { installBankHooks } from './bank-entries';
@@ -59,6 +60,17 @@ test('a refresh that changed only the time of the read shares nothing', async ()
     data: { amount: -100 },
   });
   expect(state?.data).not.toHaveProperty('raw');
+});
+
+test('what another holder shared meanwhile is put right, though this Mac shared the same before', async () => {
+  const { mcId } = await startBank();
+  saveWalletAccounts(mcId, [walletAccount()]);
+  const [shared] = outboxRows('account');
+  answerBatch();
+  const theirs = { ...shared?.state, account: { ...walletAccount(), amount: 7 } };
+  logOf(COMPANY_UID).receive('account', shared?.object ?? '', theirs);
+  saveWalletAccounts(mcId, [walletAccount()]);
+  expect(newEntries()).toEqual(['account upsert']);
 });
 
 test("only the bank's own wallets are shared, each once, and deleted when they go", async () => {

@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { readYearAhead } from '#core/budget/service/report';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { idOf, idOrNull } from '#shared/values';
@@ -18,7 +19,10 @@ async function syncCompanyNow(mcId: number): Promise<NetworkStatus> {
 export const syncOperations = {
   syncOverview: (_sender: Sender) => syncOverview(),
   syncLogStatus: (_sender: Sender) => syncLogStatus(),
-  syncLogPrefer: (_sender: Sender, id: number | null) => setPreferred(idOrNull(id)),
+  syncLogPrefer: (_sender: Sender, id: number | null) => {
+    setPreferred(idOrNull(id));
+    readYearAhead(idOrNull(id));
+  },
 
   async syncLogNow(_sender: Sender, id: number | null) {
     await syncNow(idOrNull(id));

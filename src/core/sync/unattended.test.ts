@@ -37,6 +37,7 @@ test('a company that comes back has its history first, and the notes that this M
   const { bridge, clock, sandbox, mcId } = await start();
   await bridge.notesAdd(mcId, 't-1', 'Ask the yard');
   await clock.advance(5 * SECOND_MS);
+  await bridge.notesAdd(mcId, 't-1', 'Not sent yet');
   remove(mcId);
   const asked = sandbox.requests('/vault/latest').length;
 
@@ -44,7 +45,9 @@ test('a company that comes back has its history first, and the notes that this M
   await clock.run(bridge.companiesRefresh());
   await clock.run(bridge.syncLogNow(null));
   expect(sandbox.requests('/vault/latest')).toHaveLength(asked + 1);
-  expect(await bridge.notesList(back.id, 't-1')).toMatchObject([{ body: 'Ask the yard' }]);
+  await clock.advance(MINUTE_MS);
+  const notes = await bridge.notesList(back.id, 't-1');
+  expect(notes.map(({ body }) => body).sort()).toEqual(['Ask the yard', 'Not sent yet']);
 });
 
 test('a takeover, a new role and new rules are heard through the log', async () => {

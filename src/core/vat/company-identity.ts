@@ -3,8 +3,8 @@ import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
-import { isPresent, parseJson, records, text, trimmedOrNull } from '#shared/values';
-import { type CompanyIdentity, isCompany } from './company-names';
+import { isOneOf, isPresent, parseJson, records, text, trimmedOrNull } from '#shared/values';
+import { type CompanyIdentity, type CompanyMatch, isCompany } from './company-names';
 import type { VatParty } from './document';
 
 export interface GroupCompany extends CompanyIdentity {
@@ -17,7 +17,7 @@ export interface KnownParties {
   ibans: ReadonlySet<string>;
   group: readonly GroupCompany[];
   /** The same few parties stand on thousands of documents, so each is matched once. */
-  matched: Map<string, { isOwn: boolean; groupLabel: string | null }>;
+  matched: Map<string, { own: CompanyMatch; groupLabel: string | null }>;
 }
 
 interface CardFacts {
@@ -82,14 +82,30 @@ export function knownParties(mcId: number): KnownParties {
 
 function matchOf(party: VatParty, { company, group, matched }: KnownParties) {
   return getOrCreate(matched, JSON.stringify([party.name, party.vatId, party.address]), () => ({
-    isOwn: isCompany(party, company) !== false,
+    own: isCompany(party, company),
     groupLabel: group.find((other) => isCompany(party, other))?.label ?? null,
   }));
 }
 
-/** Whether a document's seller is the company, by its number, its name or one of its accounts. */
-export function isIssuedByCompany(vendor: VatParty | null, known: KnownParties): boolean {
-  return vendor !== null && (matchOf(vendor, known).isOwn || known.ibans.has(compactAccountNumber(vendor.iban)));
+interface Traded {
+  type: string | null;
+  vendor: VatParty | null;
+  buyer: VatParty | null;
+  /** Of the linked payment. */
+  direction: string | null;
+}
+
+/**
+ * Whether a document's seller is the company, by its number, one of its accounts or its name. A marina or a café may
+ * bear the yacht's name too, so the name alone counts only where somebody else is the buyer or the company got the money.
+ */
+export function isIssuedByCompany({ type, vendor, buyer, direction }: Traded, known: KnownParties): boolean {
+  if (!vendor) return false;
+  const { own } = matchOf(vendor, known);
+  if (own === 'vat' || known.ibans.has(compactAccountNumber(vendor.iban))) return true;
+  if (!own) return false;
+  if (buyer?.name) return !isOneOf(matchOf(buyer, known).own, ['vat', 'name']);
+  return direction === (type === 'credit_note' ? 'out' : 'in');
 }
 
 export function groupLabelOf(party: VatParty | null, known: KnownParties): string | null {

@@ -122,7 +122,8 @@ const WORDS = [
     'insurance, osiguranj…, assicurazion…, seguro, assurance, versicherung, p\\s*&\\s*i, hull & machinery',
   ),
   entry('financial', 'bank fees?, bank charges?, commission bancaire, provizij… bank…, interest, kamat…, interessi'),
-  entry('wages', 'salary, salaries, wage…, (?!placement)pla[cć]…, stipendi…, salario, n[oó]mina'),
+  // Every form of the Croatian "plaća", but neither "plaćanje", a payment, nor the English "place" and "placemats".
+  entry('wages', 'salary, salaries, wage…, pla[cć](?:a|i|u|om|ama), plaće, stipendi…, salario, n[oó]mina'),
   entry(
     'crew',
     `crew placement, crew agency, crew management, manning, payroll service…, payroll admin…, payroll fees?,

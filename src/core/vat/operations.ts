@@ -10,6 +10,7 @@ import type { VatType } from '#shared/vat-words';
 import { assessCompany, determinationOf } from './assess';
 import { type DocOverridePatch, setDocOverride } from './assess/overrides';
 import { setTxnType } from './bank-rows';
+import type { TxnVatClassification } from './bank-rows/record';
 import { type FrozenRunSummary, freezeVatRun, getVatRun, listVatRuns, verifyVatRun } from './frozen-runs';
 import { exportVatRun } from './frozen-runs/files';
 import { profileConfirmed } from './law/activities';
@@ -44,9 +45,9 @@ async function outcomeOf<Fields extends object>(work: () => Fields | Promise<Fie
   }
 }
 
-function written(write: () => void): Promise<Outcome<object>> {
-  return outcomeOf(() => {
-    write();
+function written(write: () => unknown): Promise<Outcome<object>> {
+  return outcomeOf(async () => {
+    await write();
     return {};
   });
 }
@@ -59,6 +60,15 @@ async function checkWithVies(mcId: number, vatId: string) {
   storeVies({ ...answer, vatId: normalized });
   const { valid, name, consultation, checkedAt } = answer;
   return { valid, name, consultation, checkedAt };
+}
+
+function needsTyping({ scope, confidence }: TxnVatClassification): boolean {
+  return scope === 'review' || (scope === 'outside' && confidence === 'probable');
+}
+
+/** Of a year's movements, which can be tens of thousands, the screens list those that a person should type or confirm. */
+function forScreen({ summary, items }: VatRunPreview): VatRunPreview {
+  return { summary, items: { ...items, transactions: items.transactions.filter(needsTyping) } };
 }
 
 function freezePrepared(mcId: number, shownHash: string): Outcome<{ run: FrozenRunSummary }> {
@@ -78,10 +88,10 @@ export const vatOperations = {
     const profile = getVatProfile(idOf(id));
     return { profile, derived: deriveVatProfile(idOf(id)), confirmed: profileConfirmed(profile) };
   },
-  vatProfileSave: (_sender: Sender, id: number, input: VatProfileInput) => {
+  vatProfileSave: async (_sender: Sender, id: number, input: VatProfileInput) => {
     if (!isRecord(input)) throw new Error('That is not a VAT profile.');
     const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, authorLabel());
-    assessCompany(idOf(id));
+    await assessCompany(idOf(id));
     return profile;
   },
   vatViesCheck: (_sender: Sender, id: number, vatId: string) => outcomeOf(() => checkWithVies(idOf(id), text(vatId))),
@@ -105,7 +115,7 @@ export const vatOperations = {
       setTxnType(idOf(id), text(transferId), text(type), text(reason).slice(0, LONGEST_REASON) || null, authorLabel());
     }),
   vatDocOverrideSet: (_sender: Sender, documentId: number, patch: DocOverridePatch) =>
-    written(() => assessCompany(setDocOverride(idOf(documentId), record(patch), authorLabel()))),
+    written(() => assessCompany(setDocOverride(idOf(documentId), record(patch), authorLabel()), [idOf(documentId)])),
   vatSupplierRuleSet: (
     _sender: Sender,
     id: number,
@@ -124,14 +134,14 @@ export const vatOperations = {
         text(note),
         authorLabel(),
       );
-      assessCompany(idOf(id));
+      return assessCompany(idOf(id));
     }),
 
   vatRunPrepare: (_sender: Sender, id: number, from: string, to: string, options?: { askVies?: boolean }) =>
     outcomeOf(async () => {
       const preview = await prepareVatRun(idOf(id), text(from), text(to), { askVies: Boolean(options?.askVies) });
       prepared().set(idOf(id), preview);
-      return { preview };
+      return { preview: forScreen(preview) };
     }),
   vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) => freezePrepared(idOf(id), text(inputsHash)),
   vatRuns: (_sender: Sender, id: number) => listVatRuns(idOf(id)),

@@ -2,6 +2,7 @@
 import './ask.css';
 import { History, Plus } from 'lucide';
 import type { AskAnswer } from '#core/ask/answer/record';
+import { can } from '#pages/account/identity';
 import { brandMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -91,7 +92,7 @@ class AskScreen {
       ask: (question: string) => void this.ask(question),
       openChat: (id: string) => void this.#openChat(id),
     };
-    fill(this.#welcome, mark, welcomeView(this.#company, card, acts));
+    fill(this.#welcome, mark, welcomeView(this.#company, card, can(this.#mcId, 'txn.read'), acts));
     this.#composer.field.focus();
   }
 

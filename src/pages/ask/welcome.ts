@@ -34,8 +34,8 @@ function earlierChats(chats: readonly ChatEntry[], acts: WelcomeActs): Child {
   return rows.length > 0 && el('div', { class: 'ask-earlier' }, el('div', { class: 'ask-label' }, 'Earlier'), rows);
 }
 
-/** `card` is null when it could not be read. */
-export function welcomeView(company: string, card: AskWelcome | null, acts: WelcomeActs): Child[] {
+/** `card` is null when it could not be read. Whoever may not read the ledger is offered no question: none has an answer. */
+export function welcomeView(company: string, card: AskWelcome | null, mayAsk: boolean, acts: WelcomeActs): Child[] {
   const starters = STARTERS.map(({ question, line }) =>
     twoLineButton('ask-starter', question, line, () => acts.ask(question)),
   );
@@ -43,7 +43,7 @@ export function welcomeView(company: string, card: AskWelcome | null, acts: Welc
     el('h2', {}, `What would you like to know about ${keepVesselName(company)}?`),
     el('p', { class: 'ask-lede' }, card?.sentence ?? FALLBACK_LEDE),
     card?.ready === false && el('p', { class: 'ask-not-set-up' }, NOT_SET_UP),
-    el('div', { class: 'ask-starters' }, starters),
+    mayAsk && el('div', { class: 'ask-starters' }, starters),
     earlierChats(card?.chats ?? [], acts),
   ];
 }

@@ -1,6 +1,7 @@
 /** What the Structure and Assets tabs share: a list of shared records with one form open among them at a time. */
 import './records.css';
 import type { NetworkRecord } from '#core/sharing/records/local';
+import { can } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -84,8 +85,14 @@ export async function mountRecordScreen<Facts, Form>(
   );
 }
 
-export function addButton(label: string, onClick: () => void, kind?: 'primary'): HTMLElement {
-  return button(label, { kind, onClick, attributes: { 'data-key': label } });
+/** The core refuses everybody else, after a whole form. */
+function mayEdit({ mcId }: { mcId: number }): boolean {
+  return can(mcId, 'people.admin');
+}
+
+export function addButton<Form>(screen: RecordScreen<Form>, label: string, form: Form, kind?: 'primary'): Content {
+  const onClick = () => screen.open(form);
+  return mayEdit(screen) && button(label, { kind, onClick, attributes: { 'data-key': label } });
 }
 
 interface RowOptions {
@@ -121,7 +128,8 @@ export function recordRow<Form>(screen: RecordScreen<Form>, options: RowOptions)
   };
   const waiting =
     stored.pending && chip('waiting to sync', 'warn', { title: `Saved on this Mac, not yet on ${SERVICE_NAME}` });
-  const end = [waiting, facts, row({ gap: 0 }, action('Edit', onEdit), action('Remove', remove))].flat();
+  const actions = mayEdit(screen) && row({ gap: 0 }, action('Edit', onEdit), action('Remove', remove));
+  const end = [waiting, facts, actions].flat();
   const line = listRow({ start, title, subtitle, end, wrap: true });
   line.toggleAttribute('data-pending', stored.pending);
   return line;

@@ -79,7 +79,26 @@ export function textInput(options: InputOptions = {}): HTMLInputElement {
     ...textAttributes(options),
   });
   if (onEnter) onEnterKey(input, () => onEnter(input.value));
+  if (type === 'number') takeDecimalComma(input);
   return withText(input, options);
+}
+
+/** A number field leaves a comma out, and "3,5" would become 35. With three digits after it, it groups thousands. */
+function takeDecimalComma(input: HTMLInputElement): void {
+  let isComma = false;
+  input.addEventListener('beforeinput', (event) => {
+    const typed = event.data?.replace(/,(?=\d{0,2}$)/, '.');
+    if (!typed?.includes('.')) return;
+    if (typed !== event.data) {
+      event.preventDefault();
+      // The only way to write at the caret that can be undone.
+      document.execCommand('insertText', false, typed);
+    }
+    isComma = typed !== event.data;
+  });
+  input.addEventListener('input', () => {
+    if (isComma && /^[1-9]\d*\.\d{3}$/.test(input.value)) input.value = input.value.replace('.', '');
+  });
 }
 
 export function textArea(options: TextOptions & { rows?: number } = {}): HTMLTextAreaElement {

@@ -32,12 +32,28 @@ export async function storedHolder(mcId: number): Promise<AccountHolder> {
   };
 }
 
-/** Every stored transaction of every bank of the company. */
-export async function storedLedger(mcId: number): Promise<StoredTransaction[]> {
+interface LedgerPart {
+  /** Of all the company's banks, unless given. */
+  scope?: 'company' | 'bank';
+  /** Both days are included. */
+  period?: { from: string; to: string };
+  /** Ends the reading with an error, never with a part of the rows. */
+  signal?: AbortSignal;
+}
+
+/** The stored transactions, newest first. */
+export async function storedLedger(mcId: number, part: LedgerPart = {}): Promise<StoredTransaction[]> {
+  const { scope = 'company', period, signal } = part;
+  const query = { scope, limit: LEDGER_PAGE_SIZE, filter: { dateFrom: period?.from, dateTo: period?.to } };
   const rows: StoredTransaction[] = [];
+  let expected: number | undefined;
   for (let page = 1; ; page += 1) {
-    const answer = await bridge.bankStoredTransactions(mcId, { scope: 'company', page, limit: LEDGER_PAGE_SIZE });
-    rows.push(...answer.transfers);
-    if (answer.transfers.length === 0 || rows.length >= answer.total) return rows;
+    signal?.throwIfAborted();
+    const { transfers, total } = await bridge.bankStoredTransactions(mcId, { ...query, page });
+    expected ??= total;
+    // Rows that came in meanwhile have shifted the pages: going on would give some movements twice.
+    if (total !== expected) return storedLedger(mcId, part);
+    rows.push(...transfers);
+    if (transfers.length === 0 || rows.length >= total) return rows;
   }
 }

@@ -46,7 +46,7 @@ test('the list has the active by role, then the invited, then the suspended', ()
     listed('Cy', 'captain'),
     listed('Zed', 'pilot'),
   ];
-  const invitations = [{ email: 'IVY@x.example', created_at: '2026-03-05 12:00:00' }, { email: 'sam@x.example' }];
+  const invitations = [{ email: 'IVY@x.example', created_at: '2026-03-05 10:00:00' }, { email: 'sam@x.example' }];
   expect(managersRows(peopleListOf({ members, invitations })).map(standingWords)).toEqual([
     'Zed@x.example',
     'Cy@x.example',

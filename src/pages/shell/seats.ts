@@ -49,6 +49,8 @@ export function initSeats(): void {
   bridge.onSeatsChanged(readSeats);
   bridge.onFeaturesChanged(readSeats);
   bridge.onBillsChanged(refreshSeatBadges);
+  // Orders and moves are decided elsewhere too: on their own screens, and by colleagues.
+  bridge.onBudgetChanged(refreshSeatBadges);
   bridge.onRecordsChanged((_company, kind) => {
     if (kind === 'membership' || kind === '*') void readSeats();
   });

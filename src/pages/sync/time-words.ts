@@ -73,9 +73,8 @@ export function listDay(time: number): string {
 export function clock(stamp: Stamp, at: number): string | null {
   const time = parseAt(stamp);
   if (time === null) return null;
-  const day = localDay(time);
-  if (day === localDay(at)) return localTime(time);
-  return `${day === localDay(at - DAY_MS) ? 'yesterday' : listDay(time)} ${localTime(time)}`;
+  if (localDay(time) === localDay(at)) return localTime(time);
+  return `${daysAgo(time, at) === 1 ? 'yesterday' : listDay(time)} ${localTime(time)}`;
 }
 
 /** As `clock`, but today is named too, and what cannot be read is shown as it is. */

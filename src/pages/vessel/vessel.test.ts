@@ -32,7 +32,7 @@ test('the days that the voyage shows', () => {
 test.each([
   [{ actual: '1250,50 €' }, { actual_minor: 125_050, hours: null }],
   [
-    { actual: '0', hours: '11430' },
+    { actual: '0', hours: '11,430' },
     { actual_minor: 0, hours: 11_430 },
   ],
   [{ actual: '0', hours: '12.5' }, 'Enter the hours and the date first'],

@@ -1,3 +1,4 @@
+import { compactIban } from '#shared/iban';
 import { round2 } from '#shared/money';
 import { numberOrNull, oneOf } from '#shared/values';
 import type { BillVat } from './blocks';
@@ -24,7 +25,7 @@ export function majorOf(minor: string | null): number | null {
 /** The payment that settles a bill; null while its amount, currency or account is missing. */
 export function billPaymentDraft({ payee, money }: BillDetail): BillPaymentDraft | null {
   const amount = majorOf(money.amount);
-  const account = payee.iban ?? payee.accountNumber;
+  const account = payee.iban ? compactIban(payee.iban) : payee.accountNumber;
   if (amount === null || !money.currency || !account) return null;
   return {
     type: payee.iban ? 'sepa' : 'swift',

@@ -95,7 +95,8 @@ export interface Reserve {
   balance_minor: number;
   account: string | null;
   account_label: string | null;
-  last_on: string;
+  /** Null while nothing has been moved this year. */
+  last_on: string | null;
   next_on: string;
 }
 

@@ -54,10 +54,10 @@ test.for<[Partial<Difference>[], string]>([
   expect(() => receipt(marks)).toThrow(expect.objectContaining({ code: 2896, message: sentence }));
 });
 
-test('the copy of a receipt whose answer was lost counts once', () => {
-  const served = { body: receipt([]) };
-  const copy = { body: { ...served.body, offline: true } };
-  const later = { body: { ...copy.body, at: '2026-06-16T10:00:00Z' } };
-  expect(distinctReceipts([copy, served, later])).toEqual([served, later]);
+test('receipts count in the order of delivery, and the copy of one whose answer was lost does not', () => {
+  const served = { qzid: 'served', body: receipt([]) };
+  const copy = { qzid: 'copy', body: { ...served.body, offline: true } };
+  const later = { qzid: 'later', body: { ...copy.body, at: '2026-06-16T10:00:00Z' } };
+  expect(distinctReceipts([later, copy, served])).toEqual([served, later]);
   expect(distinctReceipts([copy])).toEqual([copy]);
 });

@@ -3,7 +3,8 @@ import { big, rhu } from '#shared/budget/engine/exact';
 import type { Keyed } from '#shared/budget/plan/records';
 import { type DeliveredLine, receiveCredit } from '#shared/budget/rules/advance-and-stock';
 import { indexBy, sumBy } from '#shared/collections';
-import { isOneOf, isPresent } from '#shared/values';
+import { compareText } from '#shared/text';
+import { isOneOf, isPresent, text } from '#shared/values';
 import { readReceiptLine } from './bodies';
 import { bareUid } from './ids';
 import { worthOf } from './order/rules';
@@ -249,9 +250,14 @@ export function makeReceipt(
   };
 }
 
-/** When the answer to a receipt is lost, the device keeps a copy of what the service has stored. It counts once. */
-export function distinctReceipts<Stored extends { body: ReceiptBody }>(receipts: readonly Stored[]): Stored[] {
+/**
+ * In the order of delivery, not of arrival here, as what each receipt adds depends on those before it. When the answer
+ * to one is lost, the device keeps a copy of what the service has stored. It counts once.
+ */
+export function distinctReceipts<Stored extends Keyed<ReceiptBody>>(receipts: readonly Stored[]): Stored[] {
   const keyOf = ({ body }: Stored) => `${body.order} ${bareUid(body.by)} ${body.at}`;
   const served = new Set(receipts.filter(({ body }) => !body.offline).map(keyOf));
-  return receipts.filter((receipt) => !receipt.body.offline || !served.has(keyOf(receipt)));
+  return receipts
+    .filter((receipt) => !receipt.body.offline || !served.has(keyOf(receipt)))
+    .sort((one, other) => compareText(text(one.body.at), text(other.body.at)) || compareText(one.qzid, other.qzid));
 }

@@ -3,7 +3,7 @@ import { HTTPException } from 'hono/http-exception';
 import { readOrder, readReceipt } from '#shared/provisioning/bodies';
 import { bareUid } from '#shared/provisioning/ids';
 import { validateOrder } from '#shared/provisioning/order/rules';
-import { assertStep, OrderError, UNSUBMITTED } from '#shared/provisioning/order/states';
+import { assertStep, awaitsApproval, OrderError, UNSUBMITTED } from '#shared/provisioning/order/states';
 import type { OrderBody } from '#shared/provisioning/records';
 import { isOneOf } from '#shared/values';
 import type { ChainedEntry, SignedEntry } from '../../log/format';
@@ -32,7 +32,9 @@ function checkOrder(books: Books, { entry, state }: Sent<SignedEntry>): void {
   const before = held?.body ?? { state: 'draft' };
   const order = entry.op === 'delete' ? null : readOrder(state);
   if (order) validateOrder(order);
-  if (!order || isOneOf(order.state, UNSUBMITTED)) {
+  const isSentBack = order?.state === 'submitted' && !awaitsApproval(order);
+  if (isSentBack) assertOwnAct(books, held?.body.submitted?.by);
+  if (!order || isSentBack || isOneOf(order.state, UNSUBMITTED)) {
     assertStep(before, 'edit');
     return;
   }
@@ -69,7 +71,7 @@ function followOrder(books: Books, { entry }: Sent<ChainedEntry>): void {
   const held = books.find('prov.order', entry.object);
   if (held?.rev !== entry.rev) return;
   const { qzid, body } = held;
-  if (body.state === 'submitted') books.put('prov.order', qzid, afterSubmission(books, qzid, body));
+  if (awaitsApproval(body)) books.put('prov.order', qzid, afterSubmission(books, qzid, body));
   if (body.state === 'approved') books.put('prov.order', qzid, approvedOffline(books, numbered(books, body)));
 }
 

@@ -5,9 +5,8 @@ import { suggestCompanyType } from '#core/company/kind-suggestion';
 import { enrichCompanyProfile } from '#core/company/profile/look-up';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { enrichNow } from '#core/ledger/counterparties/enrich';
-import { runDocCheck } from '#core/reconcile/document-check';
-import { runChainCheck } from '#core/reconcile/proforma-chain';
-import { clearVerify } from '#core/reconcile/proforma-chain/verdicts';
+import { runDocCheckAlone } from '#core/reconcile/document-check';
+import { recheckChain } from '#core/reconcile/proforma-chain';
 import { runStrictReconcile } from '#core/reconcile/strict';
 import { primaryOf } from '#core/store/companies';
 import { idOf, isKeyOf, isOneOf, numberOrNull, text } from '#shared/values';
@@ -44,18 +43,13 @@ export const UNKNOWN_DOCUMENT: ForceResult = { ok: false, message: 'Unknown docu
 
 async function checkDocument({ mcId, invoiceId }: Subject): Promise<Outcome> {
   updateDocument(invoiceId, { ai_check_status: null });
-  const { ok, checked, error } = await runDocCheck(mcId, { origin: 'user', force: true, only: invoiceId });
+  const { ok, checked, error } = await runDocCheckAlone(mcId, { origin: 'user', force: true, only: invoiceId });
   return { ok: ok && checked > 0, error: error ?? 'The document could not be checked again (its file or its source)' };
 }
 
 function matchStrictly({ mcId, invoiceId }: Subject): Promise<Outcome> {
   updateDocument(invoiceId, { strict_checked_at: null });
   return runStrictReconcile(mcId, { origin: 'user', only: invoiceId });
-}
-
-function checkChain({ mcId, transferId }: Subject): Promise<Outcome> {
-  clearVerify(mcId, transferId);
-  return runChainCheck(mcId, { origin: 'user', force: true, transferId });
 }
 
 async function profileCounterparty({ mcId, uid }: Subject): Promise<Outcome> {
@@ -77,7 +71,7 @@ const JOBS = {
   'read.doc': ({ invoiceId }) => rereadOne(invoiceId),
   'check.doc': checkDocument,
   'check.strict': matchStrictly,
-  'check.chain': checkChain,
+  'check.chain': ({ mcId, transferId }) => recheckChain(mcId, transferId),
   'intel.counterparty': profileCounterparty,
   'intel.company': lookUpCompany,
   'kind.company': suggestKind,

@@ -5,7 +5,7 @@ import { tokensUsed } from '#core/ai/messages';
 import { perRun } from '#core/base/lifecycle';
 import { recheckCategories } from '#core/ledger/categorize/recheck';
 import { recheckProfiles } from '#core/ledger/counterparties/enrich';
-import { runDocCheck } from '#core/reconcile/document-check';
+import { runDocCheckAlone } from '#core/reconcile/document-check';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { sumBy } from '#shared/collections';
@@ -48,7 +48,7 @@ async function checkDocuments({ mcId, shouldStop, report }: Job): Promise<JobRes
   let done = 0;
   for (const id of scopeIds(mcId)) {
     while (!shouldStop()) {
-      const { ok, checked, remaining } = await runDocCheck(id, { origin: 'user', force: true });
+      const { ok, checked, remaining } = await runDocCheckAlone(id, { origin: 'user', force: true });
       done += checked;
       report(done);
       // A document whose check fails stays pending, so what remains may never come to zero.

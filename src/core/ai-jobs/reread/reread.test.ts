@@ -50,12 +50,13 @@ test('a file that the gate has given up on is not counted as read, and does not 
 });
 
 test('a run books its cost, keeps to its cap, and is reported against the first baseline', async () => {
-  const { mcId, bridge, clock } = await startSignedIn();
+  const { mcId, bridge, clock, events } = await startSignedIn();
   const id = addDocument(mcId, { bytes: await invoicePdf({ total: 120 }), fiscal_flags: '["not-read"]' });
   expect(await bridge.rereadAll(mcId, 0)).toMatchObject({ batches: 0, why: 'cap' });
   const [first, second] = await clock.run(Promise.all([bridge.rereadAll(mcId, 5), bridge.rereadAll(mcId, 5)]));
   expect([first, second]).toMatchObject([{ read: 1, remaining: 0, why: 'done' }, { why: 'busy' }]);
   expect(await clock.run(bridge.aiForce({ task: 'read.doc', invoiceId: id }))).toEqual({ ok: true });
+  expect(events('vatProgress').at(-1)).toMatchObject([{ phase: 'done' }]);
 
   expect(column('SELECT usd > 0 AND input_tokens > 0 FROM reread_runs')).toEqual([1]);
   expect((await bridge.rereadReport(mcId)).documentChanges).toMatchObject([

@@ -175,6 +175,7 @@ export async function rereadOne(invoiceId: number): Promise<{ ok: true } | { ok:
     return { ok: false, error: errorText(error, 200) };
   }
   await afterReading(row.managed_client_id);
+  announceDone(row.managed_client_id, dueCount(row.managed_client_id));
   return { ok: true };
 }
 

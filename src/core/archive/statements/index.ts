@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { log } from '#core/base/log';
+import { markDirtyLazy } from '#core/sharing/changed';
 import { stmtQzidOf } from '#core/sharing/program-ids';
 import type { DocType } from '#core/statements/records';
 import { placeholders, sql, transaction } from '#core/store/db';
@@ -122,6 +123,7 @@ export function recordExport(entry: ExportRecord): void {
   try {
     transaction(() => store(entry));
     startArchiveFlush();
+    markDirtyLazy(entry.managedClientId, 'statement');
   } catch (error) {
     log.error('[statementArchive] failed to record export locally:', error);
   }

@@ -1,6 +1,13 @@
 import { signals } from '#core/base/signals';
 import { rereadFrom } from '#core/ledger/repairs/reread';
-import { countStored, getStoredOne, getSyncState, setSyncState, upsertTransactions } from '#core/ledger/transactions';
+import {
+  countStored,
+  firstUnsettledDay,
+  getStoredOne,
+  getSyncState,
+  setSyncState,
+  upsertTransactions,
+} from '#core/ledger/transactions';
 import { keepStableNumbers, oneMainAccount } from '#core/ledger/wallet-identity';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { traceByRequestId } from '#core/payments/settle';
@@ -17,6 +24,7 @@ import type {
 import { nowIso } from '#shared/clock';
 import { addDays, utcDay } from '#shared/days';
 import type { PaymentDraft } from '#shared/payment-draft';
+import { isPresent } from '#shared/values';
 import { type BankConnector, indicativeQuote } from '../connector';
 import { notSupported, WebbankError } from '../errors';
 import { extractHolderIdentity } from '../holder-identity';
@@ -29,6 +37,8 @@ import { cardIdOf, compareTxnDesc, daysAgo, ibanCountry, SEPA_IBAN_COUNTRIES } f
 const FIRST_SYNC_DAYS = 365;
 /** Banks still change recent rows, so each sync reads some days again. */
 const RESYNC_OVERLAP_DAYS = 14;
+/** A held card payment or an unpaid transfer may take weeks to be paid or called off, and is read again until then. */
+const UNSETTLED_DAYS = 60;
 const LIVE_WINDOW_DAYS = 89;
 const PAGE_SIZE = 100;
 
@@ -60,6 +70,11 @@ export abstract class ApiConnector implements BankConnector {
   protected abstract fetchAccounts(mcId: number): Promise<WalletAccount[]>;
   /** The rows between two days, both included. */
   protected abstract fetchTransactions(mcId: number, from: string, to: string): Promise<BankTransaction[]>;
+
+  /** Whether the last read of transactions lacked some that may be there another time. */
+  protected wasCutShort(_mcId: number): boolean {
+    return false;
+  }
 
   async getHolderIdentity(mcId: number): Promise<Bank.HolderIdentity> {
     return extractHolderIdentity(await this.getProfile(mcId));
@@ -160,7 +175,8 @@ export abstract class ApiConnector implements BankConnector {
       upsertTransactions(mcId, read);
       traceByRequestId(mcId, read);
       const count = countStored(mcId);
-      setSyncState(mcId, count);
+      // The next sync starts where the last one ended, and would never come back for what this one lacked.
+      if (!this.wasCutShort(mcId)) setSyncState(mcId, count);
       signals().historySynced(mcId);
       return { count };
     });
@@ -217,6 +233,6 @@ function firstDayToSync(mcId: number): string {
   const { syncedAt } = getSyncState(mcId);
   const earliest = daysAgo(FIRST_SYNC_DAYS);
   const usual = syncedAt ? addDays(syncedAt, -RESYNC_OVERLAP_DAYS) : earliest;
-  const reread = rereadFrom(mcId, earliest);
-  return reread && reread < usual ? reread : usual;
+  const waiting = [rereadFrom(mcId, earliest), firstUnsettledDay(mcId, daysAgo(UNSETTLED_DAYS), usual)];
+  return [usual, ...waiting.filter(isPresent)].sort()[0] ?? usual;
 }

@@ -15,6 +15,7 @@ import { connectionDescriptor } from '#core/store/companies/connections';
 import { get, list } from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { withTimeout } from '#shared/async';
+import { isPortalKind } from '#shared/bank-kinds';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
@@ -214,10 +215,13 @@ async function lost(mcId: number, by: LeaseInfo | null): Promise<void> {
 export async function onBankLeaseEvent(mcId: number, kind: string, payload: unknown): Promise<void> {
   if (kind !== 'bank.lease.taken_over') return;
   const previous = record(record(payload).previous);
-  const ours = storedLease(mcId).get();
-  const wasOurLease = ours !== null && previous.lease_id === ours.lease_id;
-  const wasThisApp = previous.device_id === deviceId() && previous.app === appFlavor();
-  if (wasOurLease || wasThisApp) await lost(mcId, toInfo(payload));
+  const ours = heldNetworkLeaseId(mcId);
+  // The feed tells every bank of the company, so another lease's id means another bank, or a lease of long ago.
+  const wasOurs =
+    ours && previous.lease_id
+      ? previous.lease_id === ours
+      : previous.device_id === deviceId() && previous.app === appFlavor();
+  if (wasOurs) await lost(mcId, toInfo(payload));
 }
 
 function startRenewal(): void {
@@ -249,11 +253,15 @@ export async function reclaimLeasesAtLaunch(): Promise<{ checked: number; held: 
     counts.checked += 1;
     if (!isOnline()) continue;
     await attempt(`[bankLease] mc=${mcId}: reclaim`, async () => {
+      const wasHeld = heldNetworkLeaseId(mcId) !== null;
       const { ok, state } = await guardBankConnection(mcId, { reason: 'relaunch' });
       if (ok) counts.held += 1;
       if (state.status !== 'held-elsewhere') return;
       counts.elsewhere += 1;
-      if (state.safeguard === 'network') storedLease(mcId).clear();
+      if (state.safeguard !== 'network' || state.shared) return;
+      // It was taken over while the app was closed, and the session that outlived it would be a second one.
+      if (wasHeld && isPortalKind(get(mcId)?.bank_kind)) await lost(mcId, state.heldBy);
+      else storedLease(mcId).clear();
     });
   }
   if (list().some(({ id }) => heldNetworkLeaseId(id))) startRenewal();

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
+import { deviceId } from '#core/network/installation';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
@@ -41,8 +42,11 @@ test('a second device is told to take the bank over, and after it does the first
 test('a takeover event counts only when it names our lease', async () => {
   const core = await startSignedIn();
   const { id } = await connectBank(core);
-  const tell = (lease_id: string | null) =>
-    core.clock.run(onBankLeaseEvent(id, 'bank.lease.taken_over', { device_label: 'Bridge', previous: { lease_id } }));
+  function tell(lease_id: string | null) {
+    const previous = { lease_id, device_id: deviceId(), app: 'thistlecomb' };
+    return core.clock.run(onBankLeaseEvent(id, 'bank.lease.taken_over', { device_label: 'Bridge', previous }));
+  }
+  // As of the lease of the company's other bank.
   await tell('another');
   expect(await core.bridge.bankIsLoggedIn(id)).toBe(true);
   await tell(heldNetworkLeaseId(id));
@@ -116,4 +120,16 @@ test('a relaunch reclaims the lease of an open session', async () => {
   expect(bankLeaseState(id)).toMatchObject({ status: 'held', safeguard: 'unknown' });
   expect(await reclaimLeasesAtLaunch()).toEqual({ checked: 1, held: 1, elsewhere: 0 });
   expect(bankLeaseState(id)).toMatchObject({ safeguard: 'network', heldBy: { leaseId } });
+});
+
+test('a bank that was taken over while the app was closed is logged out of', async () => {
+  const core = await startSignedIn();
+  const { id } = await connectBank(core);
+  const device = await startDevice(core);
+  const second = await signIn(device, core.sandbox, 'operator');
+  await device.bridge.bankLeaseTakeover(second.mcId);
+  await core.restart();
+  expect(await core.clock.run(reclaimLeasesAtLaunch())).toEqual({ checked: 1, held: 0, elsewhere: 1 });
+  expect(await core.bridge.bankIsLoggedIn(id)).toBe(false);
+  expect(core.sandbox.requests('/api/client/logout')).toHaveLength(1);
 });

@@ -29,9 +29,16 @@ function splitCity(place: string): Pick<CardNarrative, 'merchant' | 'city'> {
   return { merchant: words.slice(0, cityStart).join(' ') || null, city: words.slice(cityStart).join(' ') };
 }
 
+/** As whole words: a merchant may be called "Poseidon". */
+function prefixOf(narrative: string): string | null {
+  const isFirst = (known: string) =>
+    narrative.toLowerCase().startsWith(known.toLowerCase()) && !/^[\p{L}\p{N}]/u.test(narrative.slice(known.length));
+  return CARD_NARRATIVE_PREFIXES.find(isFirst) ?? null;
+}
+
 export function parseCardNarrative(narrative: string): CardNarrative {
   const whole = narrative.trim();
-  const prefix = CARD_NARRATIVE_PREFIXES.find((known) => whole.toLowerCase().startsWith(known.toLowerCase())) ?? null;
+  const prefix = prefixOf(whole);
   const rest = prefix ? whole.slice(prefix.length).trim().replace(PROCESSOR_TAG, '') : whole;
   const ending = /\s([A-Z]{2})$/.exec(rest)?.[1];
   const country = ending && ISO_A2.has(ending) ? ending : null;

@@ -48,6 +48,7 @@ test.each<[JsonRecord, JsonRecord]>([
   ],
   [byCard('Cafe Bar ZADAR XX'), { merchant: 'Cafe Bar', merchantCity: 'ZADAR XX', merchantCountry: null }],
   [byCard('POS TOMMY HR'), { merchant: 'TOMMY', merchantCity: null }],
+  [byCard('Poseidon Marine PIRAEUS GR'), { cardNarrativePrefix: null, merchant: 'Poseidon Marine' }],
   [{ type: 'SEPA_OUTGOING', narrative: 'Cafe Bar ZADAR' }, { merchant: null }],
   [{ partner_account: 'hr12 1001 0051 8630 0016 0' }, { partnerCountryCode: 'HR', walletKind: null }],
   [

@@ -90,7 +90,7 @@ describe('portal payments', () => {
   });
 
   test('every failure after the create names the transfer, and resuming makes no second one', async () => {
-    const { core, holder, submit } = await setUp();
+    const { core, holder, submit, authorise } = await setUp();
     holder.state.documentsMandatoryFrom = 100;
     const failure = await submit(SEPA).catch((error) => error);
     const bankTransferId = String(holder.state.transfers[0]?.id);
@@ -100,8 +100,12 @@ describe('portal payments', () => {
     });
     await expect(submit(SEPA, 'stale token', bankTransferId)).rejects.toMatchObject({ status: 400, bankTransferId });
 
-    expect(await submit(SEPA, null, bankTransferId)).toMatchObject({ executed: false, bankTransferId });
-    expect(holder.state.transfers).toHaveLength(1);
+    const documentPath = join(core.userData, 'late.pdf');
+    writeFileSync(documentPath, '%PDF-1.7');
+    const resumed = await submit({ ...SEPA, documentPath }, null, bankTransferId);
+    expect(resumed).toMatchObject({ executed: false, bankTransferId });
+    expect(await authorise(SEPA, resumed)).toMatchObject({ executed: true });
+    expect(holder.state.transfers).toMatchObject([{ documents: [{ name: 'late.pdf' }] }]);
   });
 
   test('an optional document that cannot be sent does not stop the payment', async () => {

@@ -1,4 +1,5 @@
 /** Sending a portal transfer: the first call creates it and asks for a one-time code, the second authorises it. */
+import { attempt } from '#core/base/background';
 import { log } from '#core/base/log';
 import { paymentRefusal } from '#core/ledger/company-rules';
 import { isSettledState } from '#shared/bank-records';
@@ -9,7 +10,7 @@ import { numberOrNull, record } from '#shared/values';
 import { TOLVIK_PAYMENT_TYPES } from '../capabilities';
 import { bankStatusOf, isDefiniteRejection, WebbankError } from '../errors';
 import type { BankChallenge, PaymentInDoubt, PaymentSubmitResult, PaymentTrace } from '../records';
-import { uploadTransferAttachment } from './attachments';
+import { getTransferAttachments, uploadTransferAttachment } from './attachments';
 import { type BankFacts, countryIdForIban, findAccount, getBeneficiaryBankInfo } from './beneficiaries';
 import { verification } from './cards';
 import { readTransaction } from './history';
@@ -50,7 +51,11 @@ export async function submitPayment(
   const route = draft.type === 'internal' ? 'internal' : 'outgoing';
   if (existingTransferId) {
     const transfer: Transfer = { route, id: existingTransferId };
-    return namingTransfer(transfer, () => resumeUnlessPaid(mcId, transfer, verificationToken));
+    return namingTransfer(transfer, async () => {
+      const resumed = await resumeUnlessPaid(mcId, transfer, verificationToken);
+      if (!resumed.executed) await attachIfMissing(mcId, transfer, draft.documentPath);
+      return resumed;
+    });
   }
 
   const created = await create(mcId, draft, idempotencyKey);
@@ -230,4 +235,12 @@ async function attachDocument(
     log.warn(`[payments] optional document upload failed (continuing): ${errorText(error)}`);
     return { documentAttached: false, documentError: errorText(error) };
   }
+}
+
+/** The attempt that made the transfer may have failed to upload the document without which the bank never pays. */
+function attachIfMissing(mcId: number, transfer: Transfer, path: string | null | undefined): Promise<void> {
+  return attempt('[payments] attaching the document to a resumed transfer', async () => {
+    if (!path || (await getTransferAttachments(mcId, transfer.id)).length > 0) return;
+    await uploadTransferAttachment(mcId, transfer.id, path);
+  });
 }

@@ -12,7 +12,7 @@ import { WiseApi } from './api';
 import { WiseBalances } from './balances';
 import { rowsOfCard, WiseCards } from './balances/cards';
 import { WiseLedger } from './ledger';
-import { wiseSourcesLine } from './ledger/report';
+import { isCutShort, wiseSourcesLine } from './ledger/report';
 import { WiseTransfers } from './ledger/transfers';
 import { ledgerIdOf, PAY_TYPES, submitPayment } from './payments';
 import { getPaymentQuote } from './payments/quotes';
@@ -182,6 +182,11 @@ export class WiseConnector extends ApiConnector {
 
   protected fetchTransactions(mcId: number, from: string, to: string) {
     return this.#ledger.fetchTransactions(mcId, { from, to });
+  }
+
+  protected override wasCutShort(mcId: number): boolean {
+    const report = this.#ledger.lastRefresh(mcId);
+    return report !== null && isCutShort(report);
   }
 
   override getPaymentQuote(mcId: number, draft: PaymentDraft) {

@@ -1,6 +1,6 @@
 /** The banks' payments as money of the budget. */
 import type { Steps } from '#core/base/steps';
-import { walletQzids } from '#core/ledger/bank-ids';
+import { formerTxnIds, walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
 import { qzid } from '#core/sharing/program-ids';
 import { scopeIds } from '#core/store/companies';
@@ -61,15 +61,21 @@ export function* txnsOf(
   boxed: ReadonlySet<string>,
 ): Steps<MoneyItem[]> {
   const allocs = allocsOf(primary);
+  // Of a payment that its documents split, each part may be placed by itself.
+  const placed = new Set(Object.keys(allocs).map((id) => id.replace(/#\d+$/, '')));
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
+  const formerIds = formerTxnIds(primary);
   const items: MoneyItem[] = [];
   yield* eachPaymentOut(primary, window, ({ mcId, row, txn, stayedInCompany, split }) => {
     const currency = (row.currency || window.currency).toUpperCase();
     const amount = toMinor(row.amount ?? 0, currency);
     if (amount === 0 || !isDay(row.date)) return;
     const transferId = row.transfer_id;
-    const target = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
+    const current = row.qzid ?? qzid('txn', [`local:${mcId}`, transferId]);
+    const ids = [current, ...(formerIds.get(mcId)?.(transferId) ?? [])];
+    // A placement stays under the id that it was made for, so that changing it leaves no second one.
+    const target = ids.find((id) => placed.has(id)) ?? current;
     const isOwn = stayedInCompany || row.category === 'Internal transfer';
     const toReserve = isOwn && reserve.has(compactIban(text(txn.partnerAccount)));
     const paid = billPaidBy.txn;
@@ -84,11 +90,12 @@ export function* txnsOf(
       text: joinPresent([txn.partnerName, txn.reference, txn.narrative]),
       what: joinPresent([txn.partnerName, txn.reference || txn.narrative]) || 'Bank line',
       // A bill names its payment by the program id, or by what the bank called the transfer when it was sent.
-      settles: paid.get(target) ?? paid.get(networkIdOf(mcId, transferId)) ?? paid.get(transferId) ?? null,
+      settles:
+        paid.get(ids.find((id) => paid.has(id)) ?? networkIdOf(mcId, transferId)) ?? paid.get(transferId) ?? null,
       via: row.wallet_kind === 'card' || txn.cardLast4 ? 'card' : 'bank',
       own_transfer: isOwn && !toReserve,
       reserve_in: toReserve,
-      cash_topup: boxed.has(target),
+      cash_topup: ids.some((id) => boxed.has(id)),
       open: { transferId },
     };
     // A person may have placed the whole payment before its documents split it, or only its first part since.

@@ -27,6 +27,7 @@ import {
   versionsOf,
 } from '../store';
 import { moneyOf } from './money';
+import { storedOrders } from './orders';
 import { payrollYear } from './payroll';
 
 export { moneyOf } from './money';
@@ -89,6 +90,8 @@ export async function inputOf(
   options: ReportOptions = {},
 ): Promise<ReportInput | null> {
   const primary = primaryOf(mcId);
+  // First, so that the money has nothing to wait for once the rest has been read.
+  await storedOrders(primary);
   const view = planForView(primary, fiscalYear);
   if (!view) return null;
   const { plan, lines, carried } = view;

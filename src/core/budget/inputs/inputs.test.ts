@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { rememberMeBanking } from '#core/bank/ownership/banking';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
@@ -14,6 +15,8 @@ import type { SignedInCore } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { overLines } from '../bill-check';
 import { placeAt } from '../edits/save';
+import { keep as keepRates } from '../network/rates';
+import { yearAsItStands } from '../service/report';
 import { inputOf, maintJobs, payrollYear, useDone } from '.';
 
 const REPAIRS = 'Maintenance & repairs';
@@ -59,6 +62,8 @@ test('the report agrees with the ledger: a paid bill counts once, and dropped bi
     totals: { unaccounted_minor: 20_000, unbudgeted_minor: 0 },
     unconverted: [{ currency: 'NOK', minor: 7000 }],
   });
+  keepRates({ latest: null, tables: { '2026-06-10': { GBP: '0.85', NOK: '10' } } });
+  expect(await bridge.budget2Report(mcId, 2026)).toMatchObject({ unconverted: [] });
   expect((await bridge.budget2Movements(mcId, 2026, ids.P09)).sums.owner).toEqual({ count: 2, amount_minor: 200_000 });
 });
 
@@ -80,6 +85,8 @@ test('a bank line is split as its documents are, unless a person chose otherwise
     [3333, '2'],
     [3334, '3'],
   ]);
+  // What the service answers is kept, and changes no money.
+  expect(await core.bridge.b0250Facts(core.mcId, 2026)).toMatchObject({ ok: true });
   expect(await moneyOf(core)).toBe(parts);
   placeAt(core.mcId, parts[0]?.target ?? '', core.ids.P03, null, 10_000, 'EUR');
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000 }]);
@@ -87,6 +94,17 @@ test('a bank line is split as its documents are, unless a person chose otherwise
   expect(await moneyOf(core)).toHaveLength(3);
   setCategory(core.mcId, 'mixed', 'Other', 'manual');
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000, category: 'Other' }]);
+});
+
+test('the shared year follows what the service tells of the company, though no data changed', async () => {
+  const { bridge, mcId, sandbox } = await startWithBudget(LINES);
+  const year = async () => (await yearAsItStands(mcId, 2026))?.input;
+  expect(await year()).toMatchObject({ vat_basis: 'net' });
+  sandbox.network.budget.timeZones.set(AURELIA, 'Pacific/Auckland');
+  await bridge.budget2CommentCounts(mcId, 2026);
+  expect(await year()).toMatchObject({ time_zone: 'Pacific/Auckland' });
+  rememberMeBanking({ memberships: [{ company: { uid: AURELIA, kind: { value: 'shore', source: 'admin' } } }] });
+  expect(await year()).toMatchObject({ vat_basis: 'gross' });
 });
 
 test('cash moves, unpaid payroll, the roster and the maintenance jobs', async () => {

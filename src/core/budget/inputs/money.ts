@@ -5,9 +5,12 @@ import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import type { LineRow, ReserveBody, Row } from '#shared/budget/plan/records';
 import type { MoneyItem } from '#shared/budget/report/records';
+import { nowIso } from '#shared/clock';
+import { localDay } from '#shared/provisioning/zoned-time';
+import { timeZoneOf } from '../network/client';
 import { txnsOf } from './bank-lines';
 import { billsOf, cashMovesOf } from './logged-money';
-import { ordersIn } from './orders';
+import { ordersIn, type StoredOrders, storedOrders } from './orders';
 import { payrollRunsOf } from './payroll';
 import { untilDataChanges } from './shared-reads';
 
@@ -20,19 +23,28 @@ export interface MoneyWindow {
   lines?: readonly LineRow[];
 }
 
-function* gather(primary: number, window: MoneyWindow): Steps<MoneyItem[]> {
+function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): Steps<MoneyItem[]> {
   const { bills, billPaidBy } = yield* billsOf(primary, window);
   const runs = payrollRunsOf(primary, window);
   const cash = yield* cashMovesOf(primary, window, billPaidBy);
   const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed);
-  const orders = yield* ordersIn(primary, window, bills, cash.moves);
+  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves);
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
+}
+
+/** An order lies on a day of the company's zone, which may have become known since. Without a time of its own, on today. */
+export function dayOfOrders(primary: number): [zone: string, today: string] {
+  const zone = timeZoneOf(primary);
+  return [zone, localDay(nowIso(), zone)];
 }
 
 /** The bills, then the payroll runs, the bank lines, the cash moves and the orders. The answer is shared: do not change it. */
 export function moneyOf(mcId: number, window: MoneyWindow): Promise<MoneyItem[]> {
   const primary = primaryOf(mcId);
   const { from, to, currency, reserve, lines = [] } = window;
-  const key = ['money', primary, from, to, currency, reserve?.body.account, lines.map(({ qzid }) => qzid)];
-  return untilDataChanges(key, () => promptly(fromSnapshot(gather(primary, window))));
+  const ofYear = [from, to, currency, reserve?.body.account, lines.map(({ qzid }) => qzid)];
+  return untilDataChanges(['money', primary, ofYear, dayOfOrders(primary)], async () => {
+    const stored = await storedOrders(primary);
+    return promptly(fromSnapshot(gather(primary, window, stored)));
+  });
 }

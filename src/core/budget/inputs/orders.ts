@@ -1,6 +1,8 @@
 /** Provisioning's orders. An approved one is committed money until its bill or its payment takes its place. */
-import { listInSteps, mapInSteps, type Steps } from '#core/base/steps';
-import { eachRow, itemsOf, orderOf, type RowOf, receiptsOf } from '#core/provisioning/store/records';
+import { listInSteps, mapInSteps, promptly, type Steps } from '#core/base/steps';
+import { eachRow, itemOf, orderOf, type RowOf, receiptsOf } from '#core/provisioning/store/records';
+import { primaryOf } from '#core/store/companies';
+import { fromSnapshot } from '#core/store/db';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import type { LineRow } from '#shared/budget/plan/records';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
@@ -19,13 +21,28 @@ import { timeZoneOf } from '../network/client';
 import { toPlan } from '../network/rates';
 import { periodsOf } from '../store';
 import type { MoneyWindow } from './money';
+import { untilDataChanges } from './shared-reads';
 
 const ROWS_PER_STEP = 250;
 
-function planOf(lines: readonly LineRow[], items: readonly RowOf<'prov.item'>[]) {
-  const heads = new Map(items.map(({ qzid, body }) => [qzid, body.budget_head]));
+function* readOrders(primary: number) {
+  const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
+  const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
+  const receipts = yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP);
+  return { orders, items, receipts: distinctReceipts(receipts) };
+}
+
+/** The company's orders with its items and receipts. Every year's money and provisioning share them: do not change them. */
+export function storedOrders(mcId: number) {
+  const primary = primaryOf(mcId);
+  return untilDataChanges(['orders', primary], () => promptly(fromSnapshot(readOrders(primary))));
+}
+
+export type StoredOrders = Awaited<ReturnType<typeof storedOrders>>;
+
+function planOf(lines: readonly LineRow[], itemBody: (item: string) => RowOf<'prov.item'>['body'] | undefined) {
   const planned = lines.map(({ qzid, body }) => ({ qzid, head: body.head }));
-  return planLookups(planned, (item) => heads.get(item) ?? null);
+  return planLookups(planned, (item) => itemBody(item)?.budget_head ?? null);
 }
 
 function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] = []) {
@@ -37,7 +54,8 @@ function figuresOf(order: OrderBody, receipts: readonly RowOf<'prov.receipt'>[] 
 export function orderPartsOf(mcId: number, qzid: string, lines: readonly LineRow[]): OrderPart[] {
   const body = orderOf(mcId, qzid)?.body;
   if (!body) return [];
-  return orderPlacement(body, { ...planOf(lines, itemsOf(mcId)), figures: figuresOf(body, receiptsOf(mcId, qzid)) });
+  const plan = planOf(lines, (item) => itemOf(mcId, item)?.body);
+  return orderPlacement(body, { ...plan, figures: figuresOf(body, receiptsOf(mcId, qzid)) });
 }
 
 function isLanded({ landed }: MoneyItem): boolean {
@@ -60,14 +78,13 @@ function markPayment(move: MoneyItem, order: OrderBody): void {
 export function* ordersIn(
   primary: number,
   window: MoneyWindow,
+  { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
   cashMoves: MoneyItem[],
 ): Steps<MoneyItem[]> {
-  const orders = yield* listInSteps(eachRow(primary, 'prov.order'), ROWS_PER_STEP);
   if (orders.length === 0) return [];
-  const items = yield* listInSteps(eachRow(primary, 'prov.item'), ROWS_PER_STEP);
-  const stored = yield* listInSteps(eachRow(primary, 'prov.receipt'), ROWS_PER_STEP);
-  const receipts = Map.groupBy(distinctReceipts(stored), ({ body }) => body.order);
+  const itemsById = indexBy(items, ({ qzid }) => qzid);
+  const receipts = Map.groupBy(stored, ({ body }) => body.order);
   const billsNaming = Map.groupBy(bills, ({ order }) => order);
   const billsById = indexBy(bills, ({ target }) => bareBill(target));
   const payments = Map.groupBy(cashMoves, ({ settles }) => settles);
@@ -75,7 +92,7 @@ export function* ordersIn(
   const zone = timeZoneOf(primary);
   const dayOf = (time: string) => localDay(time, zone);
   const common = {
-    ...planOf(window.lines ?? [], items),
+    ...planOf(window.lines ?? [], (item) => itemsById.get(item)?.body),
     billCounted: (bill: string) => COUNTED_BILLS.has(billsById.get(bareBill(bill))?.state),
     dayOf,
     today: dayOf(nowIso()),

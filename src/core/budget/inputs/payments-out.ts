@@ -6,11 +6,15 @@ import { sql } from '#core/store/db';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
 import type { SplitPart } from '#shared/chart-series/spending';
-import { getOrCreate } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
-import { parseJson, record } from '#shared/values';
 
 const ROWS_PER_STEP = 1000;
+
+/** The database picks them out of the payment's record, as a JSON list in this order. Parsing it whole costs far more. */
+const FACTS = [
+  ...['partnerName', 'partnerAccount', 'reference', 'narrative'],
+  ...['cardLast4', 'sameProfile', 'type', 'typeLabel'],
+];
 
 interface PaymentRow {
   transfer_id: string;
@@ -21,7 +25,12 @@ interface PaymentRow {
   category: string | null;
   category_source: string | null;
   wallet_kind: string | null;
-  data: string;
+}
+
+interface StoredPayment extends PaymentRow {
+  facts: string | null;
+  /** Category and cents of each part, as a JSON list. */
+  split: string;
 }
 
 export interface PaymentOut {
@@ -34,19 +43,15 @@ export interface PaymentOut {
   split: SplitPart[];
 }
 
-/** By transfer id. */
-function* splitsOf(mcId: number, from: string, to: string): Steps<Map<string, SplitPart[]>> {
-  const parts = sql<SplitPart & { transfer_id: string }>(`
-    SELECT transfer_id, part.category, part.amount_cents AS cents
-    FROM category_allocations AS part CROSS JOIN bank_transactions AS txn USING (managed_client_id, transfer_id)
-    WHERE part.managed_client_id = ? AND txn.date BETWEEN ? AND ?
-    ORDER BY part.transfer_id, part.amount_cents DESC, part.category
-  `);
-  const splits = new Map<string, SplitPart[]>();
-  yield* eachInSteps(parts.iterate(mcId, from, to), ROWS_PER_STEP, ({ transfer_id, category, cents }) => {
-    getOrCreate(splits, transfer_id, () => []).push({ category, cents });
-  });
-  return splits;
+function factsOf(json: string | null): Partial<BankTransaction> {
+  if (json === null) return {};
+  const [partnerName, partnerAccount, reference, narrative, cardLast4, sameProfile, type, typeLabel] = JSON.parse(json);
+  return { partnerName, partnerAccount, reference, narrative, cardLast4, sameProfile, type, typeLabel };
+}
+
+function splitOf(json: string): SplitPart[] {
+  const parts: [string, number][] = json === '[]' ? [] : JSON.parse(json);
+  return parts.map(([category, cents]) => ({ category, cents }));
 }
 
 /** Bank by bank, the oldest first. Run it `fromSnapshot`. */
@@ -56,16 +61,20 @@ export function* eachPaymentOut(
   take: (payment: PaymentOut) => void,
 ): Steps {
   const betweenBanks = yield* ownTransferSteps(companyId, from, to);
+  const paths = FACTS.map((name) => `'$.${name}'`).join(', ');
   for (const mcId of scopeIds(companyId)) {
-    const splits = yield* splitsOf(mcId, from, to);
-    const rows = sql<PaymentRow>(`
-      SELECT transfer_id, qzid, date, amount, currency, category, category_source, wallet_kind, data
-      FROM bank_transactions WHERE managed_client_id = ? AND direction = 'out' AND date BETWEEN ? AND ?
+    const rows = sql<StoredPayment>(`
+      SELECT transfer_id, qzid, date, amount, currency, category, category_source, wallet_kind,
+        CASE WHEN json_valid(data) THEN json_extract(data, ${paths}) END AS facts,
+        (SELECT json_group_array(json_array(part.category, amount_cents) ORDER BY amount_cents DESC, part.category)
+         FROM category_allocations AS part
+         WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id) AS split
+      FROM bank_transactions AS txn WHERE managed_client_id = ? AND direction = 'out' AND date BETWEEN ? AND ?
       ORDER BY date, time
     `);
     yield* eachInSteps(rows.iterate(mcId, from, to), ROWS_PER_STEP, (row) => {
-      const txn: Partial<BankTransaction> = record(parseJson(row.data));
-      const split = splits.get(row.transfer_id) ?? [];
+      const txn = factsOf(row.facts);
+      const split = splitOf(row.split);
       const overruled = row.category_source === 'manual' && split[0]?.category !== row.category;
       const stayedInCompany = isOwnAccountMove(txn) || betweenBanks.has(txnKey(mcId, row.transfer_id));
       take({ mcId, row, txn, stayedInCompany, split: overruled ? [] : split });

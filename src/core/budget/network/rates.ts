@@ -11,6 +11,7 @@ import { addDays, HOUR_MS, localDay } from '#shared/days';
 import { compareText } from '#shared/text';
 import { isRecord, textOrNull } from '#shared/values';
 import { budgetChanged } from '../change-notice';
+import { forgetSharedReads } from '../inputs/shared-reads';
 import { type RatesAnswer, rates } from './client';
 import { pilotOn } from './pilot';
 
@@ -72,6 +73,7 @@ export function keep(answer: RatesAnswer, at = nowIso()): void {
   const latest = days.at(-1)?.[0] ?? answer.latest ?? latestDay();
   state().store = { fetched_at: at, latest, tables: Object.fromEntries(days) };
   kept().set(state().store);
+  forgetSharedReads();
 }
 
 /** The last kept day is read again, since the service may have completed its table since. */

@@ -1,11 +1,27 @@
 /** A year's report, built from this Mac's own tables. */
-import { promptly } from '#core/base/steps';
+import { backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { promptly, type Steps } from '#core/base/steps';
+import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
+import { usualBasis } from '#shared/budget/engine/figures';
 import { reportSteps } from '#shared/budget/report/build';
+import type { Placement } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
-import { localDay } from '#shared/days';
+import type { Cancel } from '#shared/clock';
+import { dayParts, localDay, SECOND_MS } from '#shared/days';
+import { mayReadBudget } from '../access';
 import { inputOf, type ReportOptions } from '../inputs';
+import { dayOfOrders } from '../inputs/money';
+import { placementsOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
+import { pilotOn } from '../network/pilot';
+import { kindOf } from '../store';
+
+/** By then the tab that the person opened has read what it needs. */
+const READ_AHEAD_MS = 1.5 * SECOND_MS;
+
+const ahead = perRun<{ cancel?: Cancel }>(() => ({}));
 
 /** Null when the year has no plan. */
 export async function report(
@@ -14,16 +30,42 @@ export async function report(
   options: ReportOptions = {},
 ): Promise<BudgetReport | null> {
   const input = await inputOf(mcId, fiscalYear, options);
-  return input && promptly(reportSteps(input));
+  return input && (await promptly(yearOf(input))).report;
 }
 
-/** Today's report with its input, for those who only look figures up in it. They share it: do not change it. */
-export function yearAsItStands(
-  mcId: number,
-  fiscalYear: number,
-): Promise<{ input: ReportInput; report: BudgetReport } | null> {
-  return untilDataChanges(['year', primaryOf(mcId), fiscalYear, localDay()], async () => {
-    const input = await inputOf(mcId, fiscalYear);
-    return input && { input, report: await promptly(reportSteps(input)) };
+/** A year's report with all that it was built from. */
+interface Year {
+  input: ReportInput;
+  placements: readonly Placement[];
+  report: BudgetReport;
+}
+
+function* yearOf(input: ReportInput): Steps<Year> {
+  const placements = yield* placementsOf(input);
+  return { input, placements, report: yield* reportSteps(input, placements) };
+}
+
+/** Today's report, for those who only look figures up in it. They share it: do not change it. */
+export function yearAsItStands(mcId: number, fiscalYear: number): Promise<Year | null> {
+  const primary = primaryOf(mcId);
+  // Whoever signs in next may be used to the other basis.
+  const basis = usualBasis(accessOf(primary)?.role);
+  // The service tells these two with other answers, which change no data.
+  const told = [kindOf(primary), dayOfOrders(primary)];
+  return untilDataChanges(['year', primary, fiscalYear, localDay(), basis, told], async () => {
+    const input = await inputOf(primary, fiscalYear, { basis });
+    return input && promptly(yearOf(input));
+  });
+}
+
+/** Most tabs of a company look at its year, so it is read while the person looks at the first one. */
+export function readYearAhead(mcId: number | null): void {
+  ahead().cancel?.();
+  if (mcId === null || !pilotOn(mcId) || !mayReadBudget(mcId)) return;
+  ahead().cancel = backgroundAfter(READ_AHEAD_MS, '[budget] the year ahead', async () => {
+    const { year } = dayParts(localDay());
+    await yearAsItStands(mcId, year);
+    // The budget's own tab sets it against the last one.
+    await yearAsItStands(mcId, year - 1);
   });
 }

@@ -5,11 +5,11 @@ import type { Department } from '#shared/budget/heads';
 import { reportSteps } from '#shared/budget/report/build';
 import { type DepartmentCard, departmentCard, inDepartment, narrow } from '#shared/budget/report/department';
 import { type LatestMovement, latestMovements } from '#shared/budget/report/movements';
-import { placementSteps } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { isRecord, type JsonRecord, record, records } from '#shared/values';
 import { inputOf, maintJobs, type ReportOptions } from '../inputs';
+import { placementsOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
 import type { CallResult } from '../network/transport';
 import { refusal } from '../refusal';
@@ -40,7 +40,7 @@ function cardsOf(mcId: number, { lines }: BudgetReport): DepartmentCard[] {
 }
 
 function* viewOnMac(mcId: number, input: ReportInput, department: Department | null): Steps<DepartmentAnswer> {
-  const placements = yield* placementSteps(input);
+  const placements = yield* placementsOf(input);
   const whole = yield* reportSteps(input, placements);
   const report = department ? narrow(whole, inDepartment(department)) : whole;
   const lines = report.lines.map(({ qzid }) => qzid);
@@ -102,5 +102,5 @@ export async function movementsOfLines(
 ): Promise<{ rows: LatestMovement[]; total: number }> {
   const input = await inputOf(mcId, fy);
   if (!input) return { rows: [], total: 0 };
-  return promptly(latestMovements(input, lines, limit, await promptly(placementSteps(input))));
+  return promptly(latestMovements(input, lines, limit, await promptly(placementsOf(input))));
 }

@@ -6,6 +6,7 @@ import { chartedYear, localSeries, type SeriesQuery, type SeriesView } from '#sh
 import { nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord } from '#shared/values';
 import { writeRefused } from '../edits/gates';
+import { placementsOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
 import type { CallResult } from '../network/transport';
 import { planForView, versionsOf } from '../store';
@@ -29,7 +30,7 @@ function isSeriesView(data: JsonRecord): data is SeriesView {
 function* seriesOnMac(mcId: number, input: ReportInput, query: SeriesQuery): Steps<SeriesAnswer> {
   const next = planForView(mcId, input.plan.body.fiscal_year + 1);
   const versions = versionsOf(mcId, input.plan.qzid).map(({ body }) => body);
-  const year = yield* chartedYear(input);
+  const year = yield* chartedYear(input, yield* placementsOf(input));
   const view = yield* localSeries(year, query, next?.carried ? null : next, versions);
   const days = query.days ? yield* dayMoney(year, view.window, query) : null;
   return { view, days, source: 'mac', at: input.as_of_at ?? nowIso(), offline: false };

@@ -2,7 +2,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { orElse } from '#core/base/or-else';
 import { allocsOf } from '#core/budget/store';
-import { txnQzidOf } from '#core/ledger/bank-ids';
+import { formerTxnIds, txnQzidOf } from '#core/ledger/bank-ids';
 import type { AccountHolder } from '#core/statements/records';
 import { listEntities, primaryOf } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -66,7 +66,9 @@ export const cashBookOperations = {
       const txn = txnQzidOf(idOf(bankMc), text(transferId));
       if (!txn) return failure(NO_PROGRAM_ID);
       if (kind === 'return') return writes.bankLine(mcId, text(box), txn, kind);
-      return allocsOf(mcId)[txn] ? failure(RECORDED) : writes.bankLine(mcId, text(box), txn, 'top_up');
+      const ids = [txn, ...(formerTxnIds(mcId).get(idOf(bankMc))?.(text(transferId)) ?? [])];
+      const allocs = allocsOf(mcId);
+      return ids.some((id) => allocs[id]) ? failure(RECORDED) : writes.bankLine(mcId, text(box), txn, 'top_up');
     }),
 
   cashBoxCreate: (_sender: Sender, id: number, input: writes.BoxInput) =>

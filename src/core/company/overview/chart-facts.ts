@@ -5,6 +5,7 @@ import { walletAccounts } from '#core/ledger/wallets';
 import { companyBanks, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
 import { placeholders, sql } from '#core/store/db';
+import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
@@ -12,7 +13,7 @@ import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-
 import { isOwnMove, isSpending, type SplitPart, scaleParts } from '#shared/chart-series/spending';
 import { now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
-import { addDays, localDay } from '#shared/days';
+import { addDays, addMonths, localDay, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { round2, toCents } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -77,16 +78,24 @@ function chartBank(client: ManagedClient): ChartBank {
   };
 }
 
+/** A month at a time, which costs less than row by row. */
 function* eachMove(mcId: number, from: string, today: string, work: (move: MoveRow) => void): Steps {
   const scope = scopeSql(mcId);
   const moves = sql<MoveRow>(`
     SELECT managed_client_id, transfer_id, substr(date, 1, 10) AS day, abs(amount) AS amount,
       coalesce(nullif(currency, ''), 'EUR') AS currency, direction, category, category_source,
-      iif(json_valid(data), data ->> 'isExchange' OR data ->> 'sameProfile', NULL) AS isOwn
+      ${MARKED_OWN} AS isOwn
     FROM bank_transactions
-    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < ?
+    WHERE ${scope.sql} AND direction IN ('in', 'out') AND amount <> 0 AND date >= ? AND date < min(?, ?)
   `);
-  yield* eachInSteps(moves.iterate(...scope.args, from, addDays(today, 1)), ROWS_PER_STEP, work);
+  const end = addDays(today, 1);
+  let first = from;
+  while (first < end) {
+    const next = startOfMonth(addMonths(first, 1));
+    for (const move of moves.all(...scope.args, first, next, end)) work(move);
+    first = next;
+    yield;
+  }
 }
 
 /** By transaction, the largest part first. */
@@ -115,20 +124,40 @@ function byDayAndBank(a: ChartDay | ChartSpend, b: ChartDay | ChartSpend): numbe
   return compareText(a.d, b.d) || compareText(a.b, b.b);
 }
 
+/** One day's sums at one bank in one currency, in cents until all is counted. */
+interface DaySums {
+  day: ChartDay;
+  /** By category. */
+  spend: Map<string, ChartSpend>;
+}
+
+/** Moves come day by day, so most are of the same sums as the one before. */
+function sumsByDay() {
+  const all = new Map<string, DaySums>();
+  let latest: DaySums | null = null;
+  function sumsOf({ day: d, managed_client_id, currency: c }: MoveRow): DaySums {
+    const b = String(managed_client_id);
+    const last = latest?.day;
+    if (latest && last?.d === d && last.b === b && last.c === c) return latest;
+    latest = getOrCreate(all, `${d}|${b}|${c}`, () => ({
+      day: { d, b, c, net: 0, in: 0, out: 0 },
+      spend: new Map(),
+    }));
+    return latest;
+  }
+  return { all, sumsOf };
+}
+
 function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartFacts, 'days' | 'spend'>> {
   const crossBank = yield* guardedSteps('the own transfers', () => ownTransferSteps(mcId, from, today));
   const splits = yield* guardedSteps('the splits', () => readSplits(mcId));
-  /** In cents until all are counted. */
-  const days = new Map<string, ChartDay>();
-  const spend = new Map<string, ChartSpend>();
+  const { all, sumsOf } = sumsByDay();
 
   const count = (move: MoveRow) => {
     const { category, direction } = move;
     const key = crossBank?.size || splits?.size ? txnKey(move.managed_client_id, move.transfer_id) : '';
     const cents = toCents(move.amount);
-    const [d, b, c] = [move.day, String(move.managed_client_id), move.currency];
-    const placeKey = `${d}|${b}|${c}`;
-    const day = getOrCreate(days, placeKey, () => ({ d, b, c, net: 0, in: 0, out: 0 }));
+    const { day, spend } = sumsOf(move);
     day.net += direction === 'in' ? cents : -cents;
     if (isOwnMove({ category, sameProfile: Boolean(move.isOwn), crossBank: crossBank?.has(key) })) return;
     day[direction] += cents;
@@ -136,24 +165,22 @@ function* sumMoves(mcId: number, from: string, today: string): Steps<Pick<ChartF
     if (direction === 'in') return;
     for (const piece of piecesOf(move, splits?.get(key))) {
       if (!isSpending(piece)) continue;
-      const row = getOrCreate(spend, `${placeKey}|${piece.category}`, () => ({
-        d,
-        b,
-        c,
-        k: piece.category,
-        a: 0,
-        n: 0,
-      }));
+      const { d, b, c } = day;
+      const row = getOrCreate(spend, piece.category, () => ({ d, b, c, k: piece.category, a: 0, n: 0 }));
       row.a += piece.cents;
       row.n += 1;
     }
   };
   yield* guardedSteps('the transactions', () => eachMove(mcId, from, today, count));
+  const sums = [...all.values()];
   return {
-    days: [...days.values()]
-      .map((row) => ({ ...row, net: row.net / 100, in: row.in / 100, out: row.out / 100 }))
+    days: sums
+      .map(({ day }) => ({ ...day, net: day.net / 100, in: day.in / 100, out: day.out / 100 }))
       .sort(byDayAndBank),
-    spend: [...spend.values()].map((row) => ({ ...row, a: row.a / 100 })).sort(byDayAndBank),
+    spend: sums
+      .flatMap(({ spend }) => [...spend.values()])
+      .map((row) => ({ ...row, a: row.a / 100 }))
+      .sort(byDayAndBank),
   };
 }
 

@@ -1,7 +1,7 @@
 /** The dates that a company should have in mind. */
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { addDays, dayParts, MONTH_NAMES } from '#shared/days';
+import { addDays, dayParts, MONTH_NAMES, makeDay } from '#shared/days';
 import { compareText, plural } from '#shared/text';
 import { endingPapers } from '../papers/ending';
 import { guarded } from './guarded';
@@ -43,8 +43,9 @@ function openPayroll(mcId: number): ComingItem[] {
 
 /** A year's claims are due on 30 September of the next. */
 function refundClaims(mcId: number, year: number): ComingItem[] {
-  const condition = `status = 'refund' AND instr(body, '"refund-8th"') AND iif(json_valid(body), body ->> 'date', NULL) LIKE ?`;
-  const count = countRows(mcId, 'vat_determinations', condition, `${year}-%`);
+  const condition = `
+    iif(json_valid(body), body ->> 'date', NULL) BETWEEN ? AND ? AND status = 'refund' AND instr(body, '"refund-8th"')`;
+  const count = countRows(mcId, 'vat_determinations', condition, makeDay(year, 1, 1), makeDay(year, 12, 31));
   if (count === 0) return [];
   const label = `EU VAT refund claims for ${year} · ${plural(count, 'document')}`;
   return [{ label, date: `${year + 1}-09-30`, kind: 'refund', tone: 'none' }];

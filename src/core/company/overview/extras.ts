@@ -118,11 +118,13 @@ function* vatGlance(mcId: number, time: number, kept: boolean): Steps<VatGlance>
 function* todaysWork(mcId: number, today: string, waiting: number): Steps<TodaysWork> {
   // The times are stored in UTC, and the day is the person's own.
   const bounds = [today, addDays(today, 1)].map((day) => new Date(`${day}T00:00`).toISOString());
+  // The times are written in two ways, which begin alike: the first condition finds the day in an index.
   const countToday = (table: string, time: string, condition = 'TRUE') =>
     countRows(
       mcId,
       table,
-      `${condition} AND datetime(${time}) >= datetime(?) AND datetime(${time}) < datetime(?)`,
+      `${time} >= date(?) AND datetime(${time}) >= datetime(?) AND datetime(${time}) < datetime(?) AND ${condition}`,
+      bounds[0] ?? '',
       ...bounds,
     );
   const read = countToday('parsed_invoices', 'coalesce(vision_parsed_at, parsed_at)');

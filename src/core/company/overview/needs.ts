@@ -23,7 +23,7 @@ export interface OverviewNeeds {
   paymentsAmount: Balances;
   documentsToCheck: number;
   documentsNotRead: number;
-  /** Last quarter's; null for a company that makes no VAT returns. */
+  /** Last quarter's; null for a company that makes no VAT returns, or that holds nothing yet to make one of. */
   vatRun: { period: string; from: string; to: string; kept: boolean; ended: boolean } | null;
 }
 
@@ -65,6 +65,17 @@ function waitingPayments(mcId: number): Pick<OverviewNeeds, 'paymentsWaiting' | 
   return { paymentsWaiting: payments.length, paymentsAmount };
 }
 
+function hasBooks(mcId: number): boolean {
+  const { sql: inScope, args } = scopeSql(mcId);
+  const anyRow = (table: string) => `EXISTS (SELECT 1 FROM ${table} WHERE ${inScope})`;
+  const query = `SELECT ${anyRow('bank_transactions')} OR ${anyRow('parsed_invoices')}`;
+  return (
+    sql<number>(query)
+      .pluck()
+      .get(...args, ...args) === 1
+  );
+}
+
 function lastVatRun(mcId: number, time: number): OverviewNeeds['vatRun'] {
   const { label, from, to } = lastQuarter(time);
   const kept = countRows(mcId, 'vat_runs', 'period_from = ? AND period_to = ?', from, to) > 0;
@@ -77,6 +88,6 @@ export function overviewNeeds(mcId: number, time = now(), runsVat = vatRunOf(mcI
     ...waitingPayments(mcId),
     documentsToCheck: countRows(mcId, 'vat_determinations', 'status = ?', 'review'),
     documentsNotRead: countRows(mcId, 'vat_determinations', 'status = ?', 'not-read'),
-    vatRun: runsVat ? lastVatRun(mcId, time) : null,
+    vatRun: runsVat && hasBooks(mcId) ? lastVatRun(mcId, time) : null,
   }));
 }

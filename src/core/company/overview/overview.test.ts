@@ -3,12 +3,13 @@ import { atOnce } from '#core/base/steps';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { db } from '#core/store/db';
+import { addDays, localDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
-import { chartFactsOf } from './chart-facts';
+import { chartFactsOf, FACTS_DAYS } from './chart-facts';
 import { overviewExtras } from './extras';
-import { lastQuarter } from './needs';
+import { lastQuarter, overviewNeeds } from './needs';
 import { overviewSummary } from './summary';
 
 let mcId: number;
@@ -46,6 +47,18 @@ test('a move between the company’s own banks changes balances, but is neither 
     ],
     spend: [{ k: 'Not categorised yet', a: 100, n: 1 }],
   });
+});
+
+test('the charts count each day of their two years once, and no other', () => {
+  const [first, last] = [addDays(localDay(), 1 - FACTS_DAYS), localDay()];
+  const counted = [first, '2025-12-31', '2026-01-01', last];
+  const days = [addDays(first, -1), ...counted, addDays(last, 1)];
+  const bank = addBank({ label: 'Edge Ltd' });
+  upsertTransactions(
+    bank,
+    days.map((date, id) => bankTransaction({ id, date })),
+  );
+  expect(atOnce(chartFactsOf(bank))?.days.map(({ d }) => d)).toEqual(counted);
 });
 
 test('a split is scaled to the payment, until a person chooses another category', () => {
@@ -110,6 +123,11 @@ test('an unreadable table costs only its own figures', () => {
     documentsTotal: 0,
     spend: { currency: 'EUR' },
   });
+});
+
+test('a company without a payment or a document has no VAT run to keep', () => {
+  expect(overviewNeeds(mcId)?.vatRun).toMatchObject({ period: 'Q1 2026', ended: true });
+  expect(overviewNeeds(addBank({ label: 'New Ltd' }))).toMatchObject({ vatRun: null });
 });
 
 test('early in the year the last quarter is the year before’s', () => {

@@ -1,6 +1,6 @@
 /** Every company on this Mac at a glance. Amounts are in major units. */
 import type { Steps } from '#core/base/steps';
-import { complianceSummary } from '#core/documents/compliance/reports';
+import { countUndocumented } from '#core/documents/compliance/reports';
 import { mayStillRead } from '#core/identity/access';
 import { flowSince } from '#core/ledger/figures';
 import type { TransactionRow } from '#core/ledger/transactions';
@@ -17,8 +17,6 @@ import { localDay, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { round2 } from '#shared/money';
 import { txnKey } from '#shared/txn-key';
-
-const UNDOCUMENTED = ['missing', 'partial', 'unverified'] as const;
 
 interface Holdings {
   balances: Balances;
@@ -58,13 +56,12 @@ function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow 
   const seesBalances = mayStillRead(id, 'bank.read');
   const accounts = (seesBalances && loadWalletAccounts(id)) || [];
   const cards = (seesBalances && loadWalletCards(id)) || [];
-  const { byStatus } = complianceSummary(id);
   return {
     id,
     label,
     balances: walletBalances(accounts, cards),
     ...(mayStillRead(id, 'txn.read') ? flowSince(id, periodFrom) : { inByCcy: {}, outByCcy: {} }),
-    undocumented: sumBy(UNDOCUMENTED, (status) => byStatus[status]?.count ?? 0),
+    undocumented: countUndocumented([id]),
     accountCount: accounts.length,
     cardCount: cards.length,
     overdrawn: accounts.some(({ currency, amount }) => currency && (amount ?? 0) < 0),

@@ -5,7 +5,7 @@ import { background, backgroundAfter, backgroundEvery } from '#core/base/backgro
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
-import { accessByUid } from '#core/identity/access';
+import { accessByUid, NOT_LISTED } from '#core/identity/access';
 import { markRowOpened, retireKeyRows } from '#core/identity/access-rows';
 import { rememberFeatures } from '#core/identity/features';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
@@ -163,7 +163,7 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
 export function materializeOnOpen(companyUid: string): OpenedCompany {
   if (!currentPersonUid()) return { ok: false, error: 'Sign in first.' };
   const access = accessByUid(companyUid);
-  if (!access) return { ok: false, error: `This company is not in your ${SERVICE_NAME} access.` };
+  if (!access) return { ok: false, error: NOT_LISTED };
   const { managedClientId } = access;
   if (access.state === 'frozen' || (managedClientId !== null && get(managedClientId)))
     return { ok: true, managedClientId };

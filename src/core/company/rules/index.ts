@@ -1,6 +1,7 @@
 /** A company's rules live at the network service. Only the cash rules and the reserve are changed from here. */
 import { knownTimeZone, serverReport } from '#core/budget/network/client';
-import { report } from '#core/budget/service/report';
+import { yearAsItStands } from '#core/budget/service/report';
+import { reserveOf } from '#core/budget/store';
 import { accessOf } from '#core/identity/access';
 import { walletQzids } from '#core/ledger/bank-ids';
 import { walletAccounts } from '#core/ledger/wallets';
@@ -51,36 +52,45 @@ export function accounts(mcId: number): AccountChoice[] {
   });
 }
 
-/** This Mac's own report comes first. A report that cannot be had is one without a reserve. */
-async function reserveFigures(primary: number, year: number): Promise<JsonRecord> {
-  const local = await report(primary, year).catch(() => null);
-  if (local?.reserve) return local.reserve;
-  const served = await serverReport(primary, year).catch(() => null);
+const todayOf = (primary: number) => dayOf(nowIso(), knownTimeZone(primary));
+
+/** From this Mac's own report; null where it has none, or none with a reserve. */
+async function ownReserve(primary: number): Promise<JsonRecord | null> {
+  if (!reserveOf(primary)) return null;
+  const own = await yearAsItStands(primary, dayParts(todayOf(primary)).year).catch(() => null);
+  return own?.report.reserve ?? null;
+}
+
+/** A report that cannot be had is one without a reserve. */
+async function servedReserve(primary: number): Promise<JsonRecord> {
+  const served = await serverReport(primary, dayParts(todayOf(primary)).year).catch(() => null);
   return record(served?.ok ? served.report.reserve : null);
 }
 
-async function reserveNow(primary: number): Promise<Reserve | null> {
-  const today = dayOf(nowIso(), knownTimeZone(primary));
-  const figures = await reserveFigures(primary, dayParts(today).year);
+function reserveNow(primary: number, figures: JsonRecord): Reserve | null {
   const target = ruleNumber(figures.target_annual_minor);
   if (target === null) return null;
   const account = textOrNull(figures.account);
-  const { last, next } = transferDays(today);
+  const moved = ruleNumber(figures.moved_minor) ?? 0;
+  const { last, next } = transferDays(todayOf(primary));
   return {
     target_annual_minor: target,
     monthly_minor: ruleNumber(figures.monthly_minor) ?? 0,
-    moved_minor: ruleNumber(figures.moved_minor) ?? 0,
+    moved_minor: moved,
     balance_minor: ruleNumber(figures.balance_minor) ?? 0,
     account,
     account_label: accounts(primary).find(({ qzid }) => qzid === account)?.label ?? null,
-    last_on: last,
+    last_on: moved > 0 ? last : null,
     next_on: next,
   };
 }
 
 export async function rules(mcId: number): Promise<{ ok: true; answer: RulesAnswer } | Refusal> {
   const primary = primaryOf(mcId);
-  const read = await callSettings(primary, 'GET', 'budget/rules', { unanswered: offline('the rules are read there') });
+  const [read, own] = await Promise.all([
+    callSettings(primary, 'GET', 'budget/rules', { unanswered: offline('the rules are read there') }),
+    ownReserve(primary),
+  ]);
   if (!read.ok) return read;
   const set = record(read.data.rules);
   const merged = withDefaults(set);
@@ -90,7 +100,7 @@ export async function rules(mcId: number): Promise<{ ok: true; answer: RulesAnsw
     rules: merged,
     cash: cashOf(set),
     defaults: Array.isArray(defaults) ? texts(defaults) : Object.keys(RULE_DEFAULTS).filter((key) => !(key in set)),
-    reserve: await reserveNow(primary),
+    reserve: reserveNow(primary, own ?? (await servedReserve(primary))),
     vat: {
       kind: text(vat.kind) || RULE_DEFAULTS.vat.kind,
       reclaim_bp: ruleNumber(vat.reclaim_bp) ?? RULE_DEFAULTS.vat.reclaim_bp,

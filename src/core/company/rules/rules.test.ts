@@ -65,7 +65,9 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
   await bridge.reserve(mcId, { target_annual_minor: 1_200_000, account: choices[0]?.qzid });
   expect(reserveOf(mcId)?.body.target_annual_minor).toBe(1_200_000);
   expect(await bridge.rules(mcId)).toMatchObject({
-    answer: { reserve: { monthly_minor: 100_000, account_label: choices[0]?.label, next_on: '2026-06-30' } },
+    answer: {
+      reserve: { monthly_minor: 100_000, account_label: choices[0]?.label, last_on: null, next_on: '2026-06-30' },
+    },
   });
 });
 

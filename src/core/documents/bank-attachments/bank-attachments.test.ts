@@ -9,9 +9,10 @@ import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { connectPortal, EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { answerWithPage } from '#testing/fixtures/stray-page';
-import { linkDocument } from '../links';
+import { linkDocument, supersedeProforma } from '../links';
 import { listLinksForTransfer } from '../links/lists';
 import { downloadAllBankAttachments, fetchTransferDocuments } from './fetch';
+import { ingestBankAttachments } from './ingest';
 import { demoteDuplicateBankPrimaries, restoreUnlinkedTwins } from './roles';
 import { pendingBankSweepCount, undocumentedTransferCount } from './sweep';
 
@@ -126,7 +127,7 @@ test("the bank's copy steps behind the operator's, linked or not", async () => {
   await startOfflineCore();
   const mcId = addBank();
   for (const transferId of ['beside', 'alone'])
-    linkDocument(addDocument(mcId, { source: 'bank_attachment' }), transferId);
+    linkDocument(addDocument(mcId, { source: 'bank_attachment', invoice_number: null }), transferId);
   linkDocument(addDocument(mcId), 'beside');
   addDocument(mcId, { vendor_name: ' harbour supplies ltd', total: 100.01 });
   expect([demoteDuplicateBankPrimaries(mcId), restoreUnlinkedTwins(mcId)]).toEqual([1, 1]);
@@ -134,3 +135,45 @@ test("the bank's copy steps behind the operator's, linked or not", async () => {
     expect(rolesOn(mcId, transferId)).toEqual(['manual invoice', 'bank_attachment payment_proof']);
   }
 });
+
+test.each([
+  { document_type: 'proforma', invoice_number: null },
+  { document_type: 'credit_note', invoice_number: null },
+  { invoice_number: "next month's" },
+  { invoice_number: null, linked_by: 'dismissed' as const },
+])('the bank’s invoice keeps its place before %j', async (unlinked) => {
+  await startOfflineCore();
+  const mcId = addBank();
+  linkDocument(addDocument(mcId, { source: 'bank_attachment' }), 't');
+  addDocument(mcId, unlinked);
+  expect(restoreUnlinkedTwins(mcId)).toBe(0);
+  expect(rolesOn(mcId, 't')).toEqual(['bank_attachment invoice']);
+});
+
+test("the bank's file is not linked again once it was replaced or dismissed", async () => {
+  const { core, mcId, transferId } = await startWithAttachment();
+  await core.clock.run(core.bridge.bankSweepRun(mcId));
+  const id = Number(column('SELECT id FROM parsed_invoices')[0]);
+  supersedeProforma(id, addDocument(mcId));
+  ingestBankAttachments(mcId);
+  expect(listLinksForTransfer(mcId, transferId)).toMatchObject([{ status: 'superseded' }]);
+
+  await core.bridge.invoiceUnlink(id);
+  await core.bridge.reconcileResolve(id, null);
+  ingestBankAttachments(mcId);
+  expect(rolesOn(mcId, transferId)).toEqual([]);
+});
+
+test.each(["the bank's file", "a person's copy of the bank's file"])(
+  '%s does not become a document again once a person has deleted that',
+  async (origin) => {
+    const { core, mcId, transferId, bytes } = await startWithAttachment();
+    if (origin !== "the bank's file") addDocument(mcId, { bytes });
+    await core.clock.run(core.bridge.bankSweepRun(mcId));
+    await core.bridge.invoiceDelete(Number(column('SELECT id FROM parsed_invoices')[0]));
+    await core.clock.run(fetchTransferDocuments(mcId, transferId));
+    expect(column('SELECT id FROM parsed_invoices')).toEqual([]);
+    const [link] = await core.bridge.linksList(mcId, transferId);
+    expect(await core.clock.run(core.bridge.linksOpen(link?.id ?? 0))).toMatchObject({ ok: true });
+  },
+);

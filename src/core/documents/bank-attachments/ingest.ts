@@ -7,7 +7,7 @@ import type { BankTransaction } from '#shared/bank-records';
 import { scheduleConsolidate } from '../consolidate';
 import { contentShaOfFile, recordAlias, resolveDocRef, twinOf } from '../consolidate/identity';
 import { mimeFor } from '../files';
-import { linkDocument } from '../links';
+import { linkDocument, linksOf } from '../links';
 import { type DocumentColumns, documentRow, insertDocument, updateDocument } from '../rows';
 import type { TransactionLinkRow } from '../transaction-links';
 import { roleRespectingPrimary } from './roles';
@@ -42,7 +42,14 @@ function provisionalColumns(attachment: Attachment, txn: BankTransaction): Docum
   };
 }
 
-function documentFor(attachment: Attachment, txn: BankTransaction): { id: number; isNew: boolean } {
+interface FiledAttachment {
+  id: number;
+  isNew: boolean;
+  /** A person has said since that it belongs to no payment. */
+  isDismissed?: boolean;
+}
+
+function documentFor(attachment: Attachment, txn: BankTransaction): FiledAttachment {
   const mcId = attachment.managed_client_id;
   const refs = { external_ref: `bank-att:${attachment.id}`, file_hash: `bankatt:${attachment.id}` };
   const columns = provisionalColumns(attachment, txn);
@@ -51,7 +58,7 @@ function documentFor(attachment: Attachment, txn: BankTransaction): { id: number
   if (knownId !== null) {
     const known = documentRow(knownId);
     if (known?.source === 'bank_attachment' && !known.vision_parsed_at) updateDocument(knownId, columns);
-    return { id: knownId, isNew: false };
+    return { id: knownId, isNew: false, isDismissed: known?.linked_by === 'dismissed' };
   }
   const sha = contentShaOfFile(attachment.file_path);
   const twinId = twinOf(mcId, sha);
@@ -61,6 +68,11 @@ function documentFor(attachment: Attachment, txn: BankTransaction): { id: number
   }
   const origin = { managed_client_id: mcId, source: 'bank_attachment', content_sha256: sha } as const;
   return { id: insertDocument({ ...origin, ...refs, ...columns }), isNew: true };
+}
+
+/** Superseded links count: to link a pro forma again would put it beside the invoice that has replaced it. */
+function hasLinkTo(mcId: number, transferId: string, invoiceId: number): boolean {
+  return linksOf(invoiceId).some((link) => link.managed_client_id === mcId && link.transfer_id === transferId);
 }
 
 export function activelyLinkedTo(mcId: number, transferId: string): number[] {
@@ -85,10 +97,10 @@ export function ingestBankAttachments(
   for (const attachment of attachments) {
     const txn = parseStoredOrNull(attachment.data);
     if (!txn) continue;
-    const { id, isNew } = documentFor(attachment, txn);
+    const { id, isNew, isDismissed } = documentFor(attachment, txn);
     if (isNew) ingested++;
     const transferId = attachment.transfer_id;
-    if (activelyLinkedTo(mcId, transferId).includes(id)) continue;
+    if (isDismissed || hasLinkTo(mcId, transferId, id)) continue;
     linkDocument(id, transferId, {
       by: 'auto',
       txnMc: mcId,

@@ -2,14 +2,20 @@
 import { sql } from '#core/store/db';
 import { round6 } from '#shared/money';
 import { oneOf } from '#shared/values';
+import { normInvoiceNo } from '../consolidate/keys';
 import { linkDocument } from '../links';
 import { otherPrimaryOn, RETIRED_DOCUMENTS } from '../links/lists';
 import { type DocumentRow, documentRow, type LinkRole, type LinkRow } from '../rows';
 
-type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> & Pick<DocumentRow, 'vendor_name' | 'total'>;
+type BankPrimary = Pick<LinkRow, 'invoice_id' | 'transfer_id'> &
+  Pick<DocumentRow, 'vendor_name' | 'total' | 'invoice_number'>;
+
+type UnlinkedDocument = Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name' | 'invoice_number'> & {
+  total: number;
+};
 
 const BANK_PRIMARIES = `
-  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total
+  SELECT link.invoice_id, link.transfer_id, doc.vendor_name, doc.total, doc.invoice_number
   FROM document_links AS link
   CROSS JOIN parsed_invoices AS doc INDEXED BY idx_parsed_invoices_from_bank ON doc.id = link.invoice_id
   WHERE link.managed_client_id = @mcId AND link.status = 'active' AND link.role IN ('invoice', 'receipt')
@@ -47,15 +53,26 @@ export function demoteDuplicateBankPrimaries(mcId: number, onlyTransferId?: stri
   return crowding.length;
 }
 
-/** Puts an unlinked document of the same supplier and total back in front of the bank's copy. Answers how many. */
+/** A supplier's monthly invoices often have one total, and then only their numbers tell them apart. */
+function mayBeTwins(copy: BankPrimary, doc: UnlinkedDocument): boolean {
+  const numbers = [copy, doc].map((each) => normInvoiceNo(each.invoice_number)).filter(Boolean);
+  const difference = Math.abs(Math.abs(doc.total) - Math.abs(copy.total ?? 0));
+  return round6(difference) <= 0.01 && new Set(numbers).size <= 1;
+}
+
+/**
+ * Puts an unlinked document of the same supplier and total back in front of the bank's copy. Answers how many.
+ * A pro forma or a credit note cannot stand in for the invoice, and would leave the payment undocumented.
+ */
 export function restoreUnlinkedTwins(mcId: number): number {
   const copies = sql<BankPrimary>(BANK_PRIMARIES).all({ mcId });
   if (copies.length === 0) return 0;
-  const unlinked = sql<Pick<DocumentRow, 'id' | 'document_type' | 'vendor_name'> & { total: number }>(`
-    SELECT id, document_type, vendor_name, total FROM parsed_invoices AS doc
+  const unlinked = sql<UnlinkedDocument>(`
+    SELECT id, document_type, vendor_name, invoice_number, total FROM parsed_invoices AS doc
     WHERE managed_client_id = ? AND source IS NOT 'bank_attachment' AND linked_transfer_id IS NULL AND total IS NOT NULL
       AND NOT EXISTS (SELECT 1 FROM document_links WHERE invoice_id = doc.id AND status = 'active')
-      AND id NOT IN (${RETIRED_DOCUMENTS})
+      AND id NOT IN (${RETIRED_DOCUMENTS}) AND linked_by IS NOT 'dismissed'
+      AND coalesce(document_type, '') NOT IN ('proforma', 'credit_note')
     ORDER BY coalesce(invoice_number, '') = '', id DESC
   `).all(mcId);
   const vendorKey = (row: Pick<DocumentRow, 'vendor_name'>) => row.vendor_name?.trim().toLowerCase() ?? '';
@@ -65,9 +82,7 @@ export function restoreUnlinkedTwins(mcId: number): number {
   for (const copy of copies) {
     const { total, transfer_id: transferId, invoice_id: copyId } = copy;
     if (!vendorKey(copy) || total === null) continue;
-    const twin = byVendor
-      .get(vendorKey(copy))
-      ?.find((doc) => !taken.has(doc.id) && round6(Math.abs(Math.abs(doc.total) - Math.abs(total))) <= 0.01);
+    const twin = byVendor.get(vendorKey(copy))?.find((doc) => !taken.has(doc.id) && mayBeTwins(copy, doc));
     if (!twin || otherPrimaryOn(mcId, transferId, copyId) !== null) continue;
     relink(mcId, transferId, copyId, 'payment_proof');
     const role = chainRoleFor(twin.document_type);

@@ -109,6 +109,7 @@ test('a status set by hand stays until it is handed back', async () => {
   await core.bridge.complianceOverride(mcId, addPayment(mcId, 't'), 'exempt_fee');
   expect(judged('t')).toBe('exempt_fee manual');
   expect(await core.bridge.complianceOverride(mcId, 't', null)).toMatchObject({ status: 'missing', source: 'auto' });
+  await expect(core.bridge.complianceOverride(mcId, 'gone', 'exempt_fee')).rejects.toThrow('was not changed');
 });
 
 test('a recomputation in turns stores nothing over what was decided while it ran', async () => {

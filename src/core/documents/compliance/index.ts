@@ -192,11 +192,12 @@ export function setComplianceOverride(
 ): TxnCompliance {
   const oneRow = 'managed_client_id = ? AND transfer_id = ?';
   if (status) {
-    sql(`
+    const { changes } = sql(`
       UPDATE bank_transactions SET compliance_status = ?, compliance_source = 'manual',
         compliance_detail = '{"rule":"manual"}', compliance_computed_at = CURRENT_TIMESTAMP
       WHERE ${oneRow}
     `).run(status, mcId, transferId);
+    if (changes === 0) throw new Error('This payment is not on this Mac, so its status was not changed.');
   } else {
     sql(`UPDATE bank_transactions SET compliance_source = NULL WHERE ${oneRow}`).run(mcId, transferId);
     recomputeCompliance(mcId);

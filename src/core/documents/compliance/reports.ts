@@ -161,6 +161,31 @@ export function companyComplianceSummary(mcId: number, period?: CompliancePeriod
   return summarize(scopeIds(mcId), period);
 }
 
+/** How many of those banks' transactions still want something. */
+export function countUndocumented(mcIds: readonly number[], from?: string): number {
+  const query = `
+    SELECT count(*) FROM bank_transactions
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND compliance_status IN ('missing', 'partial', 'unverified')
+      ${from ? 'AND date >= ?' : ''}`;
+  return (
+    sql<number>(query)
+      .pluck()
+      .get(...mcIds, ...(from ? [from] : [])) ?? 0
+  );
+}
+
+/** How many of those banks' transactions have been judged at all. */
+export function countJudged(mcIds: readonly number[]): number {
+  const query = `
+    SELECT count(*) FROM bank_transactions
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND compliance_status IS NOT NULL`;
+  return (
+    sql<number>(query)
+      .pluck()
+      .get(...mcIds) ?? 0
+  );
+}
+
 function toException(row: RowWithStatus): ComplianceException {
   const txn = parseStoredOrNull(row.data);
   const detail = detailOf(row);

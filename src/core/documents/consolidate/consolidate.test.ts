@@ -5,7 +5,7 @@ import { userDataPath } from '#core/base/files';
 import { databaseNow } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
-import { addBank, column } from '#testing/fixtures/store';
+import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { ensureCapabilities } from '../hosting';
 import { linkDocument } from '../links';
 import { listLinksForInvoice } from '../links/lists';
@@ -67,6 +67,18 @@ test('other kinds, pair copies and other companies stay apart, and then no backu
 
   addDocument(mcId, { invoice_number: 'No. 2026/17', vendor_name: 'HARBOUR SUPPLIES' });
   expect(await consolidateNow()).toMatchObject({ merged: 1, byInvoice: 1 });
+});
+
+test('a record without a file takes over the file, and what a person said about the VAT', async () => {
+  const invoice = { invoice_number: '2026-17', supplier_vat_id: 'MT12345678' };
+  const imported = { source: 'dext_csv', file_path: '', file_hash: 'dext:1', download_status: 'failed' } as const;
+  const kept = addDocument(mcId, { ...invoice, ...imported });
+  const copy = addDocument(addBank('Second bank'), { ...invoice, source: 'bank_attachment' });
+  insertRow('vat_doc_overrides', { invoice_id: copy, managed_client_id: 2, deductible_pct: 50 });
+  const path = documentRow(copy)?.file_path;
+  await consolidateNow();
+  expect(documentRow(kept)).toMatchObject({ file_path: path, download_status: 'ok' });
+  expect(column('SELECT managed_client_id FROM vat_doc_overrides WHERE invoice_id = ?', kept)).toEqual([mcId]);
 });
 
 test('nothing is folded without a backup', async () => {

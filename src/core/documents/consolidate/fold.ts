@@ -14,6 +14,8 @@ export const DOCUMENT_REFERENCES = [
   ['external_receipts', 'invoice_id'],
   ['payroll_settlements', 'document_id'],
   ['payroll_payslips', 'document_id'],
+  ['bill_documents', 'invoice_id'],
+  ['vat_doc_overrides', 'invoice_id'],
   ['internal_transfers', 'doc_invoice_id'],
   ['notifications_log', 'invoice_id'],
   ['document_links', 'superseded_by_invoice_id'],
@@ -51,7 +53,7 @@ function moveLinks(keeperId: number, links: LinkRow[]): void {
   }
 }
 
-function moveReferences(keeperId: number, mergedId: number): void {
+function moveReferences({ id: keeperId, managed_client_id }: DocumentRow, mergedId: number): void {
   for (const [table, column] of DOCUMENT_REFERENCES) {
     const exists = sql('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, column);
     if (exists) sql(`UPDATE OR IGNORE ${table} SET ${column} = ? WHERE ${column} = ?`).run(keeperId, mergedId);
@@ -60,6 +62,7 @@ function moveReferences(keeperId: number, mergedId: number): void {
     `tolvik-pair:${keeperId}`,
     `tolvik-pair:${mergedId}`,
   );
+  sql('UPDATE vat_doc_overrides SET managed_client_id = ? WHERE invoice_id = ?').run(managed_client_id, keeperId);
 }
 
 /** A link that may already be printed keeps working when the keeper has none of its own. */
@@ -83,6 +86,20 @@ function readingRank(row: DocumentRow): number {
   return row.reader_version === READER_VERSION ? 2 : 1;
 }
 
+/** The line of an export, or a bill, may have no file. One that is on its way has its path already. */
+function takeFile(keeper: DocumentRow, merged: DocumentRow): void {
+  if (keeper.file_path || !merged.file_path) return;
+  const { file_path, file_name, mime_type, content_sha256, download_status } = merged;
+  updateDocument(keeper.id, {
+    file_path,
+    file_name,
+    mime_type,
+    content_sha256,
+    download_status,
+    download_error: null,
+  });
+}
+
 function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
   if (readingRank(merged) > readingRank(keeper)) {
     const reading = Object.fromEntries(READING_COLUMNS.map((column) => [column, merged[column]]));
@@ -91,9 +108,15 @@ function takeContent(keeper: DocumentRow, merged: DocumentRow): void {
   if (!keeper.content_sha256) updateDocument(keeper.id, { content_sha256: merged.content_sha256 });
 }
 
-function referencesOf({ external_ref, capability_id, file_hash }: DocumentRow): (string | null)[] {
+/** Gives the keeper the file that it lacks, and the reading if it is the better one. */
+export function takeFileAndReading(keeper: DocumentRow, merged: DocumentRow): void {
+  takeFile(keeper, merged);
+  takeContent(keeper, merged);
+}
+
+function referencesOf({ external_ref, capability_id, file_hash, qzid }: DocumentRow): (string | null)[] {
   const isPlaceholder = /^(bankatt|dext):/.test(file_hash ?? '');
-  return [external_ref, capability_id && `cap:${capability_id}`, isPlaceholder ? file_hash : null];
+  return [external_ref, capability_id && `cap:${capability_id}`, isPlaceholder ? file_hash : null, qzid];
 }
 
 function logFold(keeper: DocumentRow, merged: DocumentRow, links: LinkRow[], reason: string): void {
@@ -124,10 +147,12 @@ export function mergeDocumentInto(keeperId: number, mergedId: number, reason: st
     if (!keeper || !merged || keeperId === mergedId) return false;
     const links = linksOf(mergedId);
     moveLinks(keeperId, links);
-    moveReferences(keeperId, mergedId);
+    moveReferences(keeper, mergedId);
     moveHosting(keeper, merged);
-    takeContent(keeper, merged);
-    for (const ref of referencesOf(merged)) recordAlias(merged.managed_client_id, ref, keeperId, reason);
+    takeFileAndReading(keeper, merged);
+    for (const ref of referencesOf(merged)) {
+      if (ref !== keeper.qzid) recordAlias(merged.managed_client_id, ref, keeperId, reason);
+    }
     logFold(keeper, merged, links, reason);
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(mergedId);
     syncAliasColumns(keeperId);

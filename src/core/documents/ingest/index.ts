@@ -22,7 +22,8 @@ import { type DocumentRow, documentRow, insertDocument, updateDocument } from '#
 import { withCompany } from '#core/identity/company-context';
 import { docKeyOf } from '#core/sharing/outbox/hooks/documents';
 import { sql, transaction } from '#core/store/db';
-import { clientFolder } from '#core/store/managed-clients';
+import { hashFile } from '#core/store/file-hash';
+import { clientFolder, get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
 import { inferMime } from '#shared/mime';
 import { getInvoice, rowToStored, type StoredDocument } from './stored';
@@ -139,6 +140,7 @@ export async function parseAndStore(
   const read = await readFileOnce(mcId, hash, path, origin).catch((error) => {
     throw error instanceof AiWaiting ? error : plainReadingError(error);
   });
+  if (!get(mcId)) throw new Error('The company was removed from this Mac while the document was being read.');
   // The same file may have been stored while it was being read.
   const stored = heldDocument(mcId, hash) ?? getInvoice(storeCopy(mcId, { path, bytes, hash }, read));
   if (!stored) throw new Error('The document could not be stored.');
@@ -171,18 +173,37 @@ export function unlinkInvoice(invoiceId: number): void {
   unlinkAllForInvoice(invoiceId);
 }
 
+/**
+ * The bank's attachment stays listed and can be fetched again, but its kept copy would become a document once more.
+ * Answers the paths of such copies.
+ */
+function forgetBankCopies({ id, file_path, content_sha256: sha }: DocumentRow): string[] {
+  const attached = sql<{ id: number; path: string }>(`
+    SELECT id, file_path AS path FROM transaction_links
+    WHERE link_type = 'bank_attachment' AND file_path <> '' AND (
+      file_path = ?
+      OR (managed_client_id, transfer_id) IN (SELECT managed_client_id, transfer_id FROM document_links WHERE invoice_id = ?)
+    )
+  `).all(file_path, id);
+  const copies = attached.filter(({ path }) => path === file_path || (sha && hashFile(path)?.sha256 === sha));
+  for (const copy of copies) sql('UPDATE transaction_links SET file_path = NULL WHERE id = ?').run(copy.id);
+  return copies.map(({ path }) => path);
+}
+
 /** Removes the document with its links and its hosting row. Its file goes too, if it is ours and nobody else's. */
 export function deleteInvoice(invoiceId: number): void {
   const row = documentRow(invoiceId);
   if (!row) return;
-  transaction(() => {
-    // First, while the row is there: the payments and the other devices must hear of each link's end.
+  const bankCopies = transaction(() => {
+    const copies = forgetBankCopies(row);
+    // While the row is there: the payments and the other devices must hear of each link's end.
     unlinkAllForInvoice(invoiceId);
     for (const table of ['document_links', 'hosted_documents', 'document_aliases']) {
       sql(`DELETE FROM ${table} WHERE invoice_id = ?`).run(invoiceId);
     }
     sql('DELETE FROM parsed_invoices WHERE id = ?').run(invoiceId);
     forgetBlob(row.managed_client_id, docKeyOf(row));
+    return copies;
   });
-  removeKeptFile(row.file_path);
+  for (const path of [row.file_path, ...bankCopies]) removeKeptFile(path);
 }

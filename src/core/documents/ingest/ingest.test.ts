@@ -101,6 +101,17 @@ test('reading again keeps what the imports noted and reaches the pair copy; only
   expect(await reparseRow(id, { force: true })).toBe(false);
 });
 
+test('a company that is removed while its document is being read leaves no file behind', async () => {
+  const answer = core.sandbox.hold('POST /v1/messages');
+  const stored = parseAndStore(core.mcId, await sampleFile());
+  await answer.arrived;
+  await core.bridge.deleteManagedClient(core.mcId);
+  answer.release();
+  await expect(stored).rejects.toThrow('The company was removed from this Mac');
+  expect(column('SELECT id FROM parsed_invoices')).toEqual([]);
+  expect(existsSync(clientFolder(core.mcId))).toBe(false);
+});
+
 test('an unread row takes the reading of its twin without a call', async () => {
   const path = await sampleFile();
   addRow({ file_hash: sha256Hex(readFileSync(path)), parsed_json: '{"total":42}', reader_version: READER_VERSION });

@@ -2,9 +2,9 @@
 import type { ParsedDocument } from '#core/ai/reading/record';
 import { background } from '#core/base/background';
 import { type DocumentRow, documentRow, READING_COLUMNS, updateDocument } from '#core/documents/rows';
-import { scheduleAllocation } from '#core/ledger/allocations';
+import { scheduleAllocationOf } from '#core/ledger/allocations';
 import { scopeSql } from '#core/store/companies';
-import { databaseNow, placeholders, sql, transaction } from '#core/store/db';
+import { databaseNow, sql, transaction } from '#core/store/db';
 import { isRecord, type JsonRecord, parseJson, record } from '#shared/values';
 
 type ReadingColumns = Pick<DocumentRow, (typeof READING_COLUMNS)[number]>;
@@ -57,14 +57,6 @@ function pairCopyIds(invoiceId: number): number[] {
     .all(`tolvik-pair:${invoiceId}`);
 }
 
-function splitLinkedPaymentsAgain(invoiceIds: number[]): void {
-  const payments = sql<{ managed_client_id: number; transfer_id: string }>(
-    `SELECT DISTINCT managed_client_id, transfer_id FROM document_links
-     WHERE status = 'active' AND invoice_id IN (${placeholders(invoiceIds)})`,
-  ).all(...invoiceIds);
-  for (const payment of payments) scheduleAllocation(payment.managed_client_id, [payment.transfer_id]);
-}
-
 /** Replaces the reading of a row and of its pair copies. Every other column stays as it is. */
 export function writeReading(
   invoiceId: number,
@@ -78,7 +70,7 @@ export function writeReading(
   transaction(() => {
     for (const id of ids) setReading(id, columns);
   });
-  background('[documents] category split after a reading', () => splitLinkedPaymentsAgain(ids));
+  background('[documents] category split after a reading', () => scheduleAllocationOf(ids));
 }
 
 /** Takes over the good reading of another row of the company with the same bytes, when there is one. */

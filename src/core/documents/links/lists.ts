@@ -131,9 +131,14 @@ export function* listAllLinks(mcId: number): Generator<DocumentLinkDto> {
   for (const row of sql<JoinedRow>(query).iterate(mcId)) yield toDto(row);
 }
 
-export function listActiveLinksByTransfer(mcId: number): Map<string, DocumentLinkDto[]> {
-  const order = 'link.transfer_id, link.created_at, link.id';
-  const links = linksWhere(`link.managed_client_id = ? AND link.status = 'active' ORDER BY ${order}`, mcId);
+/** With `from`, only those of the payments of that day and later. */
+export function listActiveLinksByTransfer(mcId: number, from: string | null = null): Map<string, DocumentLinkDto[]> {
+  const recent = 'SELECT transfer_id FROM bank_transactions WHERE managed_client_id = @mcId AND date >= @from';
+  const links = linksWhere(
+    `link.managed_client_id = @mcId AND link.status = 'active' ${from ? `AND link.transfer_id IN (${recent})` : ''}
+     ORDER BY link.transfer_id, link.created_at, link.id`,
+    { mcId, from },
+  );
   return Map.groupBy(links, (link) => link.transferId);
 }
 

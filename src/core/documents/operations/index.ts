@@ -7,6 +7,7 @@ import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ing
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
+import { deletableDocument, linkableDocument } from '../rights';
 import { openInQuickLook } from '../transaction-links';
 import { bankDocumentOperations } from './bank';
 import { complianceOperations } from './compliance';
@@ -35,9 +36,9 @@ export const documentOperations = {
     newestBriefs(idOf(id), { records: opts?.records === true }),
   invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(idOf(invoiceId)),
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>
-    linkInvoice(idOf(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
-  invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(idOf(invoiceId)),
-  invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(idOf(invoiceId)),
+    linkInvoice(linkableDocument(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
+  invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(linkableDocument(invoiceId)),
+  invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(deletableDocument(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
     const stored = getInvoice(idOf(invoiceId));
     return stored ? openInQuickLook(stored.filePath) : ({ ok: false, error: 'not found' } as const);

@@ -8,6 +8,7 @@ import { clip } from '#shared/text';
 import { idOf, isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { type LinkOptions, linkDocument, setAllocation, setRole, supersedeProforma, unlinkDocument } from '../links';
 import { listLinksForTransfer } from '../links/lists';
+import { changeableLink, linkableDocument } from '../rights';
 import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
 import {
   attachLocalFile,
@@ -54,13 +55,14 @@ export const linkOperations = {
   docLinksForTransfer: (_sender: Sender, id: number, transferId: BankId) =>
     listLinksForTransfer(idOf(id), text(transferId)),
   docLinksCreate: (_sender: Sender, invoiceId: number, transferId: BankId, opts?: LinkOptions) =>
-    linkDocument(idOf(invoiceId), text(transferId), linkOptions(opts)),
-  docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(idOf(linkId)),
+    linkDocument(linkableDocument(invoiceId), text(transferId), linkOptions(opts)),
+  docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(changeableLink(linkId)),
   docLinksSetAllocation: (_sender: Sender, linkId: number, amount: number | null, currency?: string | null) =>
-    setAllocation(idOf(linkId), numberOrNull(amount), trimmedOrNull(currency)),
-  docLinksSetRole: (_sender: Sender, linkId: number, role: LinkRole) => setRole(idOf(linkId), knownRole(role)),
+    setAllocation(changeableLink(linkId), numberOrNull(amount), trimmedOrNull(currency)),
+  docLinksSetRole: (_sender: Sender, linkId: number, role: LinkRole) =>
+    setRole(changeableLink(linkId), knownRole(role)),
   docLinksSupersede: (_sender: Sender, proformaId: number, finalId: number, transferIds?: string[]) =>
-    supersedeProforma(idOf(proformaId), idOf(finalId), transferIds && list(transferIds).map(text)),
+    supersedeProforma(linkableDocument(proformaId), idOf(finalId), transferIds && list(transferIds).map(text)),
 
   linksList: (_sender: Sender, id: number, transferId: BankId) => listLinks(idOf(id), text(transferId)),
   linksOpen: (_sender: Sender, linkId: number) => openLinkInQuickLook(idOf(linkId)),

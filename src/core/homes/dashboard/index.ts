@@ -11,7 +11,7 @@ import { quarterOf } from '#core/company/overview/needs';
 import { overviewRow } from '#core/company/overview/summary';
 import { endingPapers } from '#core/company/papers/ending';
 import { storedProfile } from '#core/company/profile/facts';
-import { companyComplianceSummary } from '#core/documents/compliance/reports';
+import { countJudged, countUndocumented } from '#core/documents/compliance/reports';
 import { mayRead, mayStillRead } from '#core/identity/access';
 import { listRecords } from '#core/sharing/records/local';
 import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
@@ -25,7 +25,7 @@ import { companyUidOf } from '#shared/managed-client';
 import { bankAtOf } from '../reads/companies';
 import { budgetWidget } from './budget';
 import type { DashboardSummary, RegisteredFacts } from './records';
-import { structureOf, undocumentedOf } from './structure';
+import { structureOf } from './structure';
 import { worstSyncStatus } from './sync';
 
 const EXPIRING_DAYS = 180;
@@ -102,7 +102,7 @@ function taxGapsOf(mcId: number, today: string): DashboardSummary['taxGaps'] {
   return {
     period: label,
     from,
-    undocumented: undocumentedOf(companyComplianceSummary(mcId, { from })),
+    undocumented: countUndocumented(scopeIds(mcId), from),
     invoicesWithoutVatId: invoicesWithoutVatId(mcId, from),
     homeCountry: get(mcId)?.vat_country || null,
   };
@@ -118,8 +118,10 @@ function* figuresOf(mcId: number, today: string): Steps<Figures> {
   yield;
   const row = yield* guardedSteps('the overview', () => overviewRow(mcId, from));
   yield;
-  const documented = guarded('the documentation', () => companyComplianceSummary(mcId));
-  const undocumented = documented ? undocumentedOf(documented) : row?.undocumented;
+  const documentation = row && {
+    undocumented: row.undocumented,
+    total: guarded('the documentation', () => countJudged(scopeIds(mcId))) ?? 0,
+  };
   yield;
   const taxGaps = guarded('the tax gaps', () => taxGapsOf(mcId, today));
   yield;
@@ -132,7 +134,7 @@ function* figuresOf(mcId: number, today: string): Steps<Figures> {
       asOf: bankAtOf(scopeIds(mcId)),
     },
     month: row && { from, inByCurrency: row.inByCcy, outByCurrency: row.outByCcy },
-    documentation: undocumented === undefined ? null : { undocumented, total: documented?.total ?? 0 },
+    documentation,
     taxGaps,
   };
 }

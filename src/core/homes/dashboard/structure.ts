@@ -3,12 +3,11 @@ import { promptly } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
 import { guarded, guardedAnswer } from '#core/company/overview/guarded';
 import { overviewRow } from '#core/company/overview/summary';
-import { type ComplianceSummary, companyComplianceSummary } from '#core/documents/compliance/reports';
+import { countJudged } from '#core/documents/compliance/reports';
 import { listAllRecords, type NetworkRecord } from '#core/sharing/records/local';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import { particulars } from '#core/vessel/particulars';
-import { sumBy } from '#shared/collections';
 import { type Link, type LinkTarget, relOf, resolve } from '#shared/company/relations';
 import { factValue } from '#shared/vessel/facts';
 import { bankAtOf } from '../reads/companies';
@@ -24,10 +23,6 @@ interface StoredLink {
   target: LinkTarget | null;
 }
 
-export function undocumentedOf({ byStatus }: ComplianceSummary): number {
-  return sumBy(['missing', 'partial', 'unverified'] as const, (status) => byStatus[status]?.count ?? 0);
-}
-
 function vesselHeadline(mcId: number): VesselHeadline | null {
   const facts = particulars(mcId);
   const headline = { name: factValue(facts, 'name'), loa: factValue(facts, 'loa'), flag: factValue(facts, 'flag') };
@@ -38,7 +33,6 @@ async function childSummary({ link, stored }: StoredLink, mcId: number): Promise
   const row = await guardedAnswer('a company’s figures', () => promptly(fromSnapshot(overviewRow(mcId))));
   const budget = await budgetWidget(mcId);
   const planned = budget?.hasPlan ? budget : null;
-  const documented = guarded('a company’s documents', () => companyComplianceSummary(mcId));
   const sync = await worstSyncStatus(mcId);
   return {
     recordId: stored.recordId,
@@ -53,8 +47,8 @@ async function childSummary({ link, stored }: StoredLink, mcId: number): Promise
     budgetUsed: planned && planned.spentCents / planned.budgetCents,
     budgetExpected: planned && planned.expectedCents / planned.budgetCents,
     budgetCurrency: planned?.currency ?? null,
-    undocumented: documented ? undocumentedOf(documented) : (row?.undocumented ?? null),
-    documentedTotal: documented?.total ?? null,
+    undocumented: row?.undocumented ?? null,
+    documentedTotal: guarded('a company’s documents', () => countJudged(scopeIds(mcId))),
     syncLevel: sync?.level ?? null,
     syncReason: sync?.reason ?? null,
     vessel: guarded('a vessel’s particulars', () => vesselHeadline(mcId)),

@@ -6,6 +6,7 @@ import { guarded, guardedSteps } from '#core/company/overview/guarded';
 import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { sql } from '#core/store/db';
+import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { isOwnMove } from '#shared/chart-series/spending';
 import { addDays } from '#shared/days';
@@ -29,7 +30,7 @@ export interface MoveRow extends Pick<TransactionRow, 'managed_client_id' | 'tra
 
 const MOVE_COLUMNS = `managed_client_id, transfer_id, coalesce(date, '') AS date, category, direction, abs(coalesce(amount, 0)) AS amount,
   coalesce(nullif(currency, ''), 'EUR') AS currency,
-  iif(json_valid(data), data ->> 'isExchange' OR data ->> 'sameProfile', NULL) AS isOwn`;
+  ${MARKED_OWN} AS isOwn`;
 
 /**
  * Those that the person may see. Their own query for each bank keeps them on its index, so that none waits for the rest

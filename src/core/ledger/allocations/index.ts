@@ -4,6 +4,7 @@
  */
 
 import { isDeepStrictEqual } from 'node:util';
+import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { inTurns } from '#core/base/steps';
@@ -157,16 +158,18 @@ export async function recomputeAllAllocations(mcIds?: readonly number[]): Promis
   return withSplit;
 }
 
+function recomputeOrLog({ mcId, transferId }: Payment): void {
+  try {
+    recomputeAllocation(mcId, transferId);
+  } catch (error) {
+    log.warn(`[categories] split failed — ${errorText(error, 160)}`);
+  }
+}
+
 function recomputeDue(): void {
   const payments = [...state().due.values()];
   state().due.clear();
-  for (const { mcId, transferId } of payments) {
-    try {
-      recomputeAllocation(mcId, transferId);
-    } catch (error) {
-      log.warn(`[categories] split failed — ${errorText(error, 160)}`);
-    }
-  }
+  background('[categories] split', () => inTurns(writeInSteps(payments, PAYMENTS_PER_STEP, recomputeOrLog)));
 }
 
 /** Recomputes soon. Later requests join the first one's batch and do not put it off. */
@@ -175,4 +178,13 @@ export function scheduleAllocation(mcId: number, transferIds: Iterable<string>):
   const isArmed = due.size > 0;
   for (const transferId of transferIds) due.set(`${mcId}:${transferId}`, { mcId, transferId });
   if (!isArmed && due.size > 0) after(GATHER_MS, recomputeDue);
+}
+
+/** For the payments that the documents are linked to. */
+export function scheduleAllocationOf(documentIds: readonly number[]): void {
+  const payments = sql<Payment>(`
+    SELECT DISTINCT managed_client_id AS mcId, transfer_id AS transferId FROM document_links
+    WHERE invoice_id IN (SELECT value FROM json_each(?))
+  `).all(JSON.stringify(documentIds));
+  for (const { mcId, transferId } of payments) scheduleAllocation(mcId, [transferId]);
 }

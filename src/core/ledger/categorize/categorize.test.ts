@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sql } from '#core/store/db';
+import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addBank, bankTransaction } from '#testing/ledger';
 import { getStored, setCategory, upsertTransactions } from '../transactions';
@@ -43,6 +44,14 @@ test('without the model, the rules decide what they can, in their order', async 
     transfer: 'null (null)',
   });
   expect([pendingMerchantCount(bank), core.events('bankCategorized')]).toEqual([1, [[bank]]]);
+});
+
+test('thousands of old rows that only the model can decide do not keep the rules from a new one', async () => {
+  await startOfflineCore();
+  const bank = addBank();
+  const old = range(5000).map((id) => bankTransaction({ id, partnerName: 'Lav' }));
+  upsertTransactions(bank, [...old, bankTransaction({ id: 'fee', type: 'FEE', date: '2027-12-31' })]);
+  expect(await categorizeStored(bank)).toEqual({ classified: 1 });
 });
 
 test("the sweeps mend older guesses once, and never a person's choice", async () => {

@@ -6,6 +6,7 @@ import { isConfigured } from '#core/ai/credentials';
 import type { WaitReason } from '#core/ai/errors';
 import { attempt, background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
+import { inTurns, type Steps } from '#core/base/steps';
 import { queueCategoryChoice } from '#core/sharing/outbox/hooks';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -41,6 +42,7 @@ interface OpenRow {
 }
 
 const MAX_NEW_PER_RUN = 250;
+const ROWS_PER_READ = 5000;
 
 const state = perRun(() => ({ running: new Set<number>() }));
 
@@ -58,8 +60,8 @@ function decide(txn: BankTransaction, vendor: string | undefined, merchants: Map
   return known ? { category: known.category, source: 'cache' } : null;
 }
 
-function sortUncategorized(mcId: number): { decided: DecidedRow[]; open: OpenRow[] } {
-  const rows = getUncategorized(mcId);
+function sortUncategorized(mcId: number, offset = 0): { decided: DecidedRow[]; open: OpenRow[] } {
+  const rows = getUncategorized(mcId, ROWS_PER_READ, offset);
   if (rows.length === 0) return { decided: [], open: [] };
   const vendors = invoiceVendors(mcId);
   const merchants = knownMerchants();
@@ -100,6 +102,18 @@ function writeCategories(mcId: number, rows: DecidedRow[]): number {
   return written;
 }
 
+/** Old rows that nobody can decide, as without the model, must not keep the rules from the newer ones after them. */
+function* decideByRules(mcId: number): Steps<{ classified: number; open: OpenRow[] }> {
+  const open: OpenRow[] = [];
+  for (;;) {
+    const sorted = sortUncategorized(mcId, open.length);
+    const classified = writeCategories(mcId, sorted.decided);
+    open.push(...sorted.open);
+    if (classified > 0 || sorted.open.length < ROWS_PER_READ) return { classified, open };
+    yield;
+  }
+}
+
 async function categorizeByModel(mcId: number, open: OpenRow[], options: PassOptions): Promise<PassResult> {
   const asked = merchantsOfThisPass(mcId, open, options.force ?? false);
   const { answered, known, waiting } = await classifyMerchants(mcId, asked, options);
@@ -125,11 +139,10 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   sweepCardFx(mcId);
   sweepStations(mcId);
 
-  const { decided, open } = sortUncategorized(mcId);
-  const byRules = writeCategories(mcId, decided);
-  if (open.length === 0 || !isConfigured()) return { classified: byRules };
+  const { classified, open } = await inTurns(decideByRules(mcId));
+  if (open.length === 0 || !isConfigured()) return { classified };
   const byModel = await categorizeByModel(mcId, open, options);
-  return { ...byModel, classified: byRules + byModel.classified };
+  return { ...byModel, classified: classified + byModel.classified };
 }
 
 /** One pass at a time for each managed client; a second one asked for meanwhile does nothing. */

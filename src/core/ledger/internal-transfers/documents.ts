@@ -9,6 +9,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { linkDocument } from '#core/documents/links';
 import { type DocumentRow, documentRow, insertDocument, READING_COLUMNS } from '#core/documents/rows';
+import { entityMcIds } from '#core/store/companies';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { SerialQueues } from '#shared/async';
@@ -35,12 +36,25 @@ function comparableNumber(number: string): string {
   return number.toUpperCase().replace(/[\s-]/g, '');
 }
 
-/** Of every company. Where two have one number, the first stored. */
-function documentsByNumber(): Map<string, number> {
-  const rows = sql<{ id: number; number: string }>(
-    "SELECT id, invoice_number AS number FROM parsed_invoices WHERE invoice_number <> '' ORDER BY id DESC",
+interface NumberedDocument {
+  id: number;
+  mcId: number;
+}
+
+/** In the order in which they were stored. */
+function documentsByNumber(): Map<string, NumberedDocument[]> {
+  const rows = sql<NumberedDocument & { number: string }>(
+    "SELECT id, managed_client_id AS mcId, invoice_number AS number FROM parsed_invoices WHERE invoice_number <> '' ORDER BY id",
   ).all();
-  return new Map(rows.map(({ id, number }) => [comparableNumber(number), id]));
+  return Map.groupBy(rows, ({ number }) => comparableNumber(number));
+}
+
+/** Two suppliers may use one number, so a third company's document says nothing of the pair. */
+function documentReferredTo(pair: Pair, byNumber: Map<string, NumberedDocument[]>): number | undefined {
+  const named = pair.reference ? byNumber.get(comparableNumber(pair.reference)) : undefined;
+  if (!named) return undefined;
+  const parties = [pair.out_mc, pair.in_mc].flatMap(entityMcIds);
+  return named.find(({ mcId }) => parties.includes(mcId))?.id;
 }
 
 function copyPath(source: DocumentRow, mcId: number): string {
@@ -114,7 +128,7 @@ export function syncPairedDocuments(): number {
         continue;
       }
       if (payers || payees) fromOneSide += 1;
-      const invoiceId = payers ?? payees ?? (pair.reference && byNumber.get(comparableNumber(pair.reference)));
+      const invoiceId = payers ?? payees ?? documentReferredTo(pair, byNumber);
       if (invoiceId) background('[internalTransfers] share', () => shares().run(null, () => share(pair, invoiceId)));
     }
   });

@@ -76,6 +76,15 @@ test('one side’s invoice is copied to the other company once, and the stamp ou
   expect(internalTransferStats(payer)).toMatchObject({ total: 1, paired: 0, documented: 1 });
 });
 
+test('another company’s bill of the same number documents nobody’s transfer', async () => {
+  store(payer, -120, { narrative: 'Payment INV-2024-00017' });
+  store(payee, 120, {});
+  addDocument(addBank({ label: 'Stranger' }), { invoice_number: 'INV-2024-00017' });
+  pairInternalTransfers();
+  await backgroundIdle();
+  expect(column('SELECT role FROM document_links')).toEqual([]);
+});
+
 test('a pro forma found by the reference is linked to both sides, and the passes come to rest', async () => {
   store(payer, -120, { narrative: 'Payment inv-2024-00017 ref AB1' });
   store(payee, 120, {});

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { sha256Hex } from '#core/base/hash';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { sql } from '#core/store/db';
@@ -10,12 +11,13 @@ import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { startDevice } from '#testing/device';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
+import { addDocument } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { temporaryFolder } from '#testing/folder';
 import { outboxRows } from '#testing/outbox';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { paymentRow } from '../intents';
+import { markInDoubt, nameSourceDocument, paymentRow, recordIntent } from '../intents';
 import { approvedWaitingToSend } from './decisions';
 import { approvalFingerprint, fingerprintCovers, rowFingerprint, serverCents, serverTrim } from './fingerprint';
 
@@ -121,6 +123,31 @@ test.each([
   expect(holder.state.transfers).toEqual([]);
 });
 
+test('what the owner declines after a send that never left stays unpaid', async () => {
+  const { core, id, holder, ownerSays, send } = await startAsked();
+  await ownerSays('approved');
+  bankBudget().settle(budgetHost(id), id, 503);
+  expect(await send()).toMatchObject({ status: 'invalid', problems: [expect.stringContaining('not sent')] });
+  await ownerSays('declined');
+  await core.clock.advance(MINUTE_MS);
+  expect(await send()).toMatchObject({ status: 'failed', error: 'The owner declined this payment.' });
+  expect(holder.state.transfers).toEqual([]);
+  await ownerSays('approved');
+  expect(await send()).toMatchObject({ status: 'executed' });
+});
+
+test('an invoice whose payment is in doubt is not paid anew by way of the owner', async () => {
+  const { core, id, holder, row, ownerSays, send } = await startAsked();
+  const draft = { ...FUEL_PAYMENT, sourceInvoiceId: addDocument(id) };
+  nameSourceDocument(row.id, draft.sourceInvoiceId);
+  markInDoubt(recordIntent(id, draft, 'in doubt').id, 'No answer.');
+  const underWay = expect.stringContaining('already under way');
+  await ownerSays('approved');
+  expect(await send()).toEqual({ status: 'invalid', problems: [underWay] });
+  expect(await core.bridge.paymentAskOwner(id, draft)).toEqual({ ok: false, error: underWay });
+  expect(holder.state.transfers).toEqual([]);
+});
+
 test('a failed read keeps the decisions last read, and an empty one clears them', async () => {
   const { core, id, ownerSays } = await startAsked();
   const state = async () => (await core.bridge.approvalsList(id))[0]?.state;
@@ -133,7 +160,7 @@ test('a failed read keeps the decisions last read, and an empty one clears them'
 });
 
 test('an approval given elsewhere counts once its proof is in the vault', async () => {
-  const { core, id, row } = await startAsked();
+  const { core, id, row, ownerSays } = await startAsked();
   const path = join(temporaryFolder(), 'yes.eml');
   const record = () => core.bridge.paymentRecordApproval(row.id, path, 'By mail');
   expect(await record()).toEqual({ ok: false, error: 'The proof file could not be read.' });
@@ -146,6 +173,9 @@ test('an approval given elsewhere counts once its proof is in the vault', async 
   expect(await core.bridge.approvalsList(id)).toMatchObject([
     { state: 'approved', askNote: 'For the crossing', decisions: [{ via: 'recorded', hasProof: true }] },
   ]);
+
+  await ownerSays('declined');
+  expect(await record()).toEqual({ ok: false, error: 'The owner declined this payment.' });
 });
 
 test('the owner approves on one device what the operator then sends from another', async () => {

@@ -16,6 +16,12 @@ export type DecisionWord = 'approved' | 'declined' | 'question' | 'answer';
 export type ApprovalState =
   'sent' | 'cancelled' | 'failed' | 'waiting' | 'approved' | 'changed' | 'declined' | 'question';
 
+export const NOT_APPROVED: Partial<Record<ApprovalState, string>> = {
+  changed: 'The owner approved an earlier version of this payment — ask again.',
+  declined: 'The owner declined this payment.',
+  question: 'The owner asked a question about this payment — answer it first.',
+};
+
 export interface ApprovalDecision {
   record_id: string;
   /** The payment's record id. */

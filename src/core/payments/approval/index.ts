@@ -11,6 +11,7 @@ import { signedCall } from '#core/network/company-calls';
 import { isCredentialGap } from '#core/network/errors';
 import { syncLogEnabled } from '#core/network/registry';
 import { networkTransport } from '#core/network/vault/transport';
+import { paidMeanwhileRefusal } from '#core/payroll/paid';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
 import { syncRecords } from '#core/sharing/records/sync';
 import { transaction } from '#core/store/db';
@@ -21,13 +22,21 @@ import { errorText } from '#shared/errors';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
 import { clippedOrNull, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
 import { validateDraft } from '../drafts';
-import { companyPaymentRows, newIdempotencyKey, payingBankName, paymentRow, recordIntent } from '../intents';
+import {
+  companyPaymentRows,
+  newIdempotencyKey,
+  payingBankName,
+  paymentRow,
+  recordIntent,
+  underWayRefusal,
+} from '../intents';
 import { type PaymentRow, type Refused, refused } from '../records';
 import {
   type ApprovalDecision,
   type ApprovalState,
   fetchDecisions,
   isCurrent,
+  NOT_APPROVED,
   stateOf,
   storeDecisions,
   storedDecisions,
@@ -94,7 +103,11 @@ export function askOwner(
   if (!person || !personModeFor(mcId)) {
     return refused(`Sign in to Tolvik to ask the owner — the owner decides on ${SERVICE_NAME}.`);
   }
-  const refusal = denyReason(mcId, 'payments.draft') ?? validateDraft(draft).join(' ');
+  const refusal =
+    denyReason(mcId, 'payments.draft') ||
+    validateDraft(draft).join(' ') ||
+    paidMeanwhileRefusal(mcId, draft) ||
+    underWayRefusal(draft);
   if (refusal) return refused(refusal);
 
   const request: ApprovalRequest = {
@@ -235,6 +248,12 @@ async function readProof(path: string): Promise<{ ok: true; bytes: Buffer } | Re
   }
 }
 
+/** What the owner has decided in the app, no file from outside overrules. An earlier version's approval may be renewed. */
+async function ownersObjection({ id, managed_client_id }: PaymentRow): Promise<string | null> {
+  const item = (await listApprovals(managed_client_id)).find(({ paymentId }) => paymentId === id);
+  return (item && item.state !== 'changed' && NOT_APPROVED[item.state]) || null;
+}
+
 /** Records an approval that the owner gave outside the app, with the file that shows it. */
 export async function recordWithProof(paymentId: number, proofPath: string, note: string | null): Promise<Decided> {
   const row = paymentRow(paymentId);
@@ -246,6 +265,8 @@ export async function recordWithProof(paymentId: number, proofPath: string, note
   if (!recordId) return refused('This company has no Tolvik UID yet.');
   const proof = await readProof(proofPath);
   if (!proof.ok) return proof;
+  const objection = await ownersObjection(row);
+  if (objection) return refused(objection);
 
   const proof_sha256 = sha256Hex(proof.bytes);
   try {

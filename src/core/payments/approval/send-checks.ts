@@ -4,19 +4,13 @@ import { text } from '#shared/values';
 import { paymentRow } from '../intents';
 import { type PaymentRow, type Refused, refused } from '../records';
 import { listApprovals } from '.';
-import { type ApprovalState, stateOf, storedDecisions } from './decisions';
+import { NOT_APPROVED, stateOf, storedDecisions } from './decisions';
 import { asciiUpper, serverCents, serverTrim } from './fingerprint';
 
 const NOT_THE_ONE_ASKED = 'This payment is not the one the owner was asked about — ask the owner again.';
 const CHANGED_SINCE_STARTED =
   'This payment was changed after it was started — send it as it was, or cancel it and start a new one.';
 const WAITING = 'This payment is waiting for the owner.';
-
-const NOT_APPROVED: Partial<Record<ApprovalState, string>> = {
-  changed: 'The owner approved an earlier version of this payment — ask again.',
-  declined: 'The owner declined this payment.',
-  question: 'The owner asked a question about this payment — answer it first.',
-};
 
 /** The fields that say where the money goes, each with its column. */
 const ROUTING = [
@@ -57,16 +51,21 @@ export function storedDraft(row: PaymentRow, form: PaymentDraft, changedWords = 
   return { ok: true, draft: { ...form, ...route, amount: row.amount } };
 }
 
+/** Until a bank has heard of an asked payment, also one that was released and not sent, the owner may decide anew. */
+export function needsApproval({ status, approval_request_json, ...row }: PaymentRow): boolean {
+  const isUnheardOf = (row.error ?? row.bank_transfer_id ?? row.bank_ref) === null;
+  return status === 'awaiting_owner' || (status === 'pending' && approval_request_json !== null && isUnheardOf);
+}
+
 /** Reads the decisions afresh when it can, so that one given a moment ago counts. */
-export async function approvedSend(asked: Pick<PaymentRow, 'id' | 'status'>, form: PaymentDraft): Promise<SendCheck> {
-  const before = paymentRow(asked.id);
+export async function approvedSend(id: number, form: PaymentDraft): Promise<SendCheck> {
+  const before = paymentRow(id);
   if (!before) return refused(WAITING);
-  if (asked.status !== 'awaiting_owner') return { ok: true, draft: form };
   const checked = storedDraft(before, form);
   if (!checked.ok) return checked;
 
   const items = await listApprovals(before.managed_client_id);
-  const row = paymentRow(asked.id);
+  const row = paymentRow(id);
   if (!row || !items.some(({ paymentId }) => paymentId === row.id)) return refused(WAITING);
   // The approval and the form are judged against one and the same reading of the row.
   const state = stateOf(row, storedDecisions(row));

@@ -2,13 +2,14 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { documentRow } from '#core/documents/rows';
 import { confirm } from '#core/identity/payment-key';
 import { act } from '#core/identity/payment-key/act';
-import { sql } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { prepareVatRun } from '#core/vat/runs';
-import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { payeeWaitOf } from '#shared/bills/words';
 import { MINUTE_MS } from '#shared/days';
@@ -16,7 +17,7 @@ import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
-import { pay } from '#testing/fixtures/payments';
+import { FUEL_PAYMENT, pay } from '#testing/fixtures/payments';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { answerWithPage } from '#testing/fixtures/stray-page';
@@ -180,6 +181,20 @@ describe('paying', () => {
     expect(await press()).toMatchObject({ ok: true, state: 'paying', payment: { status: 'pending' } });
   });
 
+  test('a bill whose invoice was paid from Banking is not paid again', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    await connectBank(core);
+    const { id } = await approvedBill(core);
+    const { invoiceId } = await core.clock.run(core.bridge.billToRecords(core.mcId, id));
+    const press = () => core.clock.run(core.bridge.billPay(core.mcId, id, FROM_BANK));
+    const invoice = { ...FUEL_PAYMENT, sourceInvoiceId: invoiceId, amount: 1180 };
+    const asked = await core.bridge.paymentAskOwner(core.mcId, invoice);
+    expect(await press()).toMatchObject(refusal('is under way'));
+    await core.bridge.paymentCancel(core.mcId, asked.ok ? asked.paymentId : 0);
+    expect((await pay(core, core, core.mcId, invoice)).status).toBe('executed');
+    expect(await press()).toMatchObject(refusal('paid from Banking already'));
+  });
+
   test('a lost answer and a second press leave one payment', async () => {
     const core = await startSignedIn({ companies: ['aurelia', 'boreas'] });
     const { id } = await approvedBill(core);
@@ -193,12 +208,42 @@ describe('paying', () => {
     expect(core.sandbox.requests('POST /pay')).toHaveLength(2);
   });
 
-  test('a payee without an IBAN is refused before the bill counts as being paid', async () => {
-    const core = await startSignedIn();
+  test.each(['billPay', 'toPayPay'] as const)(
+    '%s opens the payment whose order was lost with the answer',
+    async (pays) => {
+      const core = await startSignedIn({ companies: ['aurelia'] });
+      const { id } = await approvedBill(core);
+      core.sandbox.dropNext('POST /pay');
+      expect(await core.clock.run(core.bridge.billPay(core.mcId, id, FROM_BANK))).toMatchObject({ ok: false });
+      const open = async (): Promise<object> =>
+        core.bridge[pays](core.mcId, id, { method: 'bank', what: '', seen: null });
+      const opened = await core.clock.run(open());
+      expect(opened).toMatchObject({ ok: true, payment: { status: 'pending', fromAccount: FROM_BANK.fromAccount } });
+    },
+  );
+
+  test('what could not be sent is refused before the bill counts as being paid', async () => {
+    const core = await startSignedIn({
+      prepare({ network }) {
+        network.directory.company(DEMO_COMPANIES.aurelia).rules = { payment_limit: { amount: 1180, currency: 'EUR' } };
+      },
+    });
     const bill = await approvedBill(core);
-    bill.body.payee = { name: 'Gulfstream Marine', account_number: '4400128876', bic: 'GSMEUS33' };
-    expect(await payFromMac(core.mcId, bill.id, FROM_BANK)).toMatchObject(refusal('no IBAN'));
+    const name = 'Gulfstream Marine';
+    const press = () => core.clock.run(payFromMac(core.mcId, bill.id, FROM_BANK));
+    bill.body.payee = { name, account_number: '4400128876', bic: 'GSMEUS33' };
+    expect(await press()).toMatchObject(refusal('no IBAN'));
+    bill.body.payee = { name, iban: 'DE89' };
+    expect(await press()).toMatchObject(refusal('A valid beneficiary IBAN is required.'));
+    bill.body.payee = { name };
+    expect(await press()).toMatchObject(refusal('Fill in the amount'));
+    bill.body.payee = { name, iban: 'de89 3704 0044 0532 0130 00' };
+    bill.body.money.amount = '118001';
+    expect(await press()).toMatchObject(refusal('above Aurelia Yachting Ltd’s limit'));
     expect(bill.state).toBe('approved');
+    bill.body.money.amount = '118000';
+    const payment = { beneficiaryIban: 'DE89370400440532013000' };
+    expect(await press()).toMatchObject({ ok: true, state: 'paying', payment });
   });
 
   test('refusals carry their details, and a confirmation travels with the payment', async () => {
@@ -308,6 +353,18 @@ describe('filing', () => {
     expect(await core.bridge.billAct(core.mcId, bill.id, 'withdraw')).toMatchObject({ code: 2607 });
   });
 
+  test('a VAT run takes the paid bills that came in before one that could not be stored', async () => {
+    const core = await startSignedIn();
+    for (const number of ['A', 'B']) await paidBill(core, { number });
+    await core.bridge.billsList(core.mcId);
+    db().exec(`
+      CREATE TRIGGER disk_is_full BEFORE INSERT ON parsed_invoices WHEN EXISTS (SELECT 1 FROM parsed_invoices)
+      BEGIN SELECT raise(ABORT, 'disk full'); END
+    `);
+    const { summary } = await core.clock.run(prepareVatRun(core.mcId, '2026-04-01', '2026-06-30'));
+    expect(summary.documents).toBe(1);
+  });
+
   test('a file that is here keeps its own reading, and one that is lost leaves a document without it', async () => {
     const core = await startSignedIn();
     const [here, lost] = [await paidBill(core, { number: 'A' }), await paidBill(core, { number: 'B' })];
@@ -324,6 +381,10 @@ describe('filing', () => {
     const gone = sql("DELETE FROM parsed_invoices WHERE external_ref = ? AND download_status = 'missing'").run(lost.id);
     expect(gone.changes).toBe(1);
     expect(await bring()).toEqual({ bills: 2, added: 1 });
+
+    const again = sql<number>('SELECT id FROM parsed_invoices WHERE external_ref = ?').pluck().get(lost.id) ?? 0;
+    expect(mergeDocumentInto(own, again, 'the same invoice')).toBe(true);
+    expect(await bring()).toEqual({ bills: 2, added: 0 });
   });
 
   test.each([

@@ -5,21 +5,15 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { isCancelledInLog } from '#core/sharing/outbox/hooks/payments';
 import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
-import { errorText } from '#shared/errors';
 import { compactIban } from '#shared/iban';
 import { isSent, machineStateOfBody } from '#shared/payment-states';
-import { text } from '#shared/values';
-import { settleAtBank } from '../follow';
+import { isOneOf, text } from '#shared/values';
+import { cancelledInDoubtRefusal, paidWords } from '../cancelled';
 import { companyPaymentRows, paymentRowOfKey } from '../intents';
 import type { PaymentRow } from '../records';
 import { filedDocumentId } from './filing/documents';
 
-const REFUSALS = {
-  paid: 'The bank paid this bill before its payment was cancelled — mark it as paid instead',
-  on_its_way: 'The bank is still making this bill’s cancelled payment — wait until it has ended there',
-  unpaid: null,
-};
-const UNKNOWN = 'This bill’s cancelled payment may have been made, and its bank cannot be asked now';
+const ADVICE = 'mark it as paid instead';
 const ELSEWHERE =
   'This bill’s payment was cancelled on another device and may have been made — pay it there, or try again once that device has synced';
 
@@ -33,10 +27,6 @@ function paymentsOf(primary: number, bill: BillDetail): PaymentRow[] {
 
 function wasPaidDespiteCancelling(row: PaymentRow): boolean {
   return isSent(row.status) && isCancelledInLog(row);
-}
-
-function wasCancelledInDoubt({ status, error, bank_transfer_id }: PaymentRow): boolean {
-  return status === 'cancelled' && (error ?? bank_transfer_id) !== null;
 }
 
 /**
@@ -58,6 +48,22 @@ function isInDoubtElsewhere(primary: number, bill: BillDetail): boolean {
   );
 }
 
+/** An invoice that is scanned and paid in Banking leaves its bill in To Pay. A part payment doesn't settle it. */
+function paidFromBanking(earlier: readonly PaymentRow[], bill: BillDetail): string | null {
+  const draft = billPaymentDraft(bill);
+  const paysIt = ({ status, bill_id, amount, currency }: PaymentRow) =>
+    bill_id === null &&
+    !isOneOf(status, ['failed', 'cancelled']) &&
+    draft &&
+    amount >= draft.amount &&
+    currency === draft.currency;
+  const found = earlier.find(paysIt);
+  if (!found) return null;
+  return isSent(found.status)
+    ? `This bill’s invoice has been paid from Banking already — ${ADVICE}`
+    : 'A payment of this bill’s invoice is under way — finish or cancel it under “Payments…” in Banking first';
+}
+
 /** Why an earlier payment forbids paying the bill now; null when none does. */
 export async function earlierPaymentRefusal(primary: number, bill: BillDetail): Promise<string | null> {
   if (bill.history.some(({ from }) => from === 'paying')) {
@@ -65,13 +71,6 @@ export async function earlierPaymentRefusal(primary: number, bill: BillDetail): 
     if (isInDoubtElsewhere(primary, bill)) return ELSEWHERE;
   }
   const earlier = paymentsOf(primary, bill);
-  if (earlier.some(wasPaidDespiteCancelling)) return REFUSALS.paid;
-  for (const row of earlier.filter(wasCancelledInDoubt)) {
-    const refusal = await settleAtBank(row).then(
-      (state) => REFUSALS[state],
-      (error) => `${UNKNOWN}: ${errorText(error)}`,
-    );
-    if (refusal) return refusal;
-  }
-  return null;
+  if (earlier.some(wasPaidDespiteCancelling)) return paidWords('bill', ADVICE);
+  return paidFromBanking(earlier, bill) ?? cancelledInDoubtRefusal(earlier, 'bill', ADVICE);
 }

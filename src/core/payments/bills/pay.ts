@@ -2,6 +2,7 @@
 import { documentRow } from '#core/documents/rows';
 import { denyReason } from '#core/identity/access';
 import type { Confirmation } from '#core/identity/payment-key';
+import { paymentLimitRefusal } from '#core/ledger/company-rules';
 import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { blankState, holderOf, saveRecordState } from '#core/sharing/records/state';
 import { primaryOf } from '#core/store/companies';
@@ -15,8 +16,10 @@ import type { BillState } from '#shared/bills/vocabulary';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
+import { validateDraft } from '../drafts';
 import { getOutgoing, insertIntent, nameBill, paymentRowOfKey } from '../intents';
 import { type OutgoingPayment, toOutgoing } from '../records';
+import { orderedFrom, rememberOrdering } from '../to-pay/kept';
 import { getBill, payBill } from './client';
 import { failed, type Result } from './client/transport';
 import { earlierPaymentRefusal } from './earlier-payments';
@@ -26,7 +29,7 @@ import { tryFilingBillDocument } from './filing/documents';
 const FROM_AN_ACCOUNT = ['bank', 'own_money'];
 const ALREADY_PAID = ['card', 'outside'];
 const NOTHING_TO_PAY_FROM = 2605;
-/** Said before the service counts the bill as being paid, which only its payment could end. */
+const INCOMPLETE = 'Fill in the amount, the currency and the payee’s account first';
 const NO_IBAN =
   'The payee gave an account number but no IBAN, and only an IBAN can be paid from here — ask for one, or pay at your bank';
 
@@ -60,7 +63,7 @@ export function orderRow(
   const known = paymentRowOfKey(order.idempotencyKey);
   if (known) return toOutgoing(known);
   const draft = billPaymentDraft(bill);
-  if (!draft) throw new Error('Fill in the amount, the currency and the payee’s account first');
+  if (!draft) throw new Error(INCOMPLETE);
   return transaction(() => {
     // The sheet is locked on this payment, so a bank that demands the invoice could not be given it there.
     const documentPath = (invoiceId && documentRow(invoiceId)?.file_path) || null;
@@ -84,15 +87,39 @@ export function paymentUnderWay(bill: BillDetail): OutgoingPayment | null {
   return bill.state === 'paying' ? heldPayment(bill) : null;
 }
 
+/**
+ * When the answer to an order was lost, no device has the payment yet. The service gives the order again, but only for
+ * the account that was named then, and whoever opens the payment names none.
+ */
+export function asOrdered<Input extends PayInput>(primary: number, bill: BillDetail, input: Input): Input {
+  return bill.state === 'paying' ? { ...input, ...orderedFrom(primary, bill.bill) } : input;
+}
+
 function payingBank(primary: number, { method, bankMc }: PayInput): number {
   return FROM_AN_ACCOUNT.includes(method) && bankMc && primaryOf(bankMc) === primary ? bankMc : primary;
 }
 
+/** Said before the service counts the bill as being paid, which only a payment that the bank takes could end. */
+function problemOf(primary: number, bill: BillDetail, fromAccount: string): string | null {
+  const { iban, accountNumber } = bill.payee;
+  if (accountNumber && !iban) return NO_IBAN;
+  const draft = billPaymentDraft(bill);
+  if (!draft) return INCOMPLETE;
+  const problems = validateDraft({ ...draft, fromAccount }).join(' ');
+  return problems || paymentLimitRefusal(primary, draft.amount, draft.currency);
+}
+
 /** What the service is told besides the method. */
-async function particularsOf(primary: number, input: PayInput): Promise<Result<{ body: JsonRecord }>> {
+async function particularsOf(
+  primary: number,
+  bill: BillDetail,
+  input: PayInput,
+): Promise<Result<{ body: JsonRecord }>> {
   const { method, fromAccount, when, proofPath } = input;
   if (FROM_AN_ACCOUNT.includes(method)) {
     if (!fromAccount) return failed('Pick the account to pay from', NOTHING_TO_PAY_FROM);
+    const problem = problemOf(primary, bill, fromAccount);
+    if (problem) return failed(problem);
     const connection_uid = managed.get(payingBank(primary, input))?.connection_uid;
     const body = { from_account: fromAccount, ...(connection_uid && { connection_uid }), ...(when && { when }) };
     return { ok: true, body };
@@ -107,44 +134,44 @@ async function particularsOf(primary: number, input: PayInput): Promise<Result<{
   }
 }
 
-async function refusalToPay(primary: number, bill: BillDetail, method: string): Promise<string | null> {
-  if (ALREADY_PAID.includes(method)) return null;
-  const { iban, accountNumber } = bill.payee;
-  if (FROM_AN_ACCOUNT.includes(method) && accountNumber && !iban) return NO_IBAN;
-  return earlierPaymentRefusal(primary, bill);
-}
-
 export async function payFromMac(
   mcId: number,
   billId: string,
-  input: PayInput,
+  given: PayInput,
   { confirm }: { confirm?: Confirmation | null } = {},
 ): Promise<BillPaid> {
   const primary = primaryOf(mcId);
-  const denied = ALREADY_PAID.includes(input.method) ? null : denyReason(primary, 'payments.execute');
+  const denied = ALREADY_PAID.includes(given.method) ? null : denyReason(primary, 'payments.execute');
   if (denied) return failed(denied);
   const read = await getBill(primary, billId);
   if (!read.ok) return read;
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, state: bill.state, payment: underWay };
-  const refusal = await refusalToPay(primary, bill, input.method);
+  const input = asOrdered(primary, bill, given);
+  const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
   if (refusal) return failed(refusal);
 
-  const particulars = await particularsOf(primary, input);
+  const particulars = await particularsOf(primary, bill, input);
   if (!particulars.ok) return particulars;
+  const { fromAccount, bankMc } = input;
+  if (fromAccount) rememberOrdering(primary, bill.bill, { fromAccount, bankMc });
   const paid = await payBill(primary, billId, {
     method: input.method,
     ...(confirm && { confirm }),
     ...particulars.body,
   });
-  if (!paid.ok) return paid;
+  if (!paid.ok) {
+    if (paid.code !== null) rememberOrdering(primary, bill.bill, null);
+    return paid;
+  }
   const { state } = paid.moved;
   if (!paid.order) return { ok: true, state, payment: heldPayment(bill) };
 
   const invoiceId = await tryFilingBillDocument(primary, bill);
   try {
-    const payment = orderRow(payingBank(primary, input), bill, paid.order, input.fromAccount ?? '', invoiceId);
+    const payment = orderRow(payingBank(primary, input), bill, paid.order, fromAccount ?? '', invoiceId);
+    rememberOrdering(primary, bill.bill, null);
     return { ok: true, state, payment };
   } catch (error) {
     return failed(errorText(error));

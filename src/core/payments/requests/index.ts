@@ -2,7 +2,9 @@
 import { perRun } from '#core/base/lifecycle';
 import { uidOf } from '#core/network/company-calls';
 import { SingleFlights } from '#shared/async';
-import { type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';
+import { now } from '#shared/clock';
+import { MINUTE_MS } from '#shared/days';
+import { type PayreqBody, type PayreqInput, payreqBody } from '#shared/payment-requests/new-request';
 import {
   type CompanyQr,
   companyQrOf,
@@ -16,7 +18,7 @@ import {
   qrLimitOf,
 } from '#shared/payment-requests/records';
 import { PAYREQ_CODES } from '#shared/payment-requests/words';
-import { list } from '#shared/values';
+import { isOneOf, list } from '#shared/values';
 import { failed, type Result, unreadable } from '../bills/client/transport';
 import { payreqsChanged } from '../change-notices';
 import { docsFor } from './attachments';
@@ -58,16 +60,21 @@ export async function getPayreq(mcId: number, request: string): Promise<Result<{
   return refusedWith(PAYREQ_CODES.unknownRequest);
 }
 
-export async function createPayreq(
-  mcId: number,
-  input: Partial<PayreqInput>,
-): Promise<Result<{ payreq: Payreq; created: boolean }>> {
-  const checked = payreqBody(input, uidOf(mcId));
-  if (!checked.ok) return failed(checked.error, PAYREQ_CODES.invalid);
-  const attached = await docsFor(mcId, list(input.files));
-  if (!attached.ok) return failed(attached.error, PAYREQ_CODES.invalid);
+type Created = Result<{ payreq: Payreq; created: boolean }>;
 
-  const payload = { ...checked.body, ...(attached.docs.length > 0 && { docs: attached.docs }) };
+/** When each request was sent that may have been made although no answer came, by its company and content. */
+const unanswered = perRun(() => new Map<string, number>());
+
+/** The person's own live request of the same content. The service's clock may be a little behind. */
+function isMade(payreq: Payreq, { amount, currency, reference, due, to_uid }: PayreqBody, since: number): boolean {
+  const asked = [amount, currency, reference ?? null, due ?? null, to_uid];
+  const made = [payreq.amount, payreq.currency, payreq.ownReference, payreq.due, payreq.to?.companyUid];
+  const isRecent = Date.parse(payreq.createdAt ?? '') >= since - MINUTE_MS;
+  const isLive = !isOneOf(payreq.state, ['expired', 'cancelled', 'declined']);
+  return payreq.createdBy.isMe && isRecent && isLive && made.every((value, index) => value === asked[index]);
+}
+
+async function sendNew(mcId: number, payload: object): Promise<Created> {
   const sent = await send(mcId, { method: 'POST', path: 'payreqs', payload }, [200, 201]);
   if (!sent.ok) return sent;
   const payreq = payreqOf(sent.data.payreq);
@@ -75,6 +82,32 @@ export async function createPayreq(
   heardOn(mcId);
   payreqsChanged(mcId);
   return { ok: true, payreq, created: sent.data.created !== false };
+}
+
+export async function createPayreq(mcId: number, input: Partial<PayreqInput>): Promise<Created> {
+  const checked = payreqBody(input, uidOf(mcId));
+  if (!checked.ok) return failed(checked.error, PAYREQ_CODES.invalid);
+  const attached = await docsFor(mcId, list(input.files));
+  if (!attached.ok) return failed(attached.error, PAYREQ_CODES.invalid);
+
+  const payload = { ...checked.body, ...(attached.docs.length > 0 && { docs: attached.docs }) };
+  const key = `${mcId}|${JSON.stringify(payload)}`;
+  const since = unanswered().get(key);
+  if (since !== undefined) {
+    // Sent again unseen, two requests would ask for the same money.
+    const listed = await listPayreqs(mcId);
+    if (!listed.ok) return listed;
+    const payreq = listed.payreqs.find((each) => isMade(each, checked.body, since));
+    unanswered().delete(key);
+    if (payreq) {
+      payreqsChanged(mcId);
+      return { ok: true, payreq, created: false };
+    }
+  }
+  const sentAt = now();
+  const answer = await sendNew(mcId, payload);
+  if (!answer.ok && answer.code === null) unanswered().set(key, sentAt);
+  return answer;
 }
 
 export async function cancelPayreq(mcId: number, request: string): Promise<Result<{ payreq: Payreq }>> {

@@ -47,6 +47,19 @@ test('a request is refused until the account is published, then lands in the oth
   expect(await bridge.payreqCancel(mcId, made.payreq.request)).toMatchObject({ code: 2711 });
 });
 
+test('a lost answer and a second press make one request', async () => {
+  const core = await startSignedIn();
+  const { bridge, clock, mcId, sandbox } = core;
+  publishAccount(core);
+  const press = (input = REQUEST) => clock.run(bridge.payreqCreate(mcId, input));
+  sandbox.dropNext('POST /payreqs');
+  expect(await press()).toMatchObject({ ok: false, error: expect.stringContaining('can’t be reached') });
+  expect(await press({ ...REQUEST, amount: '7' })).toMatchObject({ created: true });
+  expect(await press()).toMatchObject({ ok: true, created: false });
+  expect(await press()).toMatchObject({ ok: true, created: true });
+  expect(sandbox.network.payreqs.of(aurelia.uid)).toHaveLength(3);
+});
+
 test('what cannot be attached refuses the request, and nothing is sent', async () => {
   const core = await startSignedIn({ companies: ['aurelia', 'boreas'] });
   const refusals = [

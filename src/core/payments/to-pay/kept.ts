@@ -17,6 +17,13 @@ export interface BillActs {
   paid?: Act;
   /** From when the bill's new payee can be paid. */
   payableAt?: string;
+  /** The account from which a payment was ordered, until the order is here. */
+  ordering?: OrderedFrom | null;
+}
+
+export interface OrderedFrom {
+  fromAccount?: string | null;
+  bankMc?: number | null;
 }
 
 function actsSetting(primary: number, bill: string) {
@@ -24,7 +31,7 @@ function actsSetting(primary: number, bill: string) {
 }
 
 /** The acts of the signed-in person. */
-export function billActs(primary: number, bill: string): BillActs {
+export function billActs(primary: number, bill: string): Omit<BillActs, 'ordering'> {
   const { approved, paid, payableAt } = actsSetting(primary, bill).get() ?? {};
   const own = (done?: Act) => (done?.person === currentPersonUid() ? done : undefined);
   return { approved: own(approved), paid: own(paid), payableAt };
@@ -47,6 +54,14 @@ export function rememberAct(
 
 export function rememberPayeeWait(primary: number, bill: string, payableAt: string): void {
   addToActs(primary, bill, { payableAt });
+}
+
+export function rememberOrdering(primary: number, bill: string, ordering: OrderedFrom | null): void {
+  addToActs(primary, bill, { ordering });
+}
+
+export function orderedFrom(primary: number, bill: string): OrderedFrom | null {
+  return actsSetting(primary, bill).get()?.ordering ?? null;
 }
 
 function noOrderSetting(primary: number, bill: string) {

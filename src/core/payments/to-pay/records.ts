@@ -85,6 +85,7 @@ export interface ToPayBill {
   reference: string | null;
   iban: string | null;
   mailFrom: string | null;
+  mailTrust: BillDetail['mailTrust'];
   addedBy: { uid: string; name: string; isMe: boolean } | null;
   line: BudgetFacts['line'];
   check: BudgetFacts['check'];

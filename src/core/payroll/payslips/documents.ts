@@ -12,8 +12,9 @@ import type { StatementRequest } from '#core/statements/records';
 import { databaseNow, sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import * as managed from '#core/store/managed-clients';
-import { periodBounds } from '#shared/payroll/periods';
+import { periodBounds, periodLabel } from '#shared/payroll/periods';
 import type { PayrollDraft, Payslip } from '#shared/payroll/records';
+import { joinPresent } from '#shared/text';
 import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
 import { assertNoPaymentUnderWay } from '../paid';
@@ -55,7 +56,7 @@ function pdfPathOf(mcId: number, { kind, of, vendor }: Issue): string {
 }
 
 /** Answers the document number. */
-async function print(mcId: number, { kind, of, printed, employerName }: Issue, path: string): Promise<string> {
+async function print(mcId: number, { kind, of, printed, employerName, vendor }: Issue, path: string): Promise<string> {
   const { label, vat_number: vatNumber, registration_number: registrationNumber } = managed.getOrThrow(mcId);
   const { start, end } = periodBounds(of.period);
   const request: StatementRequest = {
@@ -71,7 +72,8 @@ async function print(mcId: number, { kind, of, printed, employerName }: Issue, p
     accountHolder: { name: employerName ?? 'Employer', vatNumber, registrationNumber },
     ...printed,
   };
-  const outcome = await exportToPath(request, path);
+  const title = joinPresent([KINDS[kind].title, vendor.name, periodLabel(of.period)]);
+  const outcome = await exportToPath(request, path, title);
   if (!outcome.ok) throw new Error(outcome.error);
   return outcome.ref;
 }

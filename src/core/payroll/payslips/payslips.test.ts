@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { listInvoices } from '#core/documents/lists';
+import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
 import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { MINUTE_MS } from '#shared/days';
@@ -75,6 +76,7 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(pages[0]).toContain('Statutory rates verified by Anton Zammit on 2026-06-15.');
     expect(sandbox.verifier.check(scanned ?? '')).toMatchObject({ verdict: 'verified', summary: { net: 2483.04 } });
     expect(listInvoices(mcId)).toMatchObject([{ invoiceNumber: ref, issueDate: '2026-06-30', total: 2483.04 }]);
+    expect(await bridge.statementsIssued(mcId)).toMatchObject([{ label: 'Payslip · Ana Kovač · June 2026' }]);
     const statutory = payrollFor(payslipsOf(mcId, PERIOD, PERIOD), 'HR').lines;
     expect(statutory.map(({ code }) => code)).toEqual(['MIO_I', 'MIO_II', 'INCOME_TAX', 'HZZO']);
 
@@ -117,20 +119,70 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(await complianceOf(core, bankId, sent.id)).toBe('complete');
   });
 
-  test('a salary that another device has just paid is not paid again, not even from a sheet that was open', async () => {
+  test.each([
+    ['has just paid', { state: 'sent', app_status: 'executed' }],
+    ['cancelled in doubt', { state: 'cancelled', app_status: 'cancelled', error: 'The bank has not answered.' }],
+  ])('a salary that another device %s is not paid again, not even from an open sheet', async (_what, logged) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox, clock } = core;
+    await hire(core, {});
+    const { ref } = await bridge.payrollPayslipIssue(mcId, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    // Whoever pays can put it in other words.
+    const paid = { ...logged, reference: `Wages, ${ref}` };
+    sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
+
+    const { holder } = await connectBank(core);
+    const changed = { fromAccount: FUEL_PAYMENT.fromAccount, reference: 'June' };
+    const press = () => clock.run(pay(core, core, mcId, { ...draft, ...changed }));
+    expect(await press()).toMatchObject({ status: 'invalid', problems: [expect.stringContaining('has been paid')] });
+    expect(holder.state.transfers).toEqual([]);
+  });
+
+  test('a salary about which the owner was asked twice is paid once', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox, clock } = core;
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { holder } = await connectBank(core);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const salary = { ...draft, fromAccount: FUEL_PAYMENT.fromAccount };
+    expect(await bridge.paymentAskOwner(mcId, salary)).toMatchObject({ ok: true });
+    const underWay = expect.stringContaining('already under way');
+    expect(await bridge.paymentAskOwner(mcId, salary)).toEqual({ ok: false, error: underWay });
+    expect(await pay(core, core, mcId, salary)).toEqual({ status: 'invalid', problems: [underWay] });
+
+    // Another device knows of the first request only minutes later.
+    expect(await bridge.paymentAskOwner(mcId, { ...salary, payslipId: null })).toMatchObject({ ok: true });
+    const outcomes = [];
+    for (const { paymentRecordId: parent_id, idempotencyKey } of await bridge.approvalsList(mcId)) {
+      const fingerprint = approvalFingerprintV2({ ...salary, iban: salary.beneficiaryIban, paymentType: 'sepa' });
+      const body = { decision: 'approved', fingerprint };
+      sandbox.network.records.put(AURELIA, { record_id: randomUUID(), kind: 'approval', parent_id, body });
+      await clock.advance(MINUTE_MS);
+      outcomes.push((await pay(core, core, mcId, salary, idempotencyKey)).status);
+    }
+    expect(outcomes).toEqual(['executed', 'invalid']);
+    expect(holder.state.transfers).toHaveLength(1);
+  });
+
+  test('a salary that the bank paid although its payment was cancelled is not paid again', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, sandbox, clock } = core;
     await hire(core, {});
     await bridge.payrollPayslipIssue(mcId, 1);
     const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
-    const paid = { state: 'sent', app_status: 'executed', reference: draft.reference };
-    sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
-    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
-
     const { holder } = await connectBank(core);
-    const press = () => clock.run(pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount }));
-    expect(await press()).toMatchObject({ status: 'invalid', problems: [expect.stringContaining('has been paid')] });
-    expect(holder.state.transfers).toEqual([]);
+    sandbox.dropNext('PATCH /authorize');
+    const lost = await pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount });
+    expect(lost.status).toBe('indeterminate');
+    await clock.run(bridge.paymentCancel(mcId, 1));
+    await clock.advance(MINUTE_MS);
+
+    await expect(clock.run(bridge.payrollPayslipPayDraft(mcId, 1))).rejects.toThrow('paid this salary before');
+    expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ payslips: [{ status: 'paid' }] }]);
+    expect(holder.state.transfers).toHaveLength(1);
   });
 
   test('one statement and one payment settle a provider’s payslips, and nobody joins or leaves it later', async () => {

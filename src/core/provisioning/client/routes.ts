@@ -20,6 +20,10 @@ const SHARE_TYPES = { pdf: 'application/pdf', eml: 'message/rfc822', text: 'text
 
 const encode = encodeURIComponent;
 
+export function homePath(dept?: string | null): string {
+  return dept ? `${HOME_PATH}?dept=${encode(dept)}` : HOME_PATH;
+}
+
 export function orderPath(order: string): string {
   return `prov/orders/${encode(order)}`;
 }
@@ -48,8 +52,7 @@ function wasJustOn(mcId: number): boolean {
 
 /** Only a company on the pilot list has a home. An answer from memory says nothing new of that. */
 export async function serverHome(mcId: number, dept?: string | null) {
-  const path = dept ? `${HOME_PATH}?dept=${encode(dept)}` : HOME_PATH;
-  const answer = await send(mcId, 'GET', path, null, (home) => ({ home }));
+  const answer = await send(mcId, 'GET', homePath(dept), null, (home) => ({ home }));
   if (answer.ok && !answer.stale_at && !wasJustOn(mcId)) rememberProvPilot(mcId, true);
   return answer;
 }

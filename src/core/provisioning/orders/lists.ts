@@ -7,6 +7,7 @@ import { check } from '#shared/provisioning/order/check';
 import { fits, needs, type Routing } from '#shared/provisioning/order/routing';
 import {
   APPROVED_STATES,
+  awaitsApproval,
   COUNTING,
   DELIVERED,
   ORDER_ENDS,
@@ -22,7 +23,7 @@ import { onFor } from '../state';
 import { pendingProv } from '../store/records';
 import { briefCheck, listedOrders, summary } from './summary';
 
-const ORDERS_PER_STEP = 50;
+const ORDERS_PER_STEP = 20;
 
 const GROUPS = {
   to_approve: ['submitted'],
@@ -35,6 +36,8 @@ export interface OrderFilter {
   dept?: string | null;
   /** Any other than those of `GROUPS` takes every order. */
   group?: string | null;
+  /** The trip that the orders are for. */
+  period?: string | null;
 }
 
 export type OrderListRow = ReturnType<typeof listRow>;
@@ -88,15 +91,16 @@ function listRows(data: OrderData, listed: readonly OrderRow[]): Promise<OrderLi
   return promptly(mapInSteps(listed, ORDERS_PER_STEP, (order) => listRow(data, order, queued)));
 }
 
-export async function orders(mcId: number, { dept, group }: OrderFilter = {}): Promise<OrderListRow[]> {
+export async function orders(mcId: number, { dept, group, period }: OrderFilter = {}): Promise<OrderListRow[]> {
   const data = await orderDataOf(mcId);
-  const isAsked = ({ body }: OrderRow) => !isKeyOf(group, GROUPS) || isOneOf<string>(body.state, GROUPS[group]);
+  const isAsked = ({ body }: OrderRow) =>
+    (!isKeyOf(group, GROUPS) || isOneOf<string>(body.state, GROUPS[group])) && (!period || body.for?.period === period);
   return listRows(data, listedOrders(data, dept).filter(isAsked));
 }
 
-/** The submitted orders, each with who must approve it. */
+/** The orders that wait for an approver, each with who that is. */
 export async function routed(data: OrderData, dept?: string | null): Promise<(OrderRow & { routing: Routing })[]> {
-  const submitted = data.orders.filter(({ body }) => body.state === 'submitted' && (!dept || body.dept === dept));
+  const submitted = data.orders.filter(({ body }) => awaitsApproval(body) && (!dept || body.dept === dept));
   const route = (order: OrderRow) => ({ ...order, routing: needs(data, order.body, null, order.qzid) });
   return promptly(mapInSteps(submitted, ORDERS_PER_STEP, route));
 }

@@ -5,11 +5,12 @@ import { dayParts } from '#shared/days';
 import { mayReadAllergens } from '#shared/provisioning/order/access';
 import type { OrderBody } from '#shared/provisioning/records';
 import { isOneOf, isPresent } from '#shared/values';
-import { serverAllergens, serverOrder, serverOwnerFile } from '../client/routes';
+import { serverAllergens, serverOrder, serverOwnerFile, serverSuppliers } from '../client/routes';
 import { type OrderData, orderDataOf, recordDataOf, stockDataOf } from '../data-set';
+import { companyNames } from '../heard';
 import { askBriefly, whoOf } from '../state';
 import { onHandOf, stockOf } from '../stock/levels';
-import { orderOf, pendingProv } from '../store/records';
+import { orderOf, pendingProv, suppliersOf } from '../store/records';
 import { approvalStale } from './approval';
 import { order as orderAnswer } from './views';
 
@@ -107,7 +108,14 @@ async function askAllergens(mcId: number, qzid: string): Promise<void> {
   });
 }
 
+/** The supplier's own company is known once the suppliers were read. */
+async function askCompany(mcId: number, qzid: string): Promise<void> {
+  const named = orderOf(mcId, qzid)?.body.supplier;
+  const company = named && suppliersOf(mcId).find((supplier) => supplier.qzid === named)?.body.counterparty;
+  if (company && !companyNames(mcId)(company)) await askBriefly(mcId, () => serverSuppliers(mcId));
+}
+
 export async function orderNow(mcId: number, qzid: string): Promise<OrderDetail | null> {
-  await askAllergens(mcId, qzid);
+  await Promise.all([askAllergens(mcId, qzid), askCompany(mcId, qzid)]);
   return order(mcId, qzid);
 }

@@ -15,7 +15,7 @@ import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import type { RecordData, StockData } from '../data-set';
 import { lastPrices, onHandOf, type StockQuery, type StockRow, stockOf } from './levels';
 
-const ITEMS_PER_STEP = 250;
+const ITEMS_PER_STEP = 100;
 /** Nothing more comes of a line in one of these. */
 const ENDED = ['short', 'substituted', 'damaged', 'refused', 'not_ordered'];
 

@@ -77,6 +77,11 @@ export function receiptsOf(mcId: number, order?: string) {
   return distinctReceipts([...eachRow(mcId, 'prov.receipt', ofOrder(order))]);
 }
 
+export function itemOf(mcId: number, qzid: string): RowOf<'prov.item'> | null {
+  const [item] = eachRow(mcId, 'prov.item', { column: 'qzid', value: qzid });
+  return item ?? null;
+}
+
 export function orderOf(mcId: number, qzid: string): OrderRow | null {
   const [order] = eachRow(mcId, 'prov.order', { column: 'qzid', value: qzid });
   return order ?? null;

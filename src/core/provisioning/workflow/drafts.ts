@@ -65,6 +65,8 @@ function bodyOf(mcId: number, draft: Partial<Draft>, stored: OrderBody | undefin
     ...priced({ lines: list(draft.lines).map((line) => lineOf(record(line))), fees_minor }),
     fees_minor,
     pay_by: draft.pay_by ?? (supplier?.terms === 'on_account' ? 'on_account' : null),
+    // It was of the lines as they were submitted.
+    check: null,
     made: stored?.made ?? { by: stored?.by ?? whoOf(mcId).uid, at: stored?.created_at ?? nowSeconds() },
   };
 }

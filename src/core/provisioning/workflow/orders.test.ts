@@ -124,6 +124,21 @@ test('a draft whose last change has not reached the service is submitted with th
   expect(aboard('chef').order(qzid).body).toMatchObject({ state: 'sent', est_minor: 7000 });
 });
 
+test('an order that was sent back is changed by its author, and waits only once it is submitted again', async () => {
+  const { bridge, mcId, clock, aboard, order, draftOf, sync } = await startProvisioning('chef');
+  const qzid = await order(800_000);
+  const change = () => bridge.provSaveDraft(mcId, qzid, draftOf(600_000));
+  expect(await change()).toMatchObject({ code: 2891, error: 'An order to approve cannot be changed' });
+  aboard('captain').step(qzid, 'send-back', { comment: 'Less of it' });
+  await sync();
+  succeeded(await change());
+  await sync();
+  const changed = { state: 'submitted', est_minor: 600_000 };
+  expect(aboard('captain').order(qzid).body).toMatchObject({ ...changed, review: { state: 'returned' } });
+  succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
+  expect(aboard('captain').order(qzid).body).toMatchObject({ ...changed, review: null });
+});
+
 test('what was done offline and is refused stops counting here, and counts again if it is taken later', async () => {
   const yacht = await startProvisioning('chef');
   const { bridge, mcId, clock, sandbox, aboard, detail, sync } = yacht;

@@ -17,10 +17,12 @@ import { errorText } from '#shared/errors';
 import { checkOnce, docShaFor, NO_API_KEY } from '../check-gate';
 import { type PendingAllocation, type PendingPair, pendingAllocs, pendingPairs } from './pending';
 import {
+  clearVerify,
   type IdentifiedDocument,
   judgeAllocation,
   judgePair,
   readVerdict,
+  restoreVerify,
   type SharedVerdict,
   setVerify,
   type Verdict,
@@ -164,6 +166,17 @@ export async function runChainCheck(mcId: number, options: ChainOptions = {}): P
   } finally {
     runs.delete(mcId);
   }
+}
+
+/** Checks a payment's documents anew. A check that fails must not pass for one that found nothing wrong. */
+export async function recheckChain(mcId: number, transferId: string): Promise<ChainResult> {
+  const former = clearVerify(mcId, transferId);
+  const result = await runChainCheck(mcId, { origin: 'user', force: true, transferId });
+  const { checked, superseded, verified, flagged } = result;
+  if (result.ok && checked === superseded + verified + flagged) return result;
+  restoreVerify(former);
+  scheduleComplianceRecompute(mcId);
+  return { ...result, ok: false };
 }
 
 /** The flagged links, which wait for a person. */

@@ -1,5 +1,5 @@
 /** The questions of the chain check, and what their answers mean. */
-import type { DocumentRow } from '#core/documents/rows';
+import type { DocumentRow, LinkRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { type JsonRecord, numberOr, oneOf, record } from '#shared/values';
 import { AMOUNT_EPS } from '../candidates';
@@ -125,10 +125,27 @@ export function setVerify(
   `).run({ ...target, status, confidence, notes: JSON.stringify(notes) });
 }
 
-/** Makes a payment's links wait for the chain check again. */
-export function clearVerify(mcId: number, transferId: string): void {
+type FormerVerdict = Pick<LinkRow, 'id' | 'verify_status' | 'verify_confidence' | 'verify_notes' | 'verified_at'>;
+
+/** Makes a payment's links wait for the chain check again. Answers the verdicts that they had. */
+export function clearVerify(mcId: number, transferId: string): FormerVerdict[] {
+  const judged = "managed_client_id = ? AND transfer_id = ? AND status = 'active' AND verify_status IS NOT NULL";
+  const former = sql<FormerVerdict>(
+    `SELECT id, verify_status, verify_confidence, verify_notes, verified_at FROM document_links WHERE ${judged}`,
+  ).all(mcId, transferId);
   sql(`
     UPDATE document_links SET verify_status = NULL, verify_confidence = NULL, verify_notes = NULL, verified_at = NULL
-    WHERE managed_client_id = ? AND transfer_id = ? AND status = 'active'
+    WHERE ${judged}
   `).run(mcId, transferId);
+  return former;
+}
+
+/** Gives the links that have no new verdict their former one. */
+export function restoreVerify(former: readonly FormerVerdict[]): void {
+  const restore = sql(`
+    UPDATE document_links SET verify_status = @verify_status, verify_confidence = @verify_confidence,
+      verify_notes = @verify_notes, verified_at = @verified_at
+    WHERE id = @id AND verify_status IS NULL
+  `);
+  for (const verdict of former) restore.run(verdict);
 }

@@ -116,11 +116,11 @@ function waitingDocuments(mcId: number, only: number | undefined): DocumentToMat
   return documentsToMatch(rows);
 }
 
-function isLeftAlone({ id, documentType }: DocumentToMatch): boolean {
+function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
   const allocation = sql(
     "SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active' AND allocated_amount IS NOT NULL",
   );
-  return isOneOf(documentType, NEVER_MATCHED) || allocation.get(id) !== undefined;
+  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || allocation.get(id) !== undefined;
 }
 
 function markChecked({ counts }: Run, documentId: number): void {

@@ -13,6 +13,7 @@ import { errorText } from '#shared/errors';
 import { text, texts } from '#shared/values';
 import { companyStatementRequest } from '../company-statement';
 import { exportToPath, type SavedDocument } from '../export';
+import { assertSeesTransactions } from '../export/steps';
 import type { StatementRequest } from '../records';
 import { buildTaxPack } from '../tax-pack';
 import { UNKNOWN } from '../tax-pack/countries';
@@ -157,6 +158,7 @@ async function vatRunOf(mcId: number, { from, to }: TaxPack, folder: string): Pr
 export async function prepareBundle(mcId: number, args: BundleArguments): Promise<AccountantBundle> {
   const client = managed.get(mcId);
   if (!client) throw new Error('Unknown client');
+  assertSeesTransactions(mcId);
   // The pack refuses anything but two days, so they are safe in the folder's name.
   const pack = buildTaxPack(mcId, args.from, args.to, text(args.rangeLabel));
   const label = safeLabel(pack.rangeLabel);

@@ -12,6 +12,7 @@ import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { lookupVatCountry } from '#core/vat/law/countries';
 import { cashVatSummary, vatSummary } from '#core/vat/summary';
+import { nextTurn } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
@@ -48,6 +49,12 @@ function bankOf(request: StatementRequest, txn: StatementTransaction): number {
   return (isCompany(request) ? txn.bankMc : null) ?? request.managedClientId;
 }
 
+/** Of the rows, or of the period when that begins before. Null when a row has no day. */
+function firstDayOf({ from, transactions }: StatementRequest): string | null {
+  const days = [from, ...transactions.map(({ date }) => date)].map(text);
+  return days.sort()[0] || null;
+}
+
 /** What each of the request's rows has, by its key. A bank is read once, however many rows it has. */
 function byRow<Item>(request: StatementRequest, readBank: (mcId: number) => Map<string, Item[]>): Map<string, Item[]> {
   const banks = new Map<number, Map<string, Item[]>>();
@@ -80,7 +87,8 @@ function toStatementDoc({ invoiceId, role, allocatedAmount, doc }: DocumentLinkD
 }
 
 function loadDocsByTransfer(request: StatementRequest): Map<string, StatementDoc[]> {
-  const docs = [...byRow(request, listActiveLinksByTransfer)].map(([key, links]) => {
+  const from = firstDayOf(request);
+  const docs = [...byRow(request, (mcId) => listActiveLinksByTransfer(mcId, from))].map(([key, links]) => {
     const ordered = links.toSorted((left, right) => printRank(left) - printRank(right) || left.id - right.id);
     return [key, ordered.map(toStatementDoc)] as const;
   });
@@ -101,10 +109,10 @@ function linksOfBank(mcId: number): Map<string, TransactionLinkRow[]> {
   return Map.groupBy(sql<TransactionLinkRow>(query).all(mcId), (link) => link.transfer_id);
 }
 
-/** The documentation states of all the company's banks, by transaction key. */
-export function companyCompliance(mcId: number): Map<string, ComplianceStatus> {
+/** The documentation states of all the company's banks, by transaction key. With `from`, of that day and later. */
+export function companyCompliance(mcId: number, from: string | null): Map<string, ComplianceStatus> {
   const states = entityMcIds(mcId).flatMap((id) =>
-    Object.entries(complianceStatusByTransfer(id)).map(
+    Object.entries(complianceStatusByTransfer(id, from)).map(
       ([transferId, state]) => [txnKey(id, transferId), state] as const,
     ),
   );
@@ -113,7 +121,10 @@ export function companyCompliance(mcId: number): Map<string, ComplianceStatus> {
 
 function loadCompliance(request: StatementRequest): Map<string, ComplianceStatus> {
   const mcId = request.managedClientId;
-  return isCompany(request) ? companyCompliance(mcId) : new Map(Object.entries(complianceStatusByTransfer(mcId)));
+  const from = firstDayOf(request);
+  return isCompany(request)
+    ? companyCompliance(mcId, from)
+    : new Map(Object.entries(complianceStatusByTransfer(mcId, from)));
 }
 
 function loadVat(request: StatementRequest): StatementData['vat'] {
@@ -154,7 +165,9 @@ export async function gatherExportData(request: StatementRequest, issuedAt?: str
   const { managedClientId, from, to } = request;
   const signing = await signingOf(request);
   const docsByTransfer = loadOrNull('the documents', () => loadDocsByTransfer(request)) ?? new Map();
+  await nextTurn();
   const vat = loadOrNull('the VAT summary', () => loadVat(request));
+  await nextTurn();
   return {
     docsByTransfer,
     capabilityUrlByTransfer: firstHostedAddresses(docsByTransfer),

@@ -43,15 +43,19 @@ export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
   });
 }
 
-/** Prints a PDF without asking. The folder must exist. */
-export function exportToPath(request: StatementRequest, filePath: string): Promise<Outcome<SavedDocument>> {
+/** Prints a PDF without asking. The folder must exist. The list of issued documents shows `label`, if one is given. */
+export function exportToPath(
+  request: StatementRequest,
+  filePath: string,
+  label?: string,
+): Promise<Outcome<SavedDocument>> {
   return outcomeOf<SavedDocument>(EXPORT_FAILED, async () => {
     const built = await buildDocument(request);
     const { kind, ref, hash } = built.artifact;
     if (kind !== 'pdf-html') throw new Error('exportToPath expects a PDF document type');
     await writeArtifact(filePath, built.artifact);
 
-    archiveDocument(built);
+    archiveDocument(built, { label });
     reportExport(built);
     return { ok: true, savedTo: filePath, ref, hash, signed: isSigned(built), ...certificateNotice(built) };
   });

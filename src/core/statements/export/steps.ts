@@ -4,11 +4,13 @@ import { type IssueDetails, recordExport } from '#core/archive/statements';
 import { recordAccessEvent } from '#core/bank/access-events';
 import { saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
+import { mayStillRead } from '#core/identity/access';
 import { isKeyOf, parseJson, record, text } from '#shared/values';
 import { buildStatementArtifacts } from '../artifact';
 import { suggestedFilename } from '../filename';
 import { printPdf } from '../pdf';
 import type { DocType, StatementArtifact, StatementData, StatementFormat, StatementRequest } from '../records';
+import { type DocumentKind, documentKind } from '../vocabulary';
 import { gatherExportData } from './gather';
 
 const FORMAT_NAMES: Record<StatementFormat, string> = { pdf: 'PDF document', xlsx: 'Excel workbook', csv: 'CSV file' };
@@ -22,6 +24,10 @@ const ARCHIVE_TAGS: Partial<Record<DocType, string>> = {
   payslip: 'payslip-pdf',
   tax_pack: 'tax-pack-pdf',
 };
+
+const LISTS_BANK_ROWS: readonly DocumentKind[] = ['bank', 'company_statement'];
+const NOT_SHOWN =
+  'Your role in this company does not show you its transactions, so you cannot issue a statement of them — ask a manager.';
 
 /** A document that is built and signed, with what it was built from. */
 export interface BuiltDocument {
@@ -41,7 +47,13 @@ export function archiveFormat({ docType, format }: StatementRequest): string {
   return ARCHIVE_TAGS[docType ?? 'bank'] ?? format;
 }
 
+export function assertSeesTransactions(mcId: number): void {
+  if (!mayStillRead(mcId, 'txn.read')) throw new Error(NOT_SHOWN);
+}
+
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
+  // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
+  if (LISTS_BANK_ROWS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
   const request = { ...asked, format: formatFor(asked, asked.format) };
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };

@@ -1,5 +1,6 @@
 import { log } from '#core/base/log';
 import { renderQrSvg } from '#core/base/qr';
+import { nextTurn } from '#shared/async';
 import type { StatementData } from '../records';
 import { DASH } from '../vocabulary';
 import { Html, html } from './html';
@@ -20,7 +21,9 @@ export async function makeVerifyQrSvg(url: string, hoverTitle = 'Open the linked
   }
 }
 
-export function makeDocumentQrSvg(url: string): Promise<Html | null> {
+/** A register can hold thousands. Ask for them one after the other, and each is drawn in a turn of its own. */
+export async function makeDocumentQrSvg(url: string): Promise<Html | null> {
+  await nextTurn();
   return makeVerifyQrSvg(url, 'Scan to view the document');
 }
 

@@ -36,8 +36,8 @@ interface Period {
 }
 
 function readMovements(primaryId: number, from: string, to: string): Movement[] {
-  const states = companyCompliance(primaryId);
-  const linksByBank = new Map(entityMcIds(primaryId).map((id) => [id, listActiveLinksByTransfer(id)]));
+  const states = companyCompliance(primaryId, from);
+  const linksByBank = new Map(entityMcIds(primaryId).map((id) => [id, listActiveLinksByTransfer(id, from)]));
   return allStoredCompany(primaryId, { dateFrom: from, dateTo: to }).map((txn) => {
     const key = txnKey(txn.bankMc, txn.id);
     const { country, confidence } = inferTxnCountry(txn);

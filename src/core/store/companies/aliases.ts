@@ -40,6 +40,12 @@ export function canonicalUid(companyUid: string, uid: string): string {
   return [...visited].sort()[0] ?? uid;
 }
 
+/** Every uid that was retired in favour of this one. */
+export function retiredInto(companyUid: string, canonical: string): string[] {
+  const aliases = aliasesOf(companyUid).map((row) => row.alias_uid);
+  return aliases.filter((uid) => uid !== canonical && canonicalUid(companyUid, uid) === canonical);
+}
+
 export function isRetired(companyUid: string, uid: string | null | undefined): boolean {
   return !!uid && canonicalUid(companyUid, uid) !== uid;
 }

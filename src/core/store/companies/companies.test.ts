@@ -92,6 +92,8 @@ describe('a connection uid', () => {
     expect(localTransfer(second, 't')).toEqual({ mcId: first, transferId: 't' });
     expect(localTransfer(first, `${B}:t:1`)).toEqual({ mcId: second, transferId: 't:1' });
     expect(localTransfer(second, `${C}:t`)).toEqual({ mcId: first, transferId: `${C}:t` });
+    recordAlias(COMPANY_UID, C, B, 'same bank');
+    expect(localTransfer(first, `${C}:t`)).toEqual({ mcId: second, transferId: 't' });
   });
 
   test.each([
@@ -155,11 +157,13 @@ describe('a reported connection', () => {
   });
 
   test.each([
-    { transferIds: [1, 2], same: false },
-    { transferIds: [1, 2, 3, 90], same: true },
-    { transferIds: [1, 2, 3, 90, 91, 92, 93], same: false },
-  ])('with the transfers $transferIds is the same bank: $same', ({ transferIds, same }) => {
+    { ids: [1, 2], isIncoming: false, same: false },
+    { ids: [1, 2, 3, 90], isIncoming: false, same: true },
+    { ids: [1, 2, 3, 90], isIncoming: true, same: false },
+    { ids: [1, 2, 3, 90, 91, 92, 93], isIncoming: false, same: false },
+  ])('with the transfers $ids, incoming: $isIncoming, is the same bank: $same', ({ ids, isIncoming, same }) => {
     for (const id of '12345678') insertRow('bank_transactions', { managed_client_id: first, transfer_id: id });
-    expect(sameBankHere(entityOf(first), 'tolvik', { accounts: ['123'], transferIds })).toBe(same ? first : null);
+    const transfers = ids.map((id) => ({ id: String(id), isIncoming }));
+    expect(sameBankHere(entityOf(first), 'tolvik', { accounts: ['123'], transfers })).toBe(same ? first : null);
   });
 });

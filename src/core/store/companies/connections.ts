@@ -8,6 +8,7 @@ import { isConnectionUid, namespacedId, splitNetworkId } from '#shared/connectio
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { transaction } from '../db';
 import { add, get, getOrThrow, setConnectionUid } from '../managed-clients';
+import { aliasesOf, canonicalUid } from './aliases';
 import { entityOf, isPrimary, lite, primaryOf } from './index';
 
 /** What this device says about a bank connection when it sends that bank's data. */
@@ -113,11 +114,18 @@ export function networkTransferIds(companyMcId: number): (mcId: number, transfer
   return (mcId, transferId) => namespacedId(uids.get(mcId), transferId, mcId === primaryId);
 }
 
-/** Maps the company's network transfer ids to local ones. An id of an unknown connection goes whole to the primary. */
+/**
+ * Maps the company's network transfer ids to local ones. Those from before two banks were made one still bear the retired
+ * uid. An id of an unknown connection goes whole to the primary.
+ */
 export function transferResolver(mcId: number): (networkId: string) => LocalTransfer {
-  const { primaryId, mcIds } = entityOf(mcId);
+  const { uid, primaryId, mcIds } = entityOf(mcId);
   const banks = lite().filter((client) => client.connection_uid && mcIds.includes(client.id));
   const bankByUid = new Map(banks.map((client) => [client.connection_uid, client.id]));
+  for (const { company_uid, alias_uid } of uid ? aliasesOf(uid) : []) {
+    const bankId = bankByUid.get(canonicalUid(company_uid, alias_uid));
+    if (bankId !== undefined && !bankByUid.has(alias_uid)) bankByUid.set(alias_uid, bankId);
+  }
   return (networkId) => {
     const { connectionUid, id } = splitNetworkId(networkId);
     const bankId = bankByUid.get(connectionUid);

@@ -18,15 +18,57 @@ export interface NetworkConnection {
   label?: string | null;
 }
 
-/** What was seen under a network connection: account numbers or IBANs, and transfer ids. */
+/** What was seen under a network connection. */
 export interface SameBankEvidence {
+  /** Numbers or IBANs. */
   accounts?: readonly (string | null | undefined)[];
-  transferIds?: readonly (string | number)[];
+  transfers?: readonly SeenTransfer[];
+}
+
+export interface SeenTransfer {
+  id: string;
+  isIncoming: boolean;
+}
+
+/** The transfers of one bank. */
+export interface Transfers {
+  ids: ReadonlySet<string>;
+  incomingAmong(ids: ReadonlySet<string>): Set<string>;
 }
 
 const MIN_ACCOUNT_LENGTH = 6;
 const MIN_SHARED_TRANSFERS = 3;
 const SAME_BANK_REASON = 'same bank: the same account numbers or transactions';
+
+/** The ids lie in an index. The directions do not, so they are read only of those that matter. */
+export function storedTransfers(mcId: number): Transfers {
+  const ids = sql<string>('SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?').pluck().all(mcId);
+  const incoming = `
+    SELECT transfer_id FROM json_each(@wanted) AS wanted CROSS JOIN bank_transactions ON transfer_id = wanted.value
+    WHERE managed_client_id = @mcId AND direction = 'in'`;
+  return {
+    ids: new Set(ids),
+    incomingAmong(shared) {
+      const wanted = JSON.stringify([...shared]);
+      return new Set(sql<string>(incoming).pluck().all({ mcId, wanted }));
+    },
+  };
+}
+
+function seenTransfers(seen: readonly SeenTransfer[]): Transfers {
+  const incoming = new Set(seen.filter(({ isIncoming }) => isIncoming).map(({ id }) => id));
+  return { ids: new Set(seen.map(({ id }) => id)), incomingAmong: (wanted) => incoming.intersection(wanted) };
+}
+
+/** Whether they are one bank's. A few equal ids can be chance, so at least half of the smaller side must be shared too. */
+export function sharesTransfers(one: Transfers, other: Transfers): boolean {
+  const fewest = Math.max(MIN_SHARED_TRANSFERS, Math.min(one.ids.size, other.ids.size) / 2);
+  const shared = one.ids.intersection(other.ids);
+  if (shared.size < fewest) return false;
+  // A transfer between two banks of the company has one id in both, but it is money out of one and into the other.
+  const betweenThem = one.incomingAmong(shared).symmetricDifference(other.incomingAmong(shared));
+  return shared.size - betweenThem.size >= fewest;
+}
 
 function accountNumbers(values: readonly unknown[]): Set<string> {
   const compact = values.map((value) => compactIban(text(value)));
@@ -39,22 +81,14 @@ function sharesAnAccount(mcId: number, seen: Set<string>): boolean {
   return !stored.isDisjointFrom(seen);
 }
 
-/** A few equal ids can be chance, so at least half of the smaller side must be shared too. */
-function sharesItsTransfers(mcId: number, seen: Set<string>): boolean {
-  if (seen.size < MIN_SHARED_TRANSFERS) return false;
-  const stored = sql<string>('SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?').pluck().all(mcId);
-  const shared = stored.filter((id) => seen.has(id)).length;
-  return shared >= MIN_SHARED_TRANSFERS && shared * 2 >= Math.min(stored.length, seen.size);
-}
-
 /** The company's bank of this kind that the evidence shows to be the same bank. */
 export function sameBankHere(entity: CompanyEntity, kind: string, evidence?: SameBankEvidence | null): number | null {
   const accounts = accountNumbers(evidence?.accounts ?? []);
-  const transferIds = new Set(evidence?.transferIds?.map(String));
+  const transfers = seenTransfers(evidence?.transfers ?? []);
   const match = entity.mcIds.find((id) => {
     const client = get(id);
     if (!client || reportedKind(client) !== kind) return false;
-    return sharesAnAccount(id, accounts) || sharesItsTransfers(id, transferIds);
+    return sharesAnAccount(id, accounts) || (transfers.ids.size > 0 && sharesTransfers(storedTransfers(id), transfers));
   });
   return match ?? null;
 }

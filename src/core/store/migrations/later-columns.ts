@@ -1,4 +1,5 @@
 import type { Connection } from '../db';
+import { MARKED_OWN } from '../marked-own';
 import { addColumns, type Columns, repairOnce } from './guards';
 import { NOTICES_TABLE, RECORD_AND_ACCESS_TABLES } from './later-tables';
 import { migrateDocumentLinksPerBank } from './links-per-bank';
@@ -94,13 +95,20 @@ const PAYMENT_COLUMNS: Columns = {
 };
 
 const TRANSACTION_INDEXES = `
+  -- In the order of the pages, so that a late one costs no more than the first. An earlier index lacked the ids.
+  DROP INDEX IF EXISTS idx_bank_txns_date;
+  CREATE INDEX IF NOT EXISTS idx_bank_txns_newest
+    ON bank_transactions (managed_client_id, date DESC, time DESC, transfer_id DESC);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_compliance
     ON bank_transactions (managed_client_id, compliance_status, date, amount, transfer_id)
     WHERE compliance_status IS NOT NULL;
-  -- Pairing own transfers reads every amount, and needs no row for it. An earlier index lacked the amounts.
+  -- Whoever adds up years of moves finds all that it needs here, and reads no row. Earlier indexes held less.
   DROP INDEX IF EXISTS idx_bank_txns_direction;
-  CREATE INDEX IF NOT EXISTS idx_bank_txns_moves
-    ON bank_transactions (managed_client_id, direction, date DESC, time DESC, amount, currency);
+  DROP INDEX IF EXISTS idx_bank_txns_moves;
+  CREATE INDEX IF NOT EXISTS idx_bank_txns_sums ON bank_transactions (
+    managed_client_id, direction, date DESC, time DESC, amount, currency, category, category_source, transfer_id,
+    ${MARKED_OWN}
+  );
   CREATE INDEX IF NOT EXISTS idx_bank_txns_category
     ON bank_transactions (managed_client_id, category, date DESC, time DESC);
   CREATE INDEX IF NOT EXISTS idx_bank_txns_wallet

@@ -29,5 +29,9 @@ export function createScanIndexes(connection: Connection): void {
       managed_client_id, json_extract(parsed_json, '$.buyer.vatId'), json_extract(parsed_json, '$.buyer.countryCode')
     ) WHERE instr(fiscal_checks, '"code":"customer-is-company","ok":true')
       AND CASE WHEN json_valid(parsed_json) THEN json_extract(parsed_json, '$.buyer.vatId') <> '' END;
+
+    CREATE INDEX IF NOT EXISTS idx_vat_det_date
+      ON vat_determinations (managed_client_id, iif(json_valid(body), body ->> 'date', NULL), status);
+    CREATE INDEX IF NOT EXISTS idx_vat_det_computed ON vat_determinations (managed_client_id, computed_at);
   `);
 }

@@ -4,6 +4,7 @@ import { GENESIS_HASH } from '#core/network/chain';
 import { publicKeyB64 } from '#core/network/ed25519';
 import { deviceId } from '#core/network/installation';
 import { loggedObject, priorState } from '#core/sharing/objects';
+import { getSingleton, saveRecord } from '#core/sharing/records/local';
 import { db } from '#core/store/db';
 import { logOf, OTHER_DEVICE, startWithLog } from '#testing/fixtures/log';
 import { addBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
@@ -29,6 +30,21 @@ test('the latest revision of a note wins, stays on its transaction, and is not s
   expect(column('SELECT body FROM transaction_notes WHERE deleted_at IS NOT NULL')).toEqual(['second']);
   expect(outboxRows()).toEqual([]);
 });
+
+test.each([{ body: { name: 'Theirs' } }, null])(
+  'a later change that waits to be sent outlives theirs: %j',
+  async (theirs) => {
+    const { mcId, receive } = await startWithLog();
+    const save = (name: string) => saveRecord(mcId, 'vessel_particulars', { body: { name } });
+    const object = `qz:rec:${save('First').recordId}`;
+    save('Second');
+    const { result } = receive('rec.vessel_particulars', object, theirs, { rev: 1 });
+    expect(result.note).toBe('rev 1 behind 2, which waits here to be sent');
+    expect(getSingleton(mcId, 'vessel_particulars')).toMatchObject({ body: { name: 'Second' }, pending: true });
+    receive('rec.vessel_particulars', object, theirs, { rev: 2 });
+    expect(getSingleton(mcId, 'vessel_particulars')?.body).toEqual(theirs?.body);
+  },
+);
 
 test('an immutable entry is not rewritten, not even by a later revision', async () => {
   const { receive } = await startWithLog();

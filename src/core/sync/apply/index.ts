@@ -6,7 +6,8 @@ import { entryHash, GENESIS_HASH } from '#core/network/chain';
 import { entryIdValid, entrySigValid, type LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
 import { loggedObject, noteReadObject } from '#core/sharing/objects';
-import { withoutHooks } from '#core/sharing/outbox/hooks';
+import { queuedRows } from '#core/sharing/outbox';
+import { lastQueuedState, withoutHooks } from '#core/sharing/outbox/hooks';
 import { TAKEN_BACK } from '#core/sharing/outbox/receipts';
 import { transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
@@ -15,7 +16,7 @@ import { text } from '#shared/values';
 import { targetFor } from '../appliers';
 import { applyTxnCategoryOnly } from '../appliers/bank/transactions';
 import { keepsPositionState } from '../appliers/records/positions';
-import { droppedAt } from '../launch/absent';
+import { isStillHeld } from '../launch/absent';
 import { decide, skip, type Verdict } from './conflicts';
 import { holdEntry } from './held';
 import { hashAt, recordOutcome } from './outcomes';
@@ -74,9 +75,10 @@ function verdictIfOwn(entry: LogEntry, state: EntryState, hooks: ApplyHooks): Ve
   return entry.device && entry.device === ownDevice ? skip('this device wrote it') : null;
 }
 
-/** Whether the tables still hold what this Mac wrote in the entry. */
-function isStillHeld({ companyUid }: CompanyContext, { seq }: LogEntry): boolean {
-  return seq === null || seq > droppedAt(companyUid);
+/** The revision of this Mac's change to the object that is in the tables and waits to be sent; 0 when none does. */
+function waitingHere(companyUid: string, object: string): number {
+  const waiting = queuedRows(companyUid, object).filter((row) => isStillHeld(companyUid, row));
+  return Math.max(0, ...waiting.map(({ rev }) => rev));
 }
 
 function keepsState(type: string, rules: SyncType, state: EntryState): boolean {
@@ -106,12 +108,21 @@ export function runApplier(ctx: CompanyContext, entry: LogEntry, state: EntrySta
 
 function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, hooks: ApplyHooks): Judgement {
   const state = stateOf(entry);
-  const current = loggedObject(ctx.companyUid, entry.object);
+  const logged = loggedObject(ctx.companyUid, entry.object);
   const written = verdictIfOwn(entry, state, hooks);
-  const own = written && isStillHeld(ctx, entry) ? written : null;
+  const own = written && isStillHeld(ctx.companyUid, entry) ? written : null;
+  // What this Mac sent is noted as the log's state, even while the company was not here.
+  const current = written && !own && logged?.evt === entry.evt ? null : logged;
   const leaseHere = rules.conflict === 'bank-wins' && hooks.leaseHeldHere(ctx, state);
-  const verdict = own ?? decide({ entry, state, rules, current, leaseHere });
+  const waiting = rules.conflict === 'lww' ? waitingHere(ctx.companyUid, entry.object) : 0;
+  const verdict = own ?? decide({ entry, state, rules, current, waiting, leaseHere });
   const keepBody = keepsState(entry.type, rules, state);
+
+  function noteEntry(keeps: boolean): void {
+    noteReadObject(ctx.companyUid, entry, keeps);
+    // A bank's fact can return to what this Mac shared before another Mac held the bank.
+    if (!written && rules.conflict === 'bank-wins') lastQueuedState(ctx.companyUid, entry.object).clear();
+  }
 
   if (!verdict.apply) {
     const isPassedOver = !own && leaseHere;
@@ -121,13 +132,13 @@ function applyVerified(ctx: CompanyContext, entry: LogEntry, rules: SyncType, ho
     // Where the latest wins, an older entry of this Mac must not stand in for a newer one that is known.
     const latestWins = rules.conflict === 'lww' || entry.type === 'doc';
     const advances = (own && !latestWins) || !current || entry.rev >= current.rev;
-    if (advances) noteReadObject(ctx.companyUid, entry, isPassedOver || (keepBody && !refusedStep));
+    if (advances) noteEntry(isPassedOver || (keepBody && !refusedStep));
     return { applied: 'skipped', note: verdict.note };
   }
 
   const { applied, note } = runApplier(ctx, entry, state);
   if (applied === 'failed') holdEntry(ctx.companyUid, entry, 'failed', note ?? '');
-  else noteReadObject(ctx.companyUid, entry, keepBody || keptAsState(note));
+  else noteEntry(keepBody || keptAsState(note));
   return { applied, note: note ?? verdict.note };
 }
 

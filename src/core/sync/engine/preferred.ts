@@ -2,6 +2,7 @@
 import { log } from '#core/base/log';
 import { memory } from '#core/sharing/memory';
 import { syncState } from '#core/sharing/state';
+import { uncounted } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
@@ -13,7 +14,8 @@ export function setPreferred(mcId: number | null): void {
   const uid = mcId === null ? null : companyUidOf(managed.get(mcId));
   memory().prefer = uid;
   try {
-    if (uid) syncState(PREFER_KEY).set(uid);
+    // Each look at a company's tab comes here, and the next tab shares what this one has read.
+    if (uid) uncounted(() => syncState(PREFER_KEY).set(uid));
   } catch (error) {
     log.debug(`[sync] preferred company not kept: ${errorText(error, 160)}`);
   }

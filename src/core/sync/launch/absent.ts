@@ -3,6 +3,7 @@
  * a skip position, so that the service does not send its history, and is read from the first entry once added.
  */
 
+import { entryAt, type LogEntry } from '#core/network/entry';
 import { allCursors, cursorOf, firstAppliedAt } from '#core/sharing/cursors';
 import { memory } from '#core/sharing/memory';
 import { syncState } from '#core/sharing/state';
@@ -12,6 +13,7 @@ import { forgetHistory } from '../pass/companions/history';
 
 const ABSENT = 'absent:';
 const DROPPED = 'dropped:';
+const LEFT = 'left:';
 const REPAIR_MARK = 'sync:absent-repair:v1';
 const LOG_TABLES = ['sync_cursor', 'sync_entries', 'sync_objects', 'sync_held'];
 
@@ -57,13 +59,22 @@ export function dropCompanyLog(uid: string): void {
   const end = Math.max(seq, head_seq);
   rememberAbsent(uid, end);
   syncState(DROPPED + uid).set(String(Math.max(end, droppedAt(uid))));
+  syncState(LEFT + uid).set(entryAt());
   resetCompanyLog(uid);
   forgetHistory(uid);
 }
 
-/** How far the log reached when the company last left this Mac. Even this Mac's own entries up to there are gone. */
-export function droppedAt(uid: string): number {
+/** How far the log reached when the company last left this Mac. */
+function droppedAt(uid: string): number {
   return positionOf(syncState(DROPPED + uid).get()) ?? 0;
+}
+
+/**
+ * Whether the tables still hold what this Mac wrote in the entry. All of it went when the company last left this Mac,
+ * also the changes that were only sent later.
+ */
+export function isStillHeld(uid: string, { seq, at }: Pick<LogEntry, 'seq' | 'at'>): boolean {
+  return (seq === null || seq > droppedAt(uid)) && at > (syncState(LEFT + uid).get() ?? '');
 }
 
 /** Earlier versions recorded the entries of absent companies as applied, with no tables to put them in. */

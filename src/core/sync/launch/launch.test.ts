@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { cursorOf, saveCursor } from '#core/sharing/cursors';
+import { dataVersion } from '#core/store/db';
 import { nextTurn } from '#shared/async';
 import { startOfflineCore } from '#testing/core';
 import { addBank, COMPANY_UID, insertRow } from '#testing/fixtures/store';
@@ -25,9 +26,12 @@ test('a company that left is dropped at every launch; one read before it was add
   expect(repairAbsent([COMPANY_UID])).toEqual({ absent: [], replay: [] });
 });
 
-test('the next launch prefers the last company that was on screen', async () => {
+test('the next launch prefers the last company that was on screen, and looking at one changes no data', async () => {
   const core = await startOfflineCore();
-  setPreferred(addBank());
+  const mcId = addBank();
+  const version = dataVersion();
+  setPreferred(mcId);
+  expect(dataVersion()).toBe(version);
   setPreferred(null);
   await core.restart();
   launchRepairs();

@@ -52,9 +52,12 @@ function companyRouter(primaryId: number, { byUid, aliasUid }: Connections, txns
   function place(key: string): number | null {
     const legacy = { connection_uid: aliasUid, is_legacy_alias: true };
     const connection = key ? (byUid.get(key) ?? { connection_uid: key }) : legacy;
-    const transferIds = (rowsByKey.get(key) ?? []).map((row) => text(row.external_ref));
+    const transfers = (rowsByKey.get(key) ?? []).map((row) => ({
+      id: text(row.external_ref),
+      isIncoming: row.type === 'Cr',
+    }));
     try {
-      const target = accountForConnection(primaryId, connection, { transferIds });
+      const target = accountForConnection(primaryId, connection, { transfers });
       const mark = restoreMark(target, true);
       if (target !== primaryId && mark.get() === null) mark.set(`${nowIso()} with its company`);
       return target;

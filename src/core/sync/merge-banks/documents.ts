@@ -1,5 +1,6 @@
 /** Merges two clients' bank attachments, documents and links, and repoints whatever named the one of two that goes. */
-import { DOCUMENT_REFERENCES } from '#core/documents/consolidate/fold';
+import { DOCUMENT_REFERENCES, takeFileAndReading } from '#core/documents/consolidate/fold';
+import { documentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
 import { indexBy } from '#shared/collections';
 import {
@@ -61,6 +62,8 @@ function foldDocument(merge: Merge, keeper: Row, loser: Row): void {
   const why = `the same document as #${keeper.rowId}; the copy the vault knows was kept`;
   setAside(merge, 'parsed_invoices', loser, why);
   count(merge.same, 'parsed_invoices');
+  const [kept, gone] = [documentRow(keeper.rowId), documentRow(loser.rowId)];
+  if (kept && gone) takeFileAndReading(kept, gone);
   const collided = `named document #${loser.rowId}, the same as #${keeper.rowId}, which already had this row`;
   for (const [table, column] of [['document_links', 'invoice_id'] as const, ...DOCUMENT_REFERENCES]) {
     if (!hasColumns(table, [column])) continue;

@@ -7,6 +7,7 @@ import { isPrimary, type LiteClient, lite } from '#core/store/companies';
 import { canonicalUid } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
 import { networkBanks, networkOriginalBank } from '#core/store/companies/network-banks';
+import { sharesTransfers, storedTransfers, type Transfers } from '#core/store/companies/placing';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { hasConnectorSecrets } from '#core/store/secret-files';
@@ -21,8 +22,8 @@ export interface BankEvidence {
   conn: string | null;
   /** Its account numbers and IBANs. */
   accounts: Set<string>;
-  /** The transfer ids of its stored transactions. */
-  txns: Set<string>;
+  /** Of its stored transactions. */
+  txns: Transfers;
   signedIn: boolean;
   primary: boolean;
   /** Nothing was ever read through it. */
@@ -42,7 +43,6 @@ export interface MergePair {
 
 const SHORTEST_NUMBER = 6;
 const SHORTEST_IBAN = 15;
-const FEWEST_COMMON_TRANSFERS = 3;
 
 function accountNumbersOf(mc: number): Set<string> {
   const accounts = walletAccounts(mc).map(record);
@@ -57,9 +57,7 @@ export function evidenceOf(mc: number): BankEvidence | null {
   const companyUid = companyUidOf(client);
   if (!client || !companyUid) return null;
   const accounts = accountNumbersOf(mc);
-  const txns = new Set(
-    sql<string>('SELECT transfer_id FROM bank_transactions WHERE managed_client_id = ?').pluck().all(mc),
-  );
+  const txns = storedTransfers(mc);
   const hasSynced = sql('SELECT 1 FROM bank_sync_state WHERE managed_client_id = ?').get(mc) !== undefined;
   const signedIn = hasSynced || hasBankCredentials(mc) || hasConnectorSecrets(mc);
   return {
@@ -71,7 +69,7 @@ export function evidenceOf(mc: number): BankEvidence | null {
     txns,
     signedIn,
     primary: isPrimary(mc),
-    blank: txns.size === 0 && accounts.size === 0 && !signedIn,
+    blank: txns.ids.size === 0 && accounts.size === 0 && !signedIn,
   };
 }
 
@@ -89,10 +87,7 @@ export function sameBank(one: BankEvidence, other: BankEvidence, all: readonly B
     return `already merged on another Mac or on ${SERVICE_NAME}`;
   }
   if (!one.accounts.isDisjointFrom(other.accounts)) return 'the same bank account numbers';
-  const common = one.txns.intersection(other.txns).size;
-  if (common >= FEWEST_COMMON_TRANSFERS && 2 * common >= Math.min(one.txns.size, other.txns.size)) {
-    return 'the same bank transactions';
-  }
+  if (sharesTransfers(one.txns, other.txns)) return 'the same bank transactions';
   const hasPlaceholder = isPlaceholderOf(one, other, all) || isPlaceholderOf(other, one, all);
   return hasPlaceholder ? 'an empty placeholder of the same bank' : null;
 }
@@ -117,7 +112,7 @@ function staysRatherThan(one: BankEvidence, other: BankEvidence): boolean {
   const lead =
     Number(one.signedIn) - Number(other.signedIn) ||
     Number(one.primary) - Number(other.primary) ||
-    one.txns.size - other.txns.size ||
+    one.txns.ids.size - other.txns.ids.size ||
     other.mc - one.mc;
   return lead > 0;
 }

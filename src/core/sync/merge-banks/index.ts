@@ -7,6 +7,7 @@ import { attempt, defer } from '#core/base/background';
 import { log } from '#core/base/log';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { repairMissingAliases, syncAliasColumns } from '#core/documents/links';
+import { recomputeAllAllocations } from '#core/ledger/allocations';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { writeBackup } from '#core/store/backups';
 import { canonicalUid } from '#core/store/companies/aliases';
@@ -83,6 +84,8 @@ async function followUp(keptIds: number[]): Promise<void> {
     await attempt('[bankMerge] document links', () => refreshLinkShortCuts(mcId));
     await attempt('[bankMerge] documentation status', () => scheduleComplianceRecompute(mcId));
   }
+  // Where both had a payment, its parts from both now stand side by side.
+  await attempt('[bankMerge] category split', () => recomputeAllAllocations(keptIds));
   kickInternalTransfers();
   emit('recordsChanged', EVERY_COMPANY, 'account_profile');
 }

@@ -1,6 +1,8 @@
 /** The tables in which both clients can have the same row, and which of the two then stands. */
 
-import { type JsonRecord, text } from '#shared/values';
+import { isNetworkWalletId } from '#core/ledger/wallet-identity';
+import { sql } from '#core/store/db';
+import { type JsonRecord, parseJson, records, text } from '#shared/values';
 import { resolveRowConflict } from '../vault/apply/conflicts';
 import {
   count,
@@ -32,6 +34,8 @@ export interface KeyedTable {
   rule: Rule;
   /** A difference in these alone is not worth setting a row aside. */
   derived?: string[];
+  /** The columns of other tables that name a row of this one by its id. */
+  namedBy?: [table: string, column: string][];
 }
 
 const keptWins: Rule = (_merge, { kept }) => kept;
@@ -39,6 +43,15 @@ const canonicalWins: Rule = (merge, { kept, dropped }) => (merge.dropIsCanonical
 const laterSyncWins: Rule = (_merge, { kept, dropped }) =>
   text(dropped.synced_at) > text(kept.synced_at) ? dropped : kept;
 const vaultRule: Rule = (_merge, { table, kept, dropped }) => resolveRowConflict(table, kept, dropped);
+
+/** The network's copies are not shown where the bank itself is read, so they never replace its own accounts. */
+const ownWalletsWin: Rule = (merge, twins) => {
+  const [keptOwn, droppedOwn] = [twins.kept, twins.dropped].map(({ accounts }) =>
+    records(parseJson(text(accounts))).some(({ id }) => !isNetworkWalletId(id)),
+  );
+  if (keptOwn === droppedOwn) return vaultRule(merge, twins);
+  return keptOwn ? twins.kept : twins.dropped;
+};
 
 const DERIVED_TRANSACTION_COLUMNS = [
   'first_seen_at',
@@ -55,7 +68,7 @@ const DERIVED_TRANSACTION_COLUMNS = [
 
 export const BANK_TABLES: KeyedTable[] = [
   { table: 'bank_transactions', keys: ['transfer_id'], rule: vaultRule, derived: DERIVED_TRANSACTION_COLUMNS },
-  { table: 'bank_wallets', keys: [], rule: vaultRule },
+  { table: 'bank_wallets', keys: [], rule: ownWalletsWin },
   { table: 'network_txn_balance', keys: ['transfer_id'], rule: canonicalWins },
   { table: 'bank_attachment_probes', keys: ['transfer_id'], rule: canonicalWins },
   { table: 'bank_sync_state', keys: [], rule: laterSyncWins },
@@ -68,7 +81,15 @@ export const COMPANY_TABLES: KeyedTable[] = [
   { table: 'saved_beneficiaries', keys: ['iban'], rule: canonicalWins },
   { table: 'lanternwick_uploads', keys: ['upload_id'], rule: canonicalWins },
   { table: 'external_receipts', keys: ['external_ref'], rule: canonicalWins },
-  { table: 'payroll_runs', keys: ['period'], rule: canonicalWins },
+  {
+    table: 'payroll_runs',
+    keys: ['period'],
+    rule: canonicalWins,
+    namedBy: [
+      ['payroll_payslips', 'run_id'],
+      ['payroll_settlements', 'run_id'],
+    ],
+  },
   { table: 'payroll_rule_verifications', keys: ['rule_pack', 'rule_version'], rule: canonicalWins },
   { table: 'record_sync_state', keys: ['kind', 'local_id'], rule: canonicalWins },
   { table: 'lanternwick_doc_publish_state', keys: ['doc_key'], rule: canonicalWins },
@@ -81,9 +102,17 @@ export const COMPANY_TABLES: KeyedTable[] = [
   { table: 'lanternwick_publish_state', keys: [], rule: keptWins },
 ];
 
-function settleTwins(merge: Merge, { table, keys, rule, derived }: KeyedTable, twin: Row, dropped: Row): void {
+/** Two clients' payslips of a month name different contracts, so none collides in the one run that is left. */
+function renameRow(names: KeyedTable['namedBy'], from: Row, to: Row): void {
+  for (const [table, column] of names ?? []) {
+    sql(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`).run(to.rowId, from.rowId);
+  }
+}
+
+function settleTwins(merge: Merge, { table, keys, rule, derived, namedBy }: KeyedTable, twin: Row, dropped: Row): void {
   // It goes first, or a unique value of it could not be written to its twin.
   deleteRow(table, dropped);
+  renameRow(namedBy, dropped, twin);
   count(merge.same, table);
   if (!differ(twin, dropped)) return;
   const values = rule(merge, { table, kept: twin.values, dropped: dropped.values });

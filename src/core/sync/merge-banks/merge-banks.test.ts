@@ -1,13 +1,17 @@
 import { existsSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
+import { isDisconnected, markDisconnected } from '#core/bank/entity/disconnected';
 import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { linkDocument } from '#core/documents/links';
-import { countStored, getStoredOne, setCategory, upsertTransactions } from '#core/ledger/transactions';
-import { saveWalletAccounts } from '#core/ledger/wallets';
+import { documentRow } from '#core/documents/rows';
+import { allocationOf, recomputeAllAllocations } from '#core/ledger/allocations';
+import { countStored, getStoredOne, setCategory, setSyncState, upsertTransactions } from '#core/ledger/transactions';
+import { loadWalletAccounts, onReadsBankHere, saveWalletAccounts } from '#core/ledger/wallets';
 import { lite } from '#core/store/companies';
 import { canonicalUid, recordAlias } from '#core/store/companies/aliases';
 import { db } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
+import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import { textSetting } from '#core/store/settings';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -56,6 +60,17 @@ test.each<[Bank[], string | undefined]>([
 ])('case %# is one bank because of: %j', (banks, reason) => {
   for (const each of banks) bank(each);
   expect(findDuplicateBanks()[0]?.reason).toBe(reason);
+});
+
+test('transfers from one own account to the other do not make their banks one', () => {
+  const reserve = bank({ number: 'MT84MALT0220' });
+  const main = bank({ number: 'MT84MALT0110', ids: range(9) });
+  upsertTransactions(
+    reserve,
+    range(4).map((id) => bankTransaction({ id, amount: 100 })),
+  );
+  expect(repairDuplicateBanks()).toEqual([]);
+  expect([countStored(main), countStored(reserve)]).toEqual([9, 4]);
 });
 
 test('a merge keeps every row or logs it, and the canonical side’s copies stand', () => {
@@ -142,4 +157,59 @@ test('when the dropped client’s copy of a row is the newer, the kept client’
   repairDuplicateBanks();
   expect(getStoredOne(keep, 0)?.narrative).toBe('Newer');
   expect(column('SELECT set_aside FROM bank_merge_log')).toEqual([expect.stringContaining('Older')]);
+});
+
+test('the bank’s own record stands against a newer one that was rebuilt from columns', async () => {
+  const [keep, drop] = [bank({ ids: range(3) }), bank({ ids: range(3) })];
+  await core.clock.jump(MINUTE_MS);
+  upsertTransactions(drop, [bankTransaction({ id: 0, cardLast4: null, restoredFromColumns: true })]);
+  setCategory(drop, '0', 'Insurance', 'manual');
+  repairDuplicateBanks();
+  expect(getStoredOne(keep, 0)?.restoredFromColumns).toBeUndefined();
+  expect(getStoredOne(keep, 0)?.category).toBe('Insurance');
+});
+
+test('the bank’s own accounts stand against newer copies from the network', async () => {
+  const [keep, drop] = [bank({ number: 'MT84MALT0110' }), bank({})];
+  onReadsBankHere(() => true);
+  await core.clock.jump(MINUTE_MS);
+  saveWalletAccounts(drop, [walletAccount({ id: 'acct:MT84MALT0110', number: 'MT84MALT0110' })]);
+  expect(repairDuplicateBanks()).toHaveLength(1);
+  expect(loadWalletAccounts(keep)).toHaveLength(1);
+});
+
+test('a bank that was disconnected and added again stays connected', () => {
+  const [old, again] = [bank({ ids: range(4), kind: 'wise' }), bank({ ids: range(3), kind: 'wise' })];
+  for (const each of [old, again]) setSyncState(each, 3);
+  markDisconnected(old);
+  saveConnectorSecrets(again, { token: 'new' });
+  expect(repairDuplicateBanks()[0]?.pair).toMatchObject({ keep: old, drop: again });
+  expect(loadConnectorSecrets(old)).toMatchObject({ token: 'new' });
+  expect(isDisconnected(old)).toBe(false);
+});
+
+test('a document keeps the file that only one copy had, and a payslip its month', () => {
+  const [keep, drop] = [bank({ ids: range(3) }), bank({ ids: range(3) })];
+  const missing = { file_path: '', file_hash: null, vendor_name: null, vision_parsed_at: null } as const;
+  const kept = addDocument(keep, { external_ref: 'same', ...missing });
+  const { file_path } = documentRow(addDocument(drop, { external_ref: 'same' })) ?? {};
+  const may = { period: '2026-05' };
+  const run = insertRow('payroll_runs', { managed_client_id: keep, ...may });
+  const run_id = insertRow('payroll_runs', { managed_client_id: drop, ...may });
+  insertRow('payroll_payslips', { managed_client_id: drop, run_id, contract_id: 1, status: 'paid', ...may });
+  repairDuplicateBanks();
+  expect(documentRow(kept)).toMatchObject({ file_path, vendor_name: 'Harbour Supplies Ltd' });
+  expect(column('SELECT run_id FROM payroll_payslips')).toEqual([run]);
+});
+
+test('a payment that each copy had split by another document is not counted twice', async () => {
+  for (const category of ['Insurance', 'Fuel & bunkering']) {
+    const id = bank({ ids: range(3) });
+    const parsed_json = JSON.stringify({ lineItems: [{ total: 50, category }] });
+    linkDocument(addDocument(id, { parsed_json }), '1');
+  }
+  await recomputeAllAllocations();
+  repairDuplicateBanks();
+  await core.clock.settle();
+  expect(allocationOf(lite()[0]?.id ?? 0, '1').map(({ share }) => share)).toEqual([0.5, 0.5]);
 });

@@ -1,11 +1,22 @@
 /** Merges one managed client into another that is the same bank: all of it, or nothing. */
+import { clearDisconnected, isDisconnected } from '#core/bank/entity/disconnected';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
-import { clearBankCredentials } from '#core/store/bank-credentials';
+import {
+  clearBankCredentials,
+  getBankCredentials,
+  hasBankCredentials,
+  setBankCredentials,
+} from '#core/store/bank-credentials';
 import { recordAlias } from '#core/store/companies/aliases';
 import { sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { clearConnectorSecrets } from '#core/store/secret-files';
+import {
+  clearConnectorSecrets,
+  hasConnectorSecrets,
+  loadConnectorSecrets,
+  saveConnectorSecrets,
+} from '#core/store/secret-files';
 import { COMPANY_FIELDS, companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { mergeDocumentLinks, mergeDocuments, mergeTransactionLinks } from './documents';
 import type { MergePair } from './find';
@@ -95,6 +106,16 @@ function mergeData(merge: Merge): void {
   mergeSettings(merge);
 }
 
+/** A bank that was signed out, and then connected anew beside its old self, stays connected. */
+function takeOverLogin(keep: number, drop: number): void {
+  if (hasBankCredentials(keep) || hasConnectorSecrets(keep) || isDisconnected(drop)) return;
+  const credentials = getBankCredentials(drop);
+  const secrets = loadConnectorSecrets(drop);
+  if (credentials) setBankCredentials(keep, credentials);
+  if (secrets) saveConnectorSecrets(keep, secrets);
+  if (credentials || secrets) clearDisconnected(keep);
+}
+
 export function mergeBankAccounts(pair: MergePair, backup: string | null): MergeResult {
   const { companyUid, keep, drop, canonical, retired, reason } = pair;
   const kept = managed.get(keep);
@@ -110,6 +131,7 @@ export function mergeBankAccounts(pair: MergePair, backup: string | null): Merge
     retireUid(pair);
     writeMergeLog(pair, merge, { kept: kept.label, dropped: dropped.label }, backup);
   });
+  background(`[bankMerge] the login of account ${drop}`, () => takeOverLogin(keep, drop));
   for (const clear of [managed.clearSession, clearBankCredentials, clearConnectorSecrets]) {
     background(`[bankMerge] deleting a secret of account ${drop}`, () => clear(drop));
   }

@@ -5,7 +5,7 @@ import { bankAnswered } from '#core/bank/entity/answered';
 import type { BankLeaseState } from '#core/bank/lease/records';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { connectorStatus, isLoggedIn } from '#core/bank/router';
-import { canAct, isFrozen, signedInAccount } from '#core/identity/access';
+import { canAct, isFrozen, mayStillRead, signedInAccount } from '#core/identity/access';
 import { legacyKeysAllowed, personOnThisMac } from '#core/identity/one-sign-in';
 import { sessionActive } from '#core/identity/session-store';
 import { pendingLocalRecords } from '#core/sharing/records/local';
@@ -82,6 +82,7 @@ export async function syncAccountStatus(mcId: number, label: string): Promise<Sy
     bankLive: live === true,
     heldElsewhere,
     mayHoldBank: canAct(mcId, 'bank.hold'),
+    mayReadBank: mayStillRead(mcId, 'bank.read'),
     bankName: client && bankName(reportedKind(client)),
     personOnMac,
     sessionActive: sessionActive() || (!personOnMac && legacyKeysAllowed()),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { saveRecord } from '#core/sharing/records/local';
 import * as managed from '#core/store/managed-clients';
+import { DAY_MS } from '#shared/days';
 import { insertRow } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout } from '#testing/sync-log';
@@ -15,6 +16,7 @@ const ALL_WELL: TruthFacts = {
   bankLive: false,
   heldElsewhere: false,
   mayHoldBank: true,
+  mayReadBank: true,
   bankName: 'Wise',
   personOnMac: true,
   sessionActive: true,
@@ -39,6 +41,7 @@ test.each<[Partial<TruthFacts>, string[], string]>([
     ['bank_old'],
     'The bank has not answered yet — it is connected on Office iMac.',
   ],
+  [{ bankAt: null, mayReadBank: false }, [], 'Up to date'],
   [{ heldElsewhere: true, bankLive: true, waiting: 1 }, [], 'The bank is signed in on another Mac'],
   [
     { online: false, shareError: 'Busy' },
@@ -98,6 +101,13 @@ test('a Mac that has only read the log is in step with its team, until the log i
   expect((await bridge.syncOverview()).accounts[0]?.network.lastOkAt).not.toBeNull();
   sandbox.network.syncLog.denied.add(AURELIA);
   expect(await teamCurrent()).toBe(false);
+});
+
+test('a bank that has not answered is not called fresh after days without a connection', async () => {
+  const { bridge, clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
+  sandbox.setOffline(true);
+  await clock.jump(4 * DAY_MS);
+  expect((await bridge.syncOverview()).accounts[0]).toMatchObject({ bankFresh: false });
 });
 
 test('a company is as well as its worst bank, which it names', async () => {

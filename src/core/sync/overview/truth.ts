@@ -14,6 +14,8 @@ export interface TruthFacts {
   bankLive: boolean;
   heldElsewhere: boolean;
   mayHoldBank: boolean;
+  /** Whoever may not see the bank is not told that its data is old: nothing would ever bring it here. */
+  mayReadBank: boolean;
   bankName: string | null;
   personOnMac: boolean;
   sessionActive: boolean;
@@ -74,7 +76,7 @@ function bankNeeds(facts: TruthFacts, days: number | null): SyncNeed[] {
 }
 
 export function decideTruth(facts: TruthFacts): SyncTruth {
-  const days = localDaysAgo(facts.bankAt, facts.now);
+  const days = facts.mayReadBank ? localDaysAgo(facts.bankAt, facts.now) : 0;
   const bankFresh = days === 0;
   const canShare = facts.onNetwork && facts.sessionActive && facts.online && !facts.shareError;
   const teamCurrent = canShare && facts.waiting === 0 && !facts.dirty && facts.teamSharedAt !== null;

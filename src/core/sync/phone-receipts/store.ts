@@ -9,7 +9,7 @@ import { getEndpoint } from '#core/network/endpoint';
 import { type PhoneReceipt, readingOfReceipt } from '#core/reconcile/receipt-match/payload';
 import { scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
-import { clientFolder } from '#core/store/managed-clients';
+import { clientFolder, getOrThrow } from '#core/store/managed-clients';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { errorText } from '#shared/errors';
 import { isPresent, parseJson } from '#shared/values';
@@ -88,6 +88,8 @@ export async function storeReceipt(row: ReceiptRow, receipt: PhoneReceipt): Prom
     return { status: 'failed', last_error: `the file is not hosted on ${NETWORK_DOMAIN} — not downloaded` };
   }
   const fetched = await download(receipt);
+  // Removed meanwhile, the company must leave no file behind.
+  getOrThrow(mcId);
   // The sync log may have brought the same document while the file was on its way.
   return alreadyHeld(mcId, receipt) ?? alreadyImported(mcId, receipt) ?? keep(row, receipt, fetched);
 }

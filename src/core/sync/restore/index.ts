@@ -109,16 +109,18 @@ export async function restoreOnFirstRun(mcId: number, { force = false } = {}): P
 
 /**
  * Undefined asks for everything. The time is that of the last pull that was applied: `network_pull_state` also moves
- * with a failed pull or a preview, and what changed before those would never be fetched.
+ * with a failed pull or a preview, and what changed before those would never be fetched. Of the company's banks the
+ * one that is furthest behind counts, since a pull can end between two of them. The primary may have no data at all.
  */
 function deltaStart(mcId: number): string | undefined {
+  const scope = scopeSql(mcId);
   const appliedAt = sql<string | null>(`
-    SELECT pulled_at FROM network_ledger_state
-    WHERE managed_client_id = @mcId AND network_updated_at IS NOT NULL
-      AND EXISTS (SELECT 1 FROM network_txn_balance WHERE managed_client_id = @mcId)
+    SELECT min(pulled_at) FROM network_ledger_state AS state
+    WHERE ${scope.sql} AND network_updated_at IS NOT NULL
+      AND EXISTS (SELECT 1 FROM network_txn_balance AS known WHERE known.managed_client_id = state.managed_client_id)
   `)
     .pluck()
-    .get({ mcId });
+    .get(...scope.args);
   return (appliedAt && isoUtc(parseStamp(appliedAt) - DELTA_OVERLAP_MS)) || undefined;
 }
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
+import { addBankConnection } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { DOCUMENT_SERVE_URL } from '#shared/addresses';
 import { HOUR_MS } from '#shared/days';
@@ -58,15 +59,19 @@ test('the first restore runs until it has succeeded, and then only when forced',
   expect((await bridge.syncRestoreMachine(mcId)).ran).toBe(true);
 });
 
-test('a delta starts ten minutes before the last applied pull, however many have failed since', async () => {
-  const { mcId, sandbox, clock } = await startSignedIn();
-  await restoreOnFirstRun(mcId);
-  insertRow('network_txn_balance', { managed_client_id: mcId, transfer_id: 'T1', bank_balance: 1 });
-  sql("INSERT OR REPLACE INTO network_ledger_state VALUES (?, '2026-06-01', CURRENT_TIMESTAMP)").run(mcId);
-  await clock.jump(HOUR_MS);
-  sandbox.setOffline(true);
-  expect((await pullNetworkDelta(mcId)).ran).toBe(false);
-  sandbox.setOffline(false);
-  await pullNetworkDelta(mcId);
-  expect(decodeURIComponent(JSON.stringify(sandbox.requests(PULL).at(-1)))).toContain('2026-06-15T09:50:00');
-});
+test.each(['primary', 'other'])(
+  'a delta starts ten minutes before the last applied pull of the %s bank',
+  async (which) => {
+    const { mcId, sandbox, clock } = await startSignedIn();
+    await restoreOnFirstRun(mcId);
+    const bankId = which === 'primary' ? mcId : addBankConnection(mcId, 'revolut').id;
+    insertRow('network_txn_balance', { managed_client_id: bankId, transfer_id: 'T1', bank_balance: 1 });
+    sql("INSERT OR REPLACE INTO network_ledger_state VALUES (?, '2026-06-01', CURRENT_TIMESTAMP)").run(bankId);
+    await clock.jump(HOUR_MS);
+    sandbox.setOffline(true);
+    expect((await pullNetworkDelta(mcId)).ran).toBe(false);
+    sandbox.setOffline(false);
+    await pullNetworkDelta(mcId);
+    expect(decodeURIComponent(JSON.stringify(sandbox.requests(PULL).at(-1)))).toContain('2026-06-15T09:50:00');
+  },
+);

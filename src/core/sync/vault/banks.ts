@@ -8,7 +8,7 @@ import { mergedParts, type VaultContext } from '#core/network/vault/state';
 import { companyBanks, lite } from '#core/store/companies';
 import { aliasesOf, canonicalUid, isRetired, recordAlias } from '#core/store/companies/aliases';
 import { reportedKind } from '#core/store/companies/connections';
-import { accountForConnection, type SameBankEvidence } from '#core/store/companies/placing';
+import { accountForConnection, type SameBankEvidence, type SeenTransfer } from '#core/store/companies/placing';
 import * as managed from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import type { ManagedClient } from '#shared/managed-client';
@@ -101,15 +101,15 @@ function walletAccounts(accounts: unknown): string[] {
 
 async function readEvidence(parts: ManifestPart[], read: PartReader): Promise<SameBankEvidence> {
   const accounts: string[] = [];
-  const transferIds: string[] = [];
+  const transfers: SeenTransfer[] = [];
   for (const part of parts) {
     const { table, rows } = await read(part);
     for (const row of rows.map(({ v }) => v).filter(isPresent)) {
       if (table === 'bank_wallets') accounts.push(...walletAccounts(row.accounts));
-      else transferIds.push(text(row.transfer_id));
+      else transfers.push({ id: text(row.transfer_id), isIncoming: row.direction === 'in' });
     }
   }
-  return { accounts, transferIds };
+  return { accounts, transfers };
 }
 
 /** A primary that never held anything is only a placeholder for the one bank of its kind that the vault has. */

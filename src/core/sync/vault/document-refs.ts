@@ -15,6 +15,11 @@ function after(prefix: string, value: unknown): string | null {
   return whole.startsWith(prefix) ? whole.slice(prefix.length) : null;
 }
 
+/** Whether it names a row by the id that the row has on one device alone: "bank-att:17". */
+export function namesLocalRow(ref: unknown): boolean {
+  return DOCUMENT_REFS.some(({ prefix }) => /^\d+$/.test(after(prefix, ref) ?? ''));
+}
+
 /** The columns that change on the way out. */
 export function portableDocumentRefs(row: JsonRecord, maps: Maps): JsonRecord {
   const columns: JsonRecord = {};

@@ -118,23 +118,26 @@ function adoptReading(merge: Merge, origin: Origin, key: string, parked: JsonRec
   if (!document) return false;
   const { row } = document;
   const localStays = everRead(row) && (!everRead(parked) || readingScore(row) > readingScore(parked));
-  if (!localStays && readingHash(row) !== readingHash(parked)) writeRow(origin, readingOf(parked), document);
+  if (!localStays && readingHash(row) !== readingHash(parked)) {
+    writeRow(origin, readingOf(parked), document);
+    merge.report.touchedDocs.push(Number(row.id));
+  }
   settle(merge, origin, key, parked);
   return true;
 }
 
-/** Places the readings whose documents have come meanwhile, and answers how many. */
-export function adoptParkedReadings(ctx: VaultContext): number {
+/** Places the readings whose documents have come meanwhile. Answers how many, and the documents that they changed. */
+export function adoptParkedReadings(ctx: VaultContext): { placed: number; changed: number[] } {
   const spec = readableDocuments(ctx);
   const parked = foreignRows(ctx.uid, DOCUMENTS).filter(({ reason }) => reason === PARKED);
-  if (!spec || parked.length === 0) return 0;
+  if (!spec || parked.length === 0) return { placed: 0, changed: [] };
   const merge = startMerge(ctx);
   let placed = 0;
   for (const reading of parked) {
     const origin = originOfForeign(merge, spec, reading);
     if (origin && transaction(() => adoptReading(merge, origin, reading.rkey, reading.row))) placed += 1;
   }
-  return placed;
+  return { placed, changed: merge.report.touchedDocs };
 }
 
 /** The tables with a reading that the vault does not have yet. */

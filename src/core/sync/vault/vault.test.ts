@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
+import { allocationOf } from '#core/ledger/allocations';
 import { requireCtx, stateOf, vaultStatus } from '#core/network/vault/state';
 import { networkTransport } from '#core/network/vault/transport';
 import { companyBanks } from '#core/store/companies';
@@ -13,7 +14,7 @@ import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
-import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { column, insertRow } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
@@ -76,7 +77,12 @@ describe('an empty device', () => {
     const wise = addBankConnection(mcId, 'wise').id;
     // So that the documents get other ids on the second device.
     sql("INSERT INTO sqlite_sequence (name, seq) VALUES ('parsed_invoices', 40)").run();
-    const invoiceId = addDocument(wise, { bytes: scan, invoice_number: 'A-1' });
+    const lineItems = [
+      { description: 'Diesel', total: 60 },
+      { description: 'Groceries', total: 40 },
+    ];
+    const reading = { invoice_number: 'A-1', parsed_json: JSON.stringify({ lineItems }) };
+    const invoiceId = addDocument(wise, { bytes: scan, ...reading });
     linkDocument(invoiceId, addPayment(wise, 'w1'));
     addDocument(mcId, { external_ref: `tolvik-pair:${invoiceId}`, invoice_number: 'A-2' });
     addPayment(mcId, 't1');
@@ -89,9 +95,13 @@ describe('an empty device', () => {
     expect(core.sandbox.network.hostedFiles.files.size).toBe(2);
     await push();
     const onA = await contents(mcId);
+    const split = allocationOf(wise, 'w1');
+    expect(split).toHaveLength(2);
 
     on('B');
     expect(await pull()).toMatchObject({ filesFetched: 3, filesFailed: 0, report: { foreign: 0 } });
+    await core.clock.advance(2 * SECOND_MS);
+    expect(allocationOf(wise, 'w1')).toEqual(split);
     expect(await contents(mcId)).toEqual(onA);
     const restored = documentRow(Number(column('SELECT document_id FROM payroll_payslips')[0]));
     expect(restored).toMatchObject({ invoice_number: 'A-1', linked_transfer_id: 'w1' });
@@ -172,6 +182,27 @@ describe('two devices', () => {
     on('A');
     await pull();
     expect(column("SELECT status || ' ' || reference FROM outgoing_payments")).toEqual(['executed Berth']);
+  });
+
+  test('never take a paid payslip back by computing the month again', async () => {
+    const { mcId: managed_client_id, on, push, pull } = await startVaultDevices();
+    const inMay = { managed_client_id, period: '2026-05' };
+    const contract_id = insertRow('payroll_contracts', { managed_client_id, employee_name: 'Ines Marlow' });
+    const run_id = insertRow('payroll_runs', inMay);
+    const compute = (net_cents: number) => insertRow('payroll_payslips', { ...inMay, run_id, contract_id, net_cents });
+    compute(300_000);
+    await push();
+    on('B');
+    await pull();
+    sql("UPDATE payroll_payslips SET status = 'paid'").run();
+    await push();
+    on('A');
+    sql('DELETE FROM payroll_payslips').run();
+    compute(320_000);
+    await push();
+    on('B');
+    await pull();
+    expect(column("SELECT status || ' ' || net_cents FROM payroll_payslips")).toEqual(['paid 300000']);
   });
 
   test('that each named the same bank end with one bank and an alias', async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
@@ -25,7 +26,7 @@ test('an answer is rewritten only when its inputs change, and goes with its docu
   const { bridge, mcId } = await startCharterCompany();
   const id = addReadInvoice(mcId);
   await runVatPass(mcId);
-  expect(assessCompany(mcId)).toEqual({ documents: 1, changed: 0, byStatus: { refund: 1 } });
+  expect(await assessCompany(mcId)).toEqual({ documents: 1, changed: 0, byStatus: { refund: 1 } });
   expect(column('SELECT vat_claim_flags FROM parsed_invoices')).toEqual(['["vat:refund","route:refund-8th:HR"]']);
 
   await bridge.vatDocOverrideSet(id, { deductiblePct: 50 });
@@ -73,6 +74,28 @@ test('a supplier rule settles an unclear line, and the payment’s label follows
     ok: false,
     error: 'Which supplier?',
   });
+});
+
+test('a supplier that bears the yacht’s name is none of the company’s sales', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const namesake = { name: 'Marina Aurora d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
+  sql("UPDATE company_profile SET legal_name = 'M/Y Aurora'").run();
+  const receipt = { vendor: namesake, buyer: null, documentType: 'receipt' };
+  const ids = [{ vendor: namesake }, receipt, { vendor: CHARTER_COMPANY, buyer: namesake }].map((facts) =>
+    addReadInvoice(mcId, facts),
+  );
+  await runVatPass(mcId);
+  const directions = await Promise.all(ids.map(async (id) => (await bridge.vatDetermination(id))?.direction));
+  expect(directions).toEqual(['purchase', 'purchase', 'sale']);
+});
+
+test('a supplier rule beyond the last that is kept is refused, while the others can be changed', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const rule = { nature: 'fuel', vat: null, note: null, setBy: null, setAt: '2026-06-01' } as const;
+  const supplierRules = range(500).map((index) => ({ ...rule, name: `Supplier ${index}` }));
+  await bridge.vatProfileSave(mcId, { ...MALTESE_CHARTER, supplierRules });
+  expect(await bridge.vatSupplierRuleSet(mcId, { name: 'Jadran' }, 'berth')).toMatchObject({ ok: false });
+  expect(await bridge.vatSupplierRuleSet(mcId, { name: 'Supplier 7' }, 'berth')).toEqual({ ok: true });
 });
 
 test('a person who may not add documents cannot change their VAT', async () => {

@@ -1,8 +1,8 @@
 /** Runs the engine over a company's documents and keeps its answers, with a history of those it replaces. */
-import { atOnce, inTurns, type Steps } from '#core/base/steps';
+import { inTurns, promptly, type Steps } from '#core/base/steps';
 import type { DocumentRow } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
-import { sql, transaction, writeInSteps } from '#core/store/db';
+import { sql, writeInSteps } from '#core/store/db';
 import { chunk, indexBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { inputsHash, parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
@@ -112,19 +112,23 @@ function assessDocuments(mcId: number, invoiceIds: number[], result: Assessment)
   }
 }
 
-/** Each step reads its inputs afresh, so none writes an answer that was overtaken during a pause. */
-export function* assessInSteps(mcId: number): Steps<Assessment> {
+function allDocuments(mcId: number): number[] {
   const scope = scopeSql(mcId);
-  const invoiceIds = sql<number>(`SELECT id FROM parsed_invoices WHERE ${scope.sql} ORDER BY id`)
+  return sql<number>(`SELECT id FROM parsed_invoices WHERE ${scope.sql} ORDER BY id`)
     .pluck()
     .all(...scope.args);
+}
+
+/** Each step reads its inputs afresh, so none writes an answer that was overtaken during a pause. */
+function* assessInSteps(mcId: number, invoiceIds: number[]): Steps<Assessment> {
   const result: Assessment = { documents: 0, changed: 0, byStatus: {} };
   yield* writeInSteps(chunk(invoiceIds, DOCUMENTS_PER_STEP), 1, (ids) => assessDocuments(mcId, ids, result));
   return result;
 }
 
-export function assessCompany(mcId: number): Assessment {
-  return transaction(() => atOnce(assessInSteps(mcId)));
+/** For a person who waits for the answers: of all the company's documents, or of these. */
+export function assessCompany(mcId: number, invoiceIds = allDocuments(mcId)): Promise<Assessment> {
+  return promptly(assessInSteps(mcId, invoiceIds));
 }
 
 export function determinationOf(invoiceId: number): DeterminationWithHistory | null {
@@ -141,5 +145,5 @@ export function determinationOf(invoiceId: number): DeterminationWithHistory | n
 }
 
 export async function recomputeClaimable(managedClientId: number): Promise<{ updated: number }> {
-  return { updated: (await inTurns(assessInSteps(managedClientId))).changed };
+  return { updated: (await inTurns(assessInSteps(managedClientId, allDocuments(managedClientId)))).changed };
 }

@@ -102,7 +102,10 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
   doc.documentType = NOT_VAT_SOURCES.has(row.source ?? '')
     ? 'payslip'
     : (row.document_type ?? doc.documentType ?? 'unknown');
-  const issued = isIssuedByCompany(doc.vendor, context);
+  const issued = isIssuedByCompany(
+    { type: doc.documentType, vendor: doc.vendor, buyer: doc.buyer, direction: row.bank_direction },
+    context,
+  );
   const viesOf = (party: VatParty | null) => context.vies.get(canonicalNumberOf(party) ?? '') ?? null;
   return {
     invoiceId: row.id,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { atOnce } from '#core/base/steps';
 import { transaction } from '#core/store/db';
 import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
@@ -85,7 +86,7 @@ test('a company’s rows are read with their documents, pairs, employees and ove
   insertRow('vat_txn_overrides', { managed_client_id: mcId, transfer_id: 'd', type: 'of_a_later_release' });
   insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ana Horvat' });
 
-  expect(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30')).toMatchObject([
+  expect(atOnce(classifyCompanyTxns(mcId, '2026-04-01', '2026-06-30'))).toMatchObject([
     { ref: 'a', type: 'purchase', documented: true, signals: ['1 VAT document linked (invoice).'] },
     { type: 'intra_group' },
     { type: 'deposit', signals: ['Set by Ana: berth'] },

@@ -1,6 +1,6 @@
 /** The VAT types of a company's bank rows. Only what a person sets is stored. */
 
-import { eachInSteps, type Steps } from '#core/base/steps';
+import { eachInSteps, mapInSteps, type Steps } from '#core/base/steps';
 import { FISCAL_TYPES } from '#core/documents/rows';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { markDirtyLazy } from '#core/sharing/changed';
@@ -12,7 +12,7 @@ import { namespacedId } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';
 import { clip } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
-import { isKeyOf, isOneOf, oneOf, parseJson, record, textOrNull } from '#shared/values';
+import { isKeyOf, isOneOf, list, oneOf, parseJson, record, textOrNull } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, knownParties } from '../company-identity';
 import { linkedDocuments } from '../linked-documents';
 import { partyOf } from '../stored-reading';
@@ -50,15 +50,6 @@ const TYPED_ROWS = `
     compliance_source, compliance_detail, data, o.type AS override_type, o.reason AS override_reason, o.set_by AS override_by
   FROM bank_transactions LEFT JOIN vat_txn_overrides o USING (managed_client_id, transfer_id)`;
 
-function rowsOfPeriod(mcId: number, from: string, to: string): TypedRow[] {
-  const scope = scopeSql(mcId);
-  return sql<TypedRow>(`${TYPED_ROWS} WHERE ${scope.sql} AND date BETWEEN ? AND ? ORDER BY date, transfer_id`).all(
-    ...scope.args,
-    from,
-    to,
-  );
-}
-
 function txnFactsOf(data: string): TxnFacts {
   const txn = record(parseJson(data));
   return {
@@ -74,19 +65,23 @@ function txnFactsOf(data: string): TxnFacts {
   };
 }
 
-function vatDocumentFinder(mcId: number, since?: string): (key: string) => LinkedVatDocument[] {
+function vatDocumentFinder(
+  mcId: number,
+  since: string,
+): (key: string, direction: string | null) => LinkedVatDocument[] {
   const parties = knownParties(mcId);
-  const linked = linkedDocuments<{ type: string | null; vendor: string | null }>(
+  const linked = linkedDocuments<{ type: string | null; parties: string | null }>(
     mcId,
-    `d.document_type AS type, CASE WHEN json_valid(d.parsed_json) THEN d.parsed_json -> '$.vendor' END AS vendor`,
+    `d.document_type AS type,
+      CASE WHEN json_valid(d.parsed_json) THEN json_extract(d.parsed_json, '$.vendor', '$.buyer') END AS parties`,
     '',
     since,
   );
-  return (key) =>
-    (linked.get(key) ?? []).flatMap(({ type, vendor: stored }) => {
+  return (key, direction) =>
+    (linked.get(key) ?? []).flatMap(({ type, parties: stored }) => {
       if (!isOneOf(type, FISCAL_TYPES)) return [];
-      const vendor = partyOf(parseJson(stored));
-      const issuedByCompany = isIssuedByCompany(vendor, parties);
+      const [vendor = null, buyer = null] = list(parseJson(stored)).map(partyOf);
+      const issuedByCompany = isIssuedByCompany({ type, vendor, buyer, direction }, parties);
       return { type, issuedByCompany, issuedByGroup: issuedByCompany ? null : groupLabelOf(vendor, parties) };
     });
 }
@@ -143,13 +138,9 @@ function overrideOf({
 }
 
 /** Gathers once what the company's rows of a period are read against. */
-function classifierOf(
-  mcId: number,
-  from: string,
-  to: string,
-  documentsOf = vatDocumentFinder(primaryOf(mcId)),
-): (row: TypedRow) => TxnVatClassification {
+function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) => TxnVatClassification {
   const primary = primaryOf(mcId);
+  const documentsOf = vatDocumentFinder(primary, from);
   const banks = indexBy(companyBanks(primary), ({ id }) => id);
   const payroll = payrollMarks(primary);
   const pairs = pairedRows(primary, from, to);
@@ -169,7 +160,7 @@ function classifierOf(
       categorySource: row.category_source,
       compliance: complianceOf(row),
       txn,
-      documents: documentsOf(key),
+      documents: documentsOf(key, row.direction),
       payroll: payroll.get(transferId) ?? null,
       pair: pairs.get(key) ?? null,
       counterpartyIsEmployee: isEmployee(txn),
@@ -180,8 +171,11 @@ function classifierOf(
 }
 
 /** Every bank row of the company in a period, both days included, by date and then transfer id. */
-export function classifyCompanyTxns(mcId: number, from: string, to: string): TxnVatClassification[] {
-  return rowsOfPeriod(mcId, from, to).map(classifierOf(mcId, from, to));
+export function* classifyCompanyTxns(mcId: number, from: string, to: string): Steps<TxnVatClassification[]> {
+  const scope = scopeSql(mcId);
+  const query = `${TYPED_ROWS} WHERE ${scope.sql} AND date BETWEEN ? AND ? ORDER BY date, transfer_id`;
+  const rows = sql<TypedRow>(query).iterate(...scope.args, from, to);
+  return yield* mapInSteps(rows, ROWS_PER_STEP, classifierOf(mcId, from, to));
 }
 
 /** Hands over one bank's rows of a period, each as it is classified. */
@@ -191,7 +185,7 @@ export function* classifyBankTxns(
   to: string,
   take: (row: TxnVatClassification) => void,
 ): Steps {
-  const classify = classifierOf(mcId, from, to, vatDocumentFinder(primaryOf(mcId), from));
+  const classify = classifierOf(mcId, from, to);
   const rows = sql<TypedRow>(`${TYPED_ROWS} WHERE managed_client_id = ? AND date BETWEEN ? AND ?`).iterate(
     mcId,
     from,

@@ -78,6 +78,7 @@ const EC_SALES: Columns<EcSaleEntry> = {
   kind: (sale) => sale.kind,
   net: (sale) => sale.net,
   documents: (sale) => joinIds(sale.documents),
+  currency: (sale) => sale.currency,
 };
 
 interface DocumentLineRow {

@@ -72,6 +72,8 @@ test.each([
   ['Rent-a-car', 'car_hire'],
   ['P & I cover', 'insurance'],
   ['Plaća za ožujak', 'wages'],
+  ['Plaćanje po ponudi', null],
+  ['Placemats', null],
   ['Crew placement fee', 'crew'],
   ['Payroll for the chief engineer, March', 'wages'],
   ['Payroll services', 'crew'],

@@ -16,7 +16,7 @@ import {
   type VatRegistration,
 } from './record';
 
-const MAX_RULES = 500;
+export const MAX_RULES = 500;
 
 function cut(value: unknown, max: number): string | null {
   return text(value).slice(0, max) || null;

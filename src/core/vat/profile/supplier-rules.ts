@@ -3,7 +3,7 @@ import type { VatParty } from '../document';
 import { canonicalNumberOf } from '../parties';
 import { compactTaxNumber } from '../tax-numbers';
 import { getVatProfile, saveSupplierRules } from '.';
-import { cleanRule } from './clean';
+import { cleanRule, MAX_RULES } from './clean';
 import type { SupplierRule, VatProfile } from './record';
 
 export interface Supplier {
@@ -49,6 +49,9 @@ export function setSupplierRule(
   const rule = nature ? cleanRule({ ...supplier, nature, note, setBy: by }) : null;
   if (nature && !rule) throw new Error(`Unknown nature: ${nature}`);
   const others = (getVatProfile(mcId).supplierRules ?? []).filter((kept) => !isSameSupplier(kept, supplier));
+  if (rule && others.length >= MAX_RULES) {
+    throw new Error(`A company can have at most ${MAX_RULES} supplier rules. Remove one first.`);
+  }
   saveSupplierRules(mcId, rule ? [...others, rule] : others, by);
   return rule;
 }

@@ -12,7 +12,7 @@ export interface RunInput extends Period {
   mcId: number;
   profile: VatProfile;
   profileConfirmed: boolean;
-  /** Of every period: an undated one is a gap in each run. */
+  /** Those of other days are passed over. An undated one is a gap in each run. */
   documents: RunDocument[];
   /** Of this period only. */
   transactions: TxnVatClassification[];

@@ -1,41 +1,70 @@
 /** Builds a period's VAT return run from the store. */
 
-import { attempt } from '#core/base/background';
-import { eachInSteps, type Steps } from '#core/base/steps';
+import { attempt, backgroundAfter } from '#core/base/background';
+import { atOnce, eachInSteps, promptly, type Steps } from '#core/base/steps';
+import { consolidateNow } from '#core/documents/consolidate';
+import { normInvoiceNo } from '#core/documents/consolidate/keys';
 import { bringPaidBillsFor } from '#core/payments/bills/filing';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
-import { hasDayShape } from '#shared/days';
+import { fromSnapshot, sql } from '#core/store/db';
+import { hasDayShape, SECOND_MS } from '#shared/days';
 import { assessCompany } from '../assess';
 import { classifyCompanyTxns } from '../bank-rows';
 import { parseDetermination, type VatDetermination } from '../determinations';
 import { profileConfirmed } from '../law/activities';
-import { runFiscalCheck } from '../passes';
+import { runFiscalCheck, runVatPass } from '../passes';
 import { getVatProfile } from '../profile';
 import { requesterFor, runViesPass, viesCheck } from '../vies';
 import { storeVies } from '../vies/answers';
 import { buildRun, type RunInput } from './build';
 import { refundClaims, returnDrafts } from './filings';
 import { preconditions, uncheckedNumbers } from './gaps';
-import { datedWithin, type RunDocument, type VatRunPreview, type VatRunSummary } from './record';
+import { datedWithin, type Period, type RunDocument, type VatRunPreview, type VatRunSummary } from './record';
 
 const VIES_NUMBERS_PER_RUN = 80;
 const ANSWERS_PER_STEP = 200;
+const OTHERS_AFTER_MS = 3 * SECOND_MS;
 
-/** Every stored answer of the company that can be read. */
-export function loadDeterminations(primary: number): RunDocument[] {
-  const scope = scopeSql(primary, 'd.managed_client_id');
-  const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
-    SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
-    FROM vat_determinations v JOIN parsed_invoices d ON d.id = v.invoice_id WHERE ${scope.sql} ORDER BY d.id
-  `).all(...scope.args);
-  return rows.flatMap(({ body, ...names }) => {
-    const answer = parseDetermination(body);
-    return answer ? [{ ...answer, ...names }] : [];
-  });
+/**
+ * The documents that a run of these days depends on, as their readings are now: those dated within them, those without
+ * a date, and the company's first, which tells the versions.
+ */
+function documentsFor(primary: number, from: string, to: string): number[] {
+  const scope = scopeSql(primary);
+  return sql<number>(`
+    SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
+      id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
+      OR CASE WHEN json_valid(parsed_json) THEN
+        json_type(parsed_json, '$.issueDate') IS NOT 'text' OR trim(parsed_json ->> 'issueDate') = ''
+        OR parsed_json ->> 'issueDate' BETWEEN ? AND ? OR parsed_json ->> 'supplyDate' BETWEEN ? AND ?
+      ELSE true END
+    )
+  `)
+    .pluck()
+    .all(...scope.args, ...scope.args, from, to, from, to);
 }
 
-function storedInput(primary: number, from: string, to: string): RunInput {
+/** Their stored answers, as far as they can be read. */
+function* loadDeterminations(invoiceIds: number[]): Steps<RunDocument[]> {
+  const documents: RunDocument[] = [];
+  const rows = sql<Pick<RunDocument, 'ref' | 'vendor' | 'number'> & { body: string }>(`
+    SELECT v.body, d.vault_uid AS ref, d.vendor_name AS vendor, d.invoice_number AS number
+    FROM vat_determinations v JOIN parsed_invoices d ON d.id = v.invoice_id
+    WHERE d.id IN (SELECT value FROM json_each(?)) ORDER BY d.id
+  `).iterate(JSON.stringify(invoiceIds));
+  yield* eachInSteps(rows, ANSWERS_PER_STEP, ({ body, ...names }) => {
+    const answer = parseDetermination(body);
+    if (answer) documents.push({ ...answer, ...names });
+  });
+  return documents;
+}
+
+function* storedInput(
+  primary: number,
+  from: string,
+  to: string,
+  invoiceIds = documentsFor(primary, from, to),
+): Steps<RunInput> {
   const profile = getVatProfile(primary);
   return {
     mcId: primary,
@@ -43,15 +72,15 @@ function storedInput(primary: number, from: string, to: string): RunInput {
     to,
     profile,
     profileConfirmed: profileConfirmed(profile),
-    documents: loadDeterminations(primary),
-    transactions: classifyCompanyTxns(primary, from, to),
+    documents: yield* loadDeterminations(invoiceIds),
+    transactions: yield* classifyCompanyTxns(primary, from, to),
     extraGaps: [],
   };
 }
 
 /** The run as the stored answers give it; nothing is brought up to date. */
 export function glanceVatRun(mcId: number, from: string, to: string): VatRunSummary {
-  return buildRun(storedInput(primaryOf(mcId), from, to));
+  return buildRun(atOnce(storedInput(primaryOf(mcId), from, to)));
 }
 
 /** What a period's run would file, without the rest of the run. Run it `fromSnapshot`. */
@@ -62,11 +91,12 @@ export function* glanceFilings(
 ): Steps<Pick<VatRunSummary, 'returns' | 'refunds'>> {
   const primary = primaryOf(mcId);
   const scope = scopeSql(primary);
-  const answers = sql<string | null>(`
-    SELECT iif(json_valid(body) AND body ->> 'date' BETWEEN ? AND ?, body, NULL) FROM vat_determinations WHERE ${scope.sql}
+  const answers = sql<string>(`
+    SELECT body FROM vat_determinations
+    WHERE ${scope.sql} AND iif(json_valid(body), body ->> 'date', NULL) BETWEEN ? AND ?
   `).pluck();
   const documents: VatDetermination[] = [];
-  yield* eachInSteps(answers.iterate(from, to, ...scope.args), ANSWERS_PER_STEP, (body) => {
+  yield* eachInSteps(answers.iterate(...scope.args, from, to), ANSWERS_PER_STEP, (body) => {
     const answer = parseDetermination(body);
     if (answer) documents.push(answer);
   });
@@ -80,15 +110,44 @@ export function* glanceFilings(
 }
 
 /** The VIES pass knows only suppliers, while a run also wants the numbers of its customers checked. */
-async function checkCustomers(primary: number, from: string, to: string): Promise<void> {
-  const sales = datedWithin(loadDeterminations(primary), { from, to }).filter(({ direction }) => direction === 'sale');
+async function checkCustomers(primary: number, invoiceIds: number[], period: Period): Promise<void> {
+  const documents = await promptly(fromSnapshot(loadDeterminations(invoiceIds)));
+  const sales = datedWithin(documents, period).filter(({ direction }) => direction === 'sale');
   const requester = requesterFor(primary);
   for (const vatId of [...uncheckedNumbers(sales)].slice(0, VIES_NUMBERS_PER_RUN)) {
     const answer = await viesCheck(vatId, null, requester);
     if (answer) storeVies({ ...answer, vatId });
   }
   // How a sale is taxed depends on the answer.
-  assessCompany(primary);
+  await assessCompany(primary, invoiceIds);
+}
+
+/** Checks and assesses the documents that the run depends on, and answers their ids. */
+async function judgeDocuments(primary: number, from: string, to: string): Promise<number[]> {
+  for (const id of scopeIds(primary)) await runFiscalCheck(id);
+  const invoiceIds = documentsFor(primary, from, to);
+  await assessCompany(primary, invoiceIds);
+  return invoiceIds;
+}
+
+/**
+ * Answers how many copies it folded. An invoice may have been stored twice since the last fold, as a scan and as a bill's
+ * file, and its VAT must not count twice.
+ */
+async function foldCopies(primary: number, invoiceIds: number[]): Promise<number> {
+  const rows = sql<{ number: string; total: number }>(`
+    SELECT invoice_number AS number, total FROM parsed_invoices
+    WHERE id IN (SELECT value FROM json_each(?)) AND invoice_number <> '' AND total IS NOT NULL
+  `).all(JSON.stringify(invoiceIds));
+  // Whether these are copies is for the fold to say, which reads every document of the company.
+  const alike = new Set(rows.map(({ number, total }) => `${normInvoiceNo(number)}|${total}`));
+  let folded = 0;
+  if (alike.size < rows.length) {
+    await attempt('[vat] folding copies', async () => {
+      folded = (await consolidateNow([primary])).merged;
+    });
+  }
+  return folded;
 }
 
 /** Brings the inputs up to date and builds the run. An update that fails leaves it to be built from what is there. */
@@ -101,12 +160,17 @@ export async function prepareVatRun(
   if (!hasDayShape(from) || !hasDayShape(to) || from > to) throw new Error('A period needs a start and an end date');
   const primary = primaryOf(mcId);
   if (askVies) await attempt('[vat] VIES pass', () => runViesPass(primary, VIES_NUMBERS_PER_RUN));
-  await bringPaidBillsFor(primary);
-  for (const id of scopeIds(primary)) await runFiscalCheck(id);
-  assessCompany(primary);
-  if (askVies) await attempt('[vat] VIES for customers', () => checkCustomers(primary, from, to));
+  // The service is asked meanwhile, and rarely has a bill that is not here yet.
+  const bills = bringPaidBillsFor(primary);
+  let invoiceIds = await judgeDocuments(primary, from, to);
+  const mayHaveAdded = await bills;
+  const folded = await foldCopies(primary, mayHaveAdded ? documentsFor(primary, from, to) : invoiceIds);
+  if (mayHaveAdded || folded > 0) invoiceIds = await judgeDocuments(primary, from, to);
+  if (askVies) await attempt('[vat] VIES for customers', () => checkCustomers(primary, invoiceIds, { from, to }));
 
-  const input = storedInput(primary, from, to);
+  const input = await promptly(fromSnapshot(storedInput(primary, from, to, invoiceIds)));
+  // For the documents of other days. It lets the reads go first that follow a run on screen.
+  backgroundAfter(OTHERS_AFTER_MS, '[vat] pass', () => runVatPass(primary));
   return {
     summary: buildRun({ ...input, extraGaps: preconditions(primary, input.documents, from, to) }),
     items: { documents: datedWithin(input.documents, input), transactions: input.transactions },

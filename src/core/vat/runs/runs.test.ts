@@ -1,12 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { sql } from '#core/store/db';
+import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addPayment } from '#testing/fixtures/documents';
-import { addBank } from '#testing/fixtures/store';
+import { addBank, column } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, LAW_FIRM, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { freezeVatRun, verifyVatRun } from '../frozen-runs';
+import { vatRunFiles } from '../frozen-runs/files';
 import { prepareVatRun } from '.';
 
 const YEAR = ['2026-01-01', '2026-12-31'] as const;
@@ -59,10 +62,26 @@ test('a run holds the return, the refund claim and what is still open', async ()
   });
 });
 
-test('a run takes the documents of its own days only, the first and the last included', async () => {
-  for (const issueDate of ['2025-12-31', ...YEAR, '2027-01-01']) addReadInvoice(mcId, { ...LEGAL_FEES, issueDate });
-  await prepareVatRun(mcId, '2025-01-01', '2027-12-31');
-  expect(await summaryOfYear()).toMatchObject({ documents: 2, returns: [{ lines: [{ vat: 360 }, { vat: 360 }] }] });
+test('a run takes the documents of its own days only, and the others get their answers behind it', async () => {
+  const days = ['2025-12-31', ...YEAR, '2027-01-01', null];
+  for (const issueDate of days) addReadInvoice(mcId, { ...LEGAL_FEES, issueDate });
+  addReadInvoice(mcId, { ...LEGAL_FEES, issueDate: '2027-01-05', supplyDate: '2026-12-30' });
+  const expected = {
+    documents: 3,
+    returns: [{ lines: [{ vat: 540 }, { vat: 540 }] }],
+    gaps: expect.arrayContaining([expect.stringMatching(/^1 document has no date/)]),
+  };
+  expect(await summaryOfYear()).toMatchObject(expected);
+  await core.clock.advance(3 * SECOND_MS);
+  await backgroundIdle();
+  expect(column('SELECT count(*) FROM vat_determinations')).toEqual([6]);
+  expect(await summaryOfYear()).toMatchObject(expected);
+});
+
+test('an invoice that was stored twice counts once, however its number was written', async () => {
+  for (const invoiceNumber of ['77-1', 'No. 77 1']) addReadInvoice(mcId, { ...LEGAL_FEES, invoiceNumber });
+  sql("UPDATE parsed_invoices SET total = 1000, currency = 'EUR'").run();
+  expect(await summaryOfYear()).toMatchObject({ documents: 1, returns: [{ lines: [{ net: 1000 }, { net: 1000 }] }] });
 });
 
 test('a claim is due by the earliest deadline of its documents', async () => {
@@ -79,11 +98,14 @@ test('a claim is due by the earliest deadline of its documents', async () => {
 test('EC sales in different currencies are not added together', async () => {
   const sale = { ...LEGAL_FEES, vendor: CHARTER_COMPANY, buyer: LAW_FIRM };
   for (const currency of ['EUR', 'USD', 'EUR']) addReadInvoice(mcId, { ...sale, currency });
-  const { ecSales, gaps } = await summaryOfYear();
+  const preview = await prepareVatRun(mcId, ...YEAR);
+  const { ecSales, gaps } = preview.summary;
   expect(ecSales).toMatchObject([
     { currency: 'EUR', net: 2000 },
     { currency: 'USD', net: 1000 },
   ]);
+  const exported = vatRunFiles(freezeVatRun(mcId, preview, 'Ana').runId)?.find(({ name }) => name.includes('ec-sales'));
+  expect(exported?.text.match(/(EUR|USD)$/gm)).toEqual(['EUR', 'USD']);
   expect(gaps).toContainEqual(expect.stringMatching(/^Documents in USD go to the MT return: convert them to EUR/));
 });
 

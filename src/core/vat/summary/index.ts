@@ -1,7 +1,8 @@
 /** The VAT summaries of a company's documents: for a period, and for the receipts of a cash book. */
-import { rowToStored } from '#core/documents/ingest/stored';
-import { listInvoices, listInvoicesCompany } from '#core/documents/lists';
-import type { DocumentRow } from '#core/documents/rows';
+import { resolveDocRef } from '#core/documents/consolidate/identity';
+import { rowToStored, type StoredDocument } from '#core/documents/ingest/stored';
+import { invoicesOfDays } from '#core/documents/lists';
+import { type DocumentRow, documentRow } from '#core/documents/rows';
 import { primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -17,11 +18,14 @@ export interface PeriodVatReport extends VatReport {
 
 type DirectionEntry = [key: string, direction: Directions[string]];
 
-function ledgerDirections(mcId: number): DirectionEntry[] {
+/** Of the payments that the documents name. */
+function ledgerDirections(mcId: number, documents: StoredDocument[]): DirectionEntry[] {
+  const transferIds = documents.flatMap(({ linkedTransferId }) => linkedTransferId ?? []);
   return sql<{ transfer_id: string; direction: string | null }>(
-    'SELECT transfer_id, direction FROM bank_transactions WHERE managed_client_id = ?',
+    `SELECT transfer_id, direction FROM json_each(?) AS wanted
+     CROSS JOIN bank_transactions ON managed_client_id = ? AND transfer_id = wanted.value`,
   )
-    .all(mcId)
+    .all(JSON.stringify(transferIds), mcId)
     .map((row) => [row.transfer_id, row.direction]);
 }
 
@@ -31,13 +35,15 @@ function homeCountryOf(mcId: number): string | null {
 
 /** Two banks may use the same transfer id, so while summing, transactions go by their keys. */
 function companyVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
+  const documents = invoicesOfDays(mcId, from, to, { company: true });
   const stored = scopeIds(mcId).flatMap((id) =>
-    ledgerDirections(id).map(([transferId, direction]): DirectionEntry => [txnKey(id, transferId), direction]),
+    ledgerDirections(id, documents).map(
+      ([transferId, direction]): DirectionEntry => [txnKey(id, transferId), direction],
+    ),
   );
   const shown = Object.entries(view).map(
     ([key, direction]): DirectionEntry => [parseTxnKey(key) ? key : txnKey(mcId, key), direction],
   );
-  const documents = listInvoicesCompany(mcId);
   const keyed = documents.map((doc) => ({
     ...doc,
     linkedTransferId: doc.linkedTransferId && txnKey(doc.linkedTransferMc ?? doc.managedClientId, doc.linkedTransferId),
@@ -58,8 +64,9 @@ export function selfAssessedOn(rows: readonly VatRow[]): Record<string, number> 
 }
 
 function bankVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {
-  const directions = { ...Object.fromEntries(ledgerDirections(mcId)), ...view };
-  return computeVatSummary(listInvoices(mcId), from, to, directions, homeCountryOf(mcId));
+  const documents = invoicesOfDays(mcId, from, to);
+  const directions = { ...Object.fromEntries(ledgerDirections(mcId, documents)), ...view };
+  return computeVatSummary(documents, from, to, directions, homeCountryOf(mcId));
 }
 
 /** `view` holds the directions of transactions that the caller has before it; they overrule the ledger's. */
@@ -76,14 +83,19 @@ export interface CashReceipt {
   date: string | null;
 }
 
-/** Of several rows with one program id the primary managed client's, else the first. */
+/** Of several rows with one program id the primary managed client's, else the first. A folded copy's is its keeper's. */
 function rowsByProgramId(mcId: number, programIds: (string | null)[]): Map<string | null, DocumentRow> {
   const scope = scopeSql(mcId);
   const rows = sql<DocumentRow>(
     `SELECT * FROM parsed_invoices WHERE ${scope.sql} AND qzid IN (SELECT value FROM json_each(?))
      ORDER BY managed_client_id = ? DESC, id`,
   ).all(...scope.args, JSON.stringify(programIds), primaryOf(mcId));
-  return new Map(uniqueBy(rows, (row) => row.qzid).map((row) => [row.qzid, row]));
+  const byProgramId = new Map(uniqueBy(rows, (row) => row.qzid).map((row) => [row.qzid, row]));
+  for (const programId of programIds) {
+    const kept = byProgramId.has(programId) ? null : documentRow(resolveDocRef(mcId, programId) ?? 0);
+    if (kept) byProgramId.set(programId, kept);
+  }
+  return byProgramId;
 }
 
 /** Each document counts once, as money out on its first move. Null when no receipt names a document. */
@@ -93,11 +105,12 @@ export function cashVatSummary(mcId: number, receipts: readonly CashReceipt[]): 
   const firsts = uniqueBy(named, (receipt) => receipt.doc);
   const programIds = firsts.map((receipt) => receipt.doc);
   const rows = rowsByProgramId(mcId, programIds);
-  const documents = firsts.flatMap(({ doc, move, date }) => {
+  const found = firsts.flatMap(({ doc, move, date }) => {
     const row = rows.get(doc);
     const stored = row && rowToStored(row);
     return stored ? [{ ...stored, linkedTransferId: move, issueDate: stored.issueDate || date }] : [];
   });
+  const documents = uniqueBy(found, (document) => document.id);
   const directions = Object.fromEntries(firsts.map(({ move }) => [move, 'out']));
   return computeVatSummary(documents, '0000-01-01', '9999-12-31', directions, homeCountryOf(primaryOf(mcId)));
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { sql } from '#core/store/db';
 import { startOfflineCore } from '#testing/core';
 import { addBank, insertRow } from '#testing/fixtures/store';
@@ -121,6 +122,14 @@ test('a cash receipt counts once, as input, dated by its move when it has no dat
     { bucket: 'input', linkedTransferId: 'm0', issueDate: FROM },
   ]);
   expect(cashVatSummary(mcId, [{ doc: null, move: 'm', date: FROM }])).toBeNull();
+});
+
+test('a cash receipt is still found once its document was folded into another scan of it', () => {
+  const [photo, scan] = ['c', 'd'].map((digit) => digit.repeat(64));
+  const [folded, kept] = [photo, scan].map((file_hash) => addDocument({}, { file_hash: file_hash ?? '' }));
+  mergeDocumentInto(kept ?? 0, folded ?? 0, 'the same invoice');
+  const receipts = [photo, scan].map((sha, n) => ({ doc: `qz:doc:${sha}`, move: `m${n}`, date: FROM }));
+  expect(cashVatSummary(mcId, receipts)?.rows).toMatchObject([{ id: kept, linkedTransferId: 'm0' }]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 /** This device's copy of each vessel's track, and what it has fetched of it. */
 import { listInSteps, type Steps } from '#core/base/steps';
-import { sql, transaction } from '#core/store/db';
+import { sql, transaction, uncounted } from '#core/store/db';
 import { sumBy } from '#shared/collections';
 import { numberOrNull, parseJson, record, textOrNull } from '#shared/values';
 import { NAV_STATUS, type VesselPosition } from '#shared/vessel/track';
@@ -98,9 +98,10 @@ export function trackState(mcId: number): TrackState {
 
 export function saveTrackState(mcId: number, patch: Partial<TrackState>): void {
   const state = { ...trackState(mcId), ...patch };
-  sql(
+  const save = sql(
     `INSERT OR REPLACE INTO vessel_track
        (managed_client_id, mmsi, recording_since, latest_json, covered_from, covered_to, fetched_at, note)
      VALUES (?, @mmsi, @recordingSince, @latest, @coveredFrom, @coveredTo, @fetchedAt, @note)`,
-  ).run(mcId, { ...state, latest: state.latest && JSON.stringify(state.latest) });
+  );
+  uncounted(() => save.run(mcId, { ...state, latest: state.latest && JSON.stringify(state.latest) }));
 }

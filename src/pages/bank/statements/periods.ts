@@ -1,4 +1,6 @@
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
+import type { StoredDay } from '#shared/bank-records';
+import { sumBy } from '#shared/collections';
 import { addDays, dayParts, endOfMonth, makeDay, monthName, SHORT_MONTH_NAMES, startOfMonth } from '#shared/days';
 
 /** Both days are included. */
@@ -16,6 +18,10 @@ export function rowsIn<Row extends Dated>(rows: readonly Row[], { from, to }: Pi
   return rows.filter(({ date }) => date && from <= date && date <= to);
 }
 
+export function movementsOn(days: readonly StoredDay[]): number {
+  return sumBy(days, ({ count }) => count);
+}
+
 export function hasSameDays(one: Period, other: { from: string | null; to: string | null }): boolean {
   return one.from === other.from && one.to === other.to;
 }
@@ -29,9 +35,9 @@ export function monthPeriod(day: string): Period {
   return { from: startOfMonth(day), to: endOfMonth(day), label: `${monthName(day)} ${dayParts(day).year}` };
 }
 
-export function suggestions(rows: readonly Dated[], today: string) {
+export function suggestions(days: readonly StoredDay[], today: string) {
   const { year } = dayParts(today);
-  const suggest = (period: Period): Suggestion => ({ ...period, count: rowsIn(rows, period).length });
+  const suggest = (period: Period): Suggestion => ({ ...period, count: movementsOn(rowsIn(days, period)) });
   return {
     lastQuarter: suggest(quarterOf(today, 1)),
     lastMonth: suggest(monthPeriod(addDays(startOfMonth(today), -1))),

@@ -22,6 +22,12 @@ test('a movement that arrives while the history is read leaves none out and none
   onTestFinished(() => void vi.unstubAllGlobals());
   const { storedBankLedger } = await import('./reads');
 
-  const ids = (await storedBankLedger(bank, new AbortController().signal)).map(({ id }) => id);
+  const ids = (await storedBankLedger(bank)).map(({ id }) => id);
   expect([ids.length, new Set(ids).size]).toEqual([1002, 1002]);
+  const period = { from: '2026-05-02', to: '2026-06-01', label: '' };
+  expect(await storedBankLedger(bank, { period })).toMatchObject([{ id: 5001 }]);
+  expect(await bridge.bankStoredDays(bank)).toEqual([
+    { date: '2026-06-01', count: 1 },
+    { date: '2026-05-01', count: 1001 },
+  ]);
 });

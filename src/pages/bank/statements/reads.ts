@@ -2,12 +2,10 @@
 import type { StatementAccount } from '#core/statements/records';
 import { bridge } from '#pages/kit/bridge';
 import { isUndocumented } from '#pages/ledger/list/filters';
-import type { StoredTransaction } from '#shared/bank-records';
+import { storedLedger } from '#pages/navigation/stored';
 import { sumBy } from '#shared/collections';
 import { fundingOf } from '../wallets/funding';
 import type { Period } from './periods';
-
-const LEDGER_PAGE_SIZE = 1000;
 
 const FUNDING_FIELDS = [
   'iban',
@@ -21,18 +19,9 @@ const FUNDING_FIELDS = [
 
 export type EnrichAccounts = (accounts: readonly StatementAccount[]) => Promise<readonly StatementAccount[]>;
 
-export async function storedBankLedger(bank: number, signal: AbortSignal): Promise<StoredTransaction[]> {
-  const rows: StoredTransaction[] = [];
-  let expected: number | undefined;
-  for (let page = 1; !signal.aborted; page += 1) {
-    const { transfers, total } = await bridge.bankStoredTransactions(bank, { page, limit: LEDGER_PAGE_SIZE });
-    expected ??= total;
-    // Rows that came in meanwhile have shifted the pages: going on would sign some movements twice.
-    if (total !== expected) return storedBankLedger(bank, signal);
-    rows.push(...transfers);
-    if (transfers.length === 0 || rows.length >= total) break;
-  }
-  return rows;
+/** One bank's stored movements, newest first. */
+export function storedBankLedger(bank: number, part: { period?: Period; signal?: AbortSignal } = {}) {
+  return storedLedger(bank, { ...part, scope: 'bank' });
 }
 
 export async function storedAccounts(bank: number): Promise<StatementAccount[]> {

@@ -2,7 +2,7 @@ import type { IssuedDocument } from '#core/archive/statements';
 import type { AccountHolder, StatementAccount } from '#core/statements/records';
 import type { Content } from '#pages/kit/el';
 import type { Surface } from '#pages/kit/surfaces';
-import type { BankTransaction } from '#shared/bank-records';
+import type { StoredDay } from '#shared/bank-records';
 import type { ManagedClient } from '#shared/managed-client';
 import type { DocumentKind } from './documents';
 import type { Period } from './periods';
@@ -11,7 +11,8 @@ import type { Period } from './periods';
 export interface StatementBank {
   mc: Pick<ManagedClient, 'id' | 'label' | 'bank_kind'>;
   name: string;
-  txns: readonly BankTransaction[];
+  /** How many movements there are; they are read when a document lists them. */
+  days: readonly StoredDay[];
   accounts: readonly StatementAccount[];
   /** When the bank last answered. */
   bankAt: string | null;

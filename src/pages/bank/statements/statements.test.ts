@@ -16,8 +16,13 @@ const TODAY = '2026-06-15';
 const FIRST_QUARTER = { from: '2026-01-01', to: '2026-03-31' };
 
 function bank(id: number, name: string, days: string[], bankAt: string | null = null): StatementBank {
-  const txns = days.map((date) => statementTxn(date, -5, { date }));
-  return { mc: { id, label: name, bank_kind: 'tolvik' }, name, txns, accounts: [], bankAt };
+  return {
+    mc: { id, label: name, bank_kind: 'tolvik' },
+    name,
+    days: days.map((date) => ({ date, count: 1 })),
+    accounts: [],
+    bankAt,
+  };
 }
 
 function company(...banks: StatementBank[]): StatementFacts {
@@ -55,7 +60,7 @@ test.each([
   ['2026-04-01', [issued({ docType: 'vat' })], 'March 2026 has closed — issue its statement'],
   ['2026-01-02', [], 'Q4 2025 ended 2 days ago — make the close pack'],
 ])('what is ready on %s', (today, records, title) => {
-  const rows = ['2025-12-05', '2026-03-10', '2026-04-10'].map((date) => ({ date }));
+  const rows = ['2025-12-05', '2026-03-10', '2026-04-10'].map((date) => ({ date, count: 1 }));
   expect(readyNow(rows, records, today)?.title).toBe(title);
 });
 

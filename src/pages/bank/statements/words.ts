@@ -57,8 +57,8 @@ export function counted(count: number, one: string): string {
   return `${formatCount(count)} ${pluralWord(count, one)}`;
 }
 
-export function movements(rows: readonly unknown[]): string {
-  return counted(rows.length, 'movement');
+export function movements(count: number): string {
+  return counted(count, 'movement');
 }
 
 export function maskedNumber(number: string): string {

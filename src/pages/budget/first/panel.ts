@@ -97,7 +97,7 @@ export async function renderFirstBudget(surface: Surface, mcId: number): Promise
 
   const actions = [suggestButton, addButton];
   const bar = toolbar(yearChoice(session, thisYear), periodChoice(session), asOf, isSheet && [spacer(), ...actions]);
-  fill(surface.root, el('div', { class: 'b2 fb' }, bar, body));
+  fill(surface.root, el('div', { class: 'k-view b2 fb' }, bar, body));
   if (!isSheet) surface.actions.append(...actions);
   fill(surface.footer, status, copyButton, isSheet && button('Close', { onClick: surface.close }));
 

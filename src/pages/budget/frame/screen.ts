@@ -51,6 +51,8 @@ export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): 
   until(
     surface.signal,
     bridge.onBudgetChanged((company) => company === ctx.mcId && void follow()),
+    // The footer counts the changes that were still to be shared when the year was read.
+    bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.report?.pending.entries && void follow()),
   );
   await ctx.reload();
 }

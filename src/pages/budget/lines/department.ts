@@ -67,7 +67,11 @@ export function deptView(ctx: BudgetContext): Content {
 export function deptHead(ctx: BudgetContext): Head {
   const title = ctx.dept ? deptName(ctx.dept) : 'Your department';
   const count = ownLines(ctx.ui.dept?.report.lines ?? []).length;
-  const ask = button('Ask to move…', { disabled: !ctx.report, onClick: () => openAside(ctx, { kind: 'move' }) });
+  const ask = button('Ask to move…', {
+    disabled: !ctx.report || count < 2,
+    title: count === 1 ? 'Money moves between two lines, and your department has one' : undefined,
+    onClick: () => openAside(ctx, { kind: 'move' }),
+  });
   const more = iconButton(Ellipsis, 'More', { onClick: () => ask.focus(), attributes: { 'aria-haspopup': 'menu' } });
   return { title, crumbs: ['Budget', title], sub: `Your department · ${plural(count, 'line')}`, actions: [more, ask] };
 }

@@ -20,12 +20,12 @@ import {
   deptCard,
   deptName,
   figuresOf,
-  isPaid,
   linesCard,
   type Movements,
   movementsCard,
   movementsTable,
   overBudgetBy,
+  standingOf,
 } from './slice-cards';
 
 const MOVEMENTS_SHOWN = 6;
@@ -68,7 +68,7 @@ export function followsWords(ctx: YearContext, lines: readonly ReportLine[]): { 
 
 /** What the committed money is for, as far as the latest movements tell. */
 export function committedWords({ rows }: Pick<Movements, 'rows'>): string {
-  const open = rows.filter((row) => !isPaid(row));
+  const open = rows.filter((row) => standingOf(row) === 'Committed');
   const [first] = open;
   if (!first) return 'approved bills and orders';
   if (open.some(({ what }) => what !== first.what)) return `${open.length} bills and orders`;

@@ -99,7 +99,8 @@ describe('movements', () => {
     const words = (...rows: LatestMovement[]) => committedWords({ rows });
     expect(words(bill, movement({ counts: 'apa', what: 'Fuel' }))).toBe('Chandlery, 7 May');
     expect(words(bill, { ...bill, what: 'Yard' })).toBe('2 bills and orders');
-    expect(words(movement())).toBe('approved bills and orders');
+    const asked = movement({ counts: 'awaiting', state: 'awaiting' });
+    expect(words(movement(), asked)).toBe('approved bills and orders');
   });
 });
 

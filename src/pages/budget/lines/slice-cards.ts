@@ -95,11 +95,15 @@ export function movementsTable({ rows, total }: Movements, whose: string, ccy: s
   const columns: Column<LatestMovement>[] = [
     { title: 'Date', cell: ({ on }) => dayLongWord(on) },
     { title: 'Line', cell: ({ head }) => head },
-    { title: 'What', grow: true, cell: ({ what }) => what },
+    {
+      title: 'What',
+      grow: true,
+      cell: ({ what, funding }) => joinPresent([what, funding === 'apa' && 'from the APA']),
+    },
     {
       title: 'Amount',
       numeric: true,
-      cell: (row) => `${isPaid(row) ? 'Paid' : 'Committed'} ${money2(row.amount_minor, ccy)}`,
+      cell: (row) => `${standingOf(row)} ${money2(row.amount_minor, ccy)}`,
     },
   ];
   return [
@@ -109,8 +113,9 @@ export function movementsTable({ rows, total }: Movements, whose: string, ccy: s
 }
 
 /** Money from a charterer's advance counts as neither paid nor committed, so its own state tells. */
-export function isPaid({ counts, state }: Partial<Pick<LatestMovement, 'counts' | 'state'>>): boolean {
-  return !counts || counts === 'paid' || (counts === 'apa' && state === 'paid');
+export function standingOf({ counts, state }: Partial<Pick<LatestMovement, 'counts' | 'state'>>) {
+  if (!counts || counts === 'paid' || (counts === 'apa' && state === 'paid')) return 'Paid';
+  return state === 'awaiting' ? 'Waiting for approval' : 'Committed';
 }
 
 function deptRow(ctx: BudgetContext, department: DepartmentCard, isMine: boolean): HTMLElement {

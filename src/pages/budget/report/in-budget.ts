@@ -32,7 +32,7 @@ export function maintenanceView(ctx: YearContext): HTMLElement {
 }
 
 export function maintenanceHead({ report: { plan } }: YearContext): Head {
-  const version = chip(versionWords(plan), plan.status === 'approved' ? 'ok' : undefined);
+  const version = chip(versionWords(plan), plan.status === 'approved' ? 'ok' : undefined, { dot: true });
   const chips = [version, chip('Phase 3 · comes with The yacht › Maintenance')];
   return { title: 'Maintenance', crumbs: ['Budget', 'Maintenance'], chips };
 }

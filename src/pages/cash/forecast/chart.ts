@@ -96,7 +96,8 @@ function drawFloor({ svg, answer: { floor_minor, currency }, left, right, level 
   const y = level(floor_minor);
   const group = paint(s('g', {}, svg), { color: SERIES.floor });
   s('line', { class: 'qzc-line qzc-dash', x1: left, x2: right, y1: y, y2: y }, group);
-  svgText(group, right, y - 5, `Floor ${money0(floor_minor, currency)}`, 'cf-chart-words', 'end');
+  // Below its line: the top-ups write their amounts above it.
+  svgText(group, right, y + 13, `Floor ${money0(floor_minor, currency)}`, 'cf-chart-words', 'end');
 }
 
 function drawBalances({ svg, answer: { periods, opening, floor_minor }, left, bottom, x, level }: Chart): void {

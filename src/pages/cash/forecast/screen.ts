@@ -5,6 +5,7 @@ import { note } from '#pages/budget/parts/text';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { type Child, type Content, el } from '#pages/kit/el';
+import { stack } from '#pages/kit/layout';
 import { spinner } from '#pages/kit/progress';
 import { loadingState } from '#pages/kit/states';
 import { muted, strong } from '#pages/kit/text';
@@ -107,7 +108,7 @@ function forecastParts(ctx: BudgetContext, held: Held, now: string): ShownPage {
   return {
     model,
     actions: () => [
-      ...model.lines.toReversed().map((line) => muted(line)),
+      model.lines.length > 0 && stack({ gap: 0, align: 'end' }, ...model.lines.map((line) => muted(line))),
       ...model.actions.map((act) => actButton(act, run)),
     ],
     body: () => [

@@ -20,7 +20,7 @@ function reserveRows(reserve: Reserve | null, currency: string): KeyValue[] {
   const [yearly, monthly] = [reserve.target_annual_minor, reserve.monthly_minor].map((minor) =>
     money0(minor, currency),
   );
-  const dayWords = (day: string) => (day ? dayLongWord(day) : '—');
+  const dayWords = (day: string | null) => (day ? dayLongWord(day) : '—');
   return [
     { k: 'Set aside a year', v: `${yearly} = ${monthly} a month` },
     { k: 'Into', v: reserve.account_label ?? '—' },

@@ -41,18 +41,23 @@ interface Holdings {
   bank: { byCurrency: Balances; accounts: number; cards: number } | null;
 }
 
+/** The dashboard knows all of this too, but works out a company's whole year for it. */
 async function load({ mcId, label, entityType }: MountContext): Promise<Holdings> {
-  const [records, summary] = await Promise.all([
+  const [records, particulars, overview] = await Promise.all([
     bridge.recordsList(mcId, 'asset').catch(() => []),
-    orNull(bridge.dashboardSummary(mcId)),
+    bridge.recordsList(mcId, 'vessel_particulars').catch(() => []),
+    orNull(bridge.overviewSummary()),
   ]);
-  const cash = summary?.cash;
+  const row = overview?.clients.find(({ id, banks }) => id === mcId || banks?.some((bank) => bank.id === mcId));
   return {
     entries: records.map((stored) => ({ ...assetOf(stored.body), stored })),
-    label: summary?.label || label,
-    isVessel: (summary ? summary.profile.entityType : entityType) === 'vessel',
-    particulars: summary?.vessel ?? null,
-    bank: cash && cash.accounts + cash.cards > 0 ? cash : null,
+    label: row?.label || label,
+    isVessel: entityType === 'vessel',
+    particulars: particulars.at(-1)?.body ?? null,
+    bank:
+      row && row.accountCount + row.cardCount > 0
+        ? { byCurrency: row.balances, accounts: row.accountCount, cards: row.cardCount }
+        : null,
   };
 }
 
@@ -132,13 +137,13 @@ function draw(holdings: Holdings, screen: Screen): Content {
   const { entries, bank } = holdings;
   const isAdding = screen.form?.recordId === null;
   const sums = totalsWords(entries);
-  const add = () => screen.open({ recordId: null });
   return stack(
     { gap: 4, class: 'cr-page' },
     headingRow('h3', {
       title: `${plural(entries.length, 'asset')} in the register`,
       subtitle: sums ? `${sums} · each currency on its own` : 'No values recorded yet',
-      actions: !isAdding && addButton('+ Add an asset', add, screen.form ? undefined : 'primary'),
+      actions:
+        !isAdding && addButton(screen, '+ Add an asset', { recordId: null }, screen.form ? undefined : 'primary'),
     }),
     isAdding && card({ flush: true }, renderForm(screen, bank?.byCurrency ?? {}, null)),
     CATEGORIES.map((category) => section(screen, holdings, category)),

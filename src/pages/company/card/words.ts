@@ -12,7 +12,7 @@ import type {
   CardView,
   CompanyCard,
 } from '#shared/company/card/records';
-import { DAY_MS, isDay } from '#shared/days';
+import { daysBetween, isDay, localDay } from '#shared/days';
 import { isNamedByDigest } from '#shared/file-names';
 import { joinPresent, plural } from '#shared/text';
 import { isRecord, records, text } from '#shared/values';
@@ -94,7 +94,7 @@ export function valueWords(value: unknown): string {
 
 export function expiryWords(day: string | null, at: number): ChipWords | null {
   if (!isDay(day)) return null;
-  const left = Math.round((new Date(`${day}T12:00:00`).getTime() - at) / DAY_MS);
+  const left = daysBetween(localDay(at), day);
   if (left < 0) return { text: 'Expired', tone: 'bad' };
   if (left > SOON_DAYS) return null;
   return { text: left === 0 ? 'Expires today' : `Expires in ${plural(left, 'day')}`, tone: 'warn' };

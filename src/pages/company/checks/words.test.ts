@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { amlWords, checkedPeople, personDetails, stateWords } from './words';
 
 test('only a decided check names its day, and an unknown state is still waiting', () => {
-  const decided = { decided_at: '2026-03-14T12:00:00Z', status: 'Declined' };
+  const decided = { decided_at: '2026-03-14T10:00:00Z', status: 'Declined' };
   expect(stateWords({ ...decided, state: 'declined' }).text).toBe('Declined · 14 Mar 2026');
   expect(stateWords({ ...decided, state: 'resubmitted' }).text).toBe('Waiting');
 });
 
 test('a screening lists its hits, and who asked for it', () => {
   const hits = [{ caption: 'V. Dragomir', kinds: ['PEP', 'SIP'], match_score: 86.6, review: 'Unreviewed' }, {}];
-  const screening = { status: 'Odd', decided_at: '2026-03-14T12:00:00Z', requested_by: 'Marco', summary: { hits } };
+  const screening = { status: 'Odd', decided_at: '2026-03-14T10:00:00Z', requested_by: 'Marco', summary: { hits } };
   expect(amlWords(screening)).toMatchObject({
     text: 'AML: Odd',
     title: 'V. Dragomir (PEP, SIP) · match 87 · Unreviewed\n—\nScreened 14 Mar 2026 by Marco',

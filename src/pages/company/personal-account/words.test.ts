@@ -28,6 +28,6 @@ test('a deleted account is restored by its owner or by an administrator', () => 
   expect(deletionView(deleted, { passingThrough: true }).canRestore).toBe(true);
   expect(deletionView({ ...deleted, isOwner: true }, { readOnly: true }).canRestore).toBe(false);
   expect(
-    deletionView({ ...deleted, deleteRequestedAt: '2026-06-15T12:00:00Z', deleteAfter: '2026-07-15' }).line,
+    deletionView({ ...deleted, deleteRequestedAt: '2026-06-15T10:00:00Z', deleteAfter: '2026-07-15' }).line,
   ).toMatch(/^Deleted on 15 Jun 2026 — it can be restored until 15 Jul 2026\./);
 });

@@ -119,7 +119,7 @@ function section(screen: Screen, structure: Structure<NetworkRecord>, kind: Link
       ? renderForm(screen, structure, kind, link)
       : rowFor(screen, structure, link),
   );
-  const actions = !isAdding && addButton(add, () => screen.open({ kind, recordId: null }));
+  const actions = !isAdding && addButton(screen, add, { kind, recordId: null });
   const empty = rows.length === 0 && !form && el('p', { class: 'cr-none' }, none);
   return card(
     { title, subtitle, actions, flush: true },

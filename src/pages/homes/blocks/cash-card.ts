@@ -70,8 +70,10 @@ function changeChip({ state, line, main }: CashCardInput): Child {
   if (state === 'none') return chip('No bank yet', 'ghost');
   const change = state === 'full' && main !== null ? changeWords(line, main) : null;
   if (!change) return chip('First read today', 'rose');
-  const element = chip(change.text.slice(2), change.up ? 'ok' : 'warn');
-  element.prepend(icon(change.up ? 'up' : 'down', 11));
+  const { text, trend } = change;
+  if (!trend) return chip(text);
+  const element = chip(text.slice(2), trend === 'up' ? 'ok' : 'warn');
+  element.prepend(icon(trend, 11));
   return element;
 }
 

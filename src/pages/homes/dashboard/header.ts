@@ -41,8 +41,14 @@ function headerFacts({ d: { vessel, company, banks } }: DashboardView): string[]
   return [
     joinPresent([country && countryName(country), factValue(vessel, 'use')?.toLowerCase()]),
     unique(banks.map(({ name }) => name)).join(' · '),
-    longDay(now()),
   ].filter(Boolean);
+}
+
+/** Left out where the head has no room for it. */
+function dayChip(): HTMLElement {
+  const element = chip(longDay(now()));
+  element.classList.add('tc-spare');
+  return element;
 }
 
 /** Answers what paints the head. Its buttons are made anew only when they change. */
@@ -78,7 +84,7 @@ export function dashboardHeader(surface: Surface, { editor, done }: HeaderAction
     surface.setHeader?.(
       isEditing
         ? { label: 'Editing the overview' }
-        : { label: parentLine(view), chips: headerFacts(view).map((fact) => chip(fact)) },
+        : { label: parentLine(view), chips: [...headerFacts(view).map((fact) => chip(fact)), dayChip()] },
     );
     paintPill(view);
     paintActions(view);

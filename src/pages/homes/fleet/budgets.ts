@@ -43,21 +43,21 @@ function legend(): HTMLElement {
   );
 }
 
-function budgetRow({ category, currency, actual, expected, annual, over }: BudgetBar): HTMLElement {
+function verdictOf({ actual, expected, over, isUnread }: BudgetBar): Child {
+  if (over !== null) return el('span', { class: 'rh-warn' }, `+${over}% over plan`);
+  if (isUnread) return 'no bank connected yet';
+  const difference = Math.abs(percentOver(actual, expected));
+  return difference <= ON_PLAN ? 'on plan' : `${difference}% under plan`;
+}
+
+function budgetRow(bar: BudgetBar): HTMLElement {
+  const { category, currency, actual, expected, annual } = bar;
   const money = (amount: number) => wholeMoney(amount, currency);
   const name = capitalize(categoryWords(category));
-  const difference = percentOver(actual, expected);
-  const isOnPlan = Math.abs(difference) <= ON_PLAN;
-  const verdict =
-    over === null
-      ? isOnPlan
-        ? 'on plan'
-        : `${Math.abs(difference)}% under plan`
-      : el('span', { class: 'rh-warn' }, `+${over}% over plan`);
   const share = (amount: number) => `${(annual > 0 ? Math.min(100, (amount / annual) * 100) : 0).toFixed(1)}%`;
   const title = `${name}: spent ${money(actual)}, should be ${money(expected)} today, ${money(annual)} for the year`;
   const shares = { actual: share(actual), expected: share(expected) };
-  return barRow(name, [`${money(actual)} of ${money(annual)} · `, verdict], title, shares);
+  return barRow(name, [`${money(actual)} of ${money(annual)} · `, verdictOf(bar)], title, shares);
 }
 
 function barRow(

@@ -1,6 +1,7 @@
 /** The manager's home: what needs someone today across a whole fleet of companies. */
 import './fleet.css';
 import { Building2 } from 'lucide';
+import type { FleetCompanyFacts } from '#core/homes/records';
 import { allAccess, getStatus, lazyCompanies } from '#pages/account/identity';
 import { mainEmail, signedInPerson } from '#pages/account/identity/words';
 import { bridge } from '#pages/kit/bridge';
@@ -11,25 +12,22 @@ import type { Surface } from '#pages/kit/surfaces';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { OPEN_ACCOUNT_URL } from '#shared/addresses';
-import { now } from '#shared/clock';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
-import { personName } from '../frame/people';
+import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
-import { lastSeen, sinceSlot } from '../frame/since';
+import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
 import type { HomeContext } from '../registry';
-import { answeredWords, type HomeMoney, homeMoney } from '../rules/money';
-import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
-import { vatInScope } from '../rules/vat';
+import { answeredWords } from '../rules/money';
+import type { SetupRow } from '../rules/set-up';
 import { longDay, partOfDay } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { hasBank } from '../signals/day';
 import { budgetsCard } from './budgets';
-import type { FleetCompany } from './company';
 import { cashFleetSlot, figureCards, toPayFleetCard } from './figures';
 import { glanceCard, whereCard } from './glance';
 import { needsCard, sendSummary, setupNeedsCard } from './needs';
@@ -39,48 +37,28 @@ import { setupWaitingCard, waitingCard } from './waiting';
 const LINE_DAYS = 30;
 
 /** What one drawing of the home knows. */
-interface Fleet {
-  at: number;
+interface Fleet extends HomeReading<FleetCompanyFacts> {
   context: HomeContext;
-  person: string | null;
-  since: string | null;
-  companies: FleetCompany[];
   rows: FleetRow[];
-  money: HomeMoney;
-  /** Null once the companies are settled in. */
-  setup: SetupRow[] | null;
   redraw: () => Promise<void>;
 }
 
 export async function drawFleetHome({ root }: Surface, context: HomeContext): Promise<void> {
-  const { app, mcIds, signal } = context;
+  const { signal } = context;
   let isWithoutCompany = false;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const at = now();
-    const since = lastSeen(app);
-    const [facts, person] = await Promise.all([
-      bridge.roleHomeFacts('fleet', { mcIds, ...(since && { since }) }).catch(() => null),
-      personName(),
-    ]);
+    const home = await readHome(context, (options) => bridge.roleHomeFacts('fleet', options));
     if (signal.aborted) return;
-    if (!facts) {
+    if (!home) {
       fill(root, unreadable());
       return;
     }
-    isWithoutCompany = facts.companies.length === 0 && lazyCompanies().length === 0;
-    if (isWithoutCompany) {
-      fill(root, withoutCompany(person, at));
-      return;
-    }
-    const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
-    const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
-    const isNew = settingUp(
-      companies.map(({ extra }) => extra),
-      at,
-    );
-    const setup = isNew ? setupRows(ready) : null;
-    const rows = fleetRows(companies, at);
-    fill(root, fleetPage({ at, context, person, since, companies, rows, money: homeMoney(companies), setup, redraw }));
+    const { at, person, companies } = home;
+    isWithoutCompany = companies.length === 0 && lazyCompanies().length === 0;
+    const page = isWithoutCompany
+      ? withoutCompany(person, at)
+      : fleetPage({ ...home, context, rows: fleetRows(companies, at), redraw });
+    fill(root, page);
   });
   until(
     signal,
@@ -131,13 +109,13 @@ function fleetPage(fleet: Fleet): HTMLElement {
       { class: 'fh-top' },
       moneyCard(fleet),
       figures,
-      setup ? setupWaitingCard(setup) : waitingCard(companies, at),
+      setup.isOn ? setupWaitingCard(setup.rows) : waitingCard(companies, at),
     ),
     el(
       'div',
       { class: 'fh-middle' },
-      setup
-        ? setupNeedsCard(setup, { companies, person })
+      setup.isOn
+        ? setupNeedsCard(setup.rows, { companies, person })
         : needsCard(rows, { companies, main: money.main, person, ownUid, signal }),
       budgetsCard(companies, () => openFirst(fleet, 'budget')),
       whereCard(companies, at),
@@ -161,11 +139,11 @@ function header(fleet: Fleet): HTMLElement {
   return homeHeader({
     eyebrow: joinPresent(['Thistlecomb', person, role, count]),
     title: `The fleet this ${partOfDay(at)}`,
-    lead: setup ? setupLead(setup, count, at) : fleetLead(rows, at),
+    lead: setup.isOn ? setupLead(setup.rows, count, at) : fleetLead(rows, at),
     side: [
       ...refreshEverything(context.signal, redraw),
       homeButton('Ask Tolvik', { onClick: () => openFirst(fleet, 'ask') }),
-      setup ? homeButton('Invite the team', { kind: 'pri', onClick: () => openFirst(fleet, 'people') }) : send,
+      setup.isOn ? homeButton('Invite the team', { kind: 'pri', onClick: () => openFirst(fleet, 'people') }) : send,
     ],
   });
 }

@@ -67,7 +67,7 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
     fill(
       host,
       el('h2', { class: 'rh-eb' }, joinPresent(['DECIDE', total?.toString()])),
-      quiet && card('oh-quiet', 'Decide', muted(quiet)),
+      quiet && el('div', { class: 'k-card hb-card' }, muted(quiet)),
       (asked ?? []).map((item) => getOrCreate(cards, item, () => cardOf(item))),
       waits,
     );

@@ -22,9 +22,9 @@ export interface MergedSeries extends HomeSeries {
 }
 
 export interface Change {
-  /** "↑ €1,200 in 29 days". */
+  /** "↑ €1,200 in 29 days", or "unchanged in 29 days". */
   text: string;
-  up: boolean;
+  trend: 'up' | 'down' | null;
 }
 
 export function cashTotals(cash: readonly (Pick<HomeCash, 'byCurrency'> | null)[]): Balances {
@@ -115,9 +115,11 @@ export function changeWords(line: Values, currency: string): Change | null {
   const last = known.at(-1);
   if (!first || !last || first === last) return null;
   const change = last.value - first.value;
-  const up = change >= 0;
   const span = plural(last.day - first.day, 'day');
-  return { text: `${up ? '↑' : '↓'} ${wholeMoney(Math.abs(change), currency)} in ${span}`, up };
+  // Less would read as a change of nothing.
+  if (Math.abs(change) < 0.5) return { text: `unchanged in ${span}`, trend: null };
+  const size = wholeMoney(Math.abs(change), currency);
+  return change > 0 ? { text: `↑ ${size} in ${span}`, trend: 'up' } : { text: `↓ ${size} in ${span}`, trend: 'down' };
 }
 
 /** The companies whose money is in the total but not in the line yet; null when there are none. */

@@ -58,8 +58,8 @@ test('twelve weekly values end today', () => {
 });
 
 test('the change counts from the first known day to the last', () => {
-  expect(changeWords([null, 100, null, 40], 'EUR')).toEqual({ text: '↓ €60 in 2 days', up: false });
-  expect(changeWords([100, 100], 'EUR')).toEqual({ text: '↑ €0 in 1 day', up: true });
+  expect(changeWords([null, 100, null, 40], 'EUR')).toEqual({ text: '↓ €60 in 2 days', trend: 'down' });
+  expect(changeWords([100, 100.4], 'EUR')).toEqual({ text: 'unchanged in 1 day', trend: null });
   expect(changeWords([null, 100], 'EUR')).toBeNull();
 });
 

@@ -8,7 +8,7 @@ import type { MatrixCell } from '../blocks/matrix';
 import { budgetOver, percentOver } from '../rules/budget';
 import { daysUntil, PREPARE_DAYS, payrollDue } from '../rules/due';
 import { categoryWords, clockOf, dayOf, shortDate } from '../rules/words';
-import { quarterWord } from './day';
+import { hasBank, quarterWord } from './day';
 
 export const MATRIX_COLS = ['Bank read', 'Documents', 'Owner decisions', 'VAT', 'Payroll', 'Budget'] as const;
 
@@ -32,6 +32,8 @@ export interface BudgetBar {
   annual: number;
   /** In percent; null when it is on plan. */
   over: number | null;
+  /** Without a bank, little of what is spent is known. */
+  isUnread: boolean;
 }
 
 /** One cell for each of `MATRIX_COLS`. */
@@ -43,7 +45,7 @@ export function matrixRow(company: GlanceCompany, now: number): MatrixCell[] {
     decisionsCell(waitingOwner, now),
     vatCell(vat, extra),
     payrollCell(payroll, extra, now),
-    budgetCell(budgets),
+    budgetCell(budgets, hasBank(company)),
   ];
 }
 
@@ -120,13 +122,14 @@ function payrollCell(payroll: PayrollGlance | null, extra: HomeExtra | undefined
   return { tone: 'ok', word: isDraft ? 'Drafted' : 'On track', sub };
 }
 
-function budgetCell(budgets: readonly BudgetLineUse[]): MatrixCell {
+function budgetCell(budgets: readonly BudgetLineUse[], isBanked: boolean): MatrixCell {
   if (budgets.length === 0) return { tone: 'ghost', word: 'Not set', sub: 'set a budget' };
   const worst = maxBy(budgets, (line) => budgetOver(line) ?? 0);
   const over = worst && budgetOver(worst);
   if (worst && over) {
     return { tone: 'warn', word: `${capitalize(categoryWords(worst.category))} +${over}%`, sub: 'over plan' };
   }
+  if (!isBanked) return { tone: 'ghost', word: 'Set', sub: 'no bank connected yet' };
   const difference = percentOver(
     sumBy(budgets, ({ actualCents }) => actualCents),
     sumBy(budgets, ({ expectedCents }) => expectedCents),
@@ -137,8 +140,10 @@ function budgetCell(budgets: readonly BudgetLineUse[]): MatrixCell {
 }
 
 /** The largest budgets of all companies, in the currency that most of their lines have. */
-export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets'>[]): BudgetBar[] {
-  const lines = companies.flatMap(({ budgets }) => budgets);
+export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets' | 'cash' | 'bankAt'>[]): BudgetBar[] {
+  const lines = companies.flatMap((company) =>
+    company.budgets.map((line) => ({ ...line, isBanked: hasBank(company) })),
+  );
   const currency = maxBy(countBy(lines.map((line) => line.currency)), ([, count]) => count)?.[0];
   const byCategory = Map.groupBy(
     lines.filter((line) => line.currency === currency),
@@ -150,7 +155,7 @@ export function budgetBars(companies: readonly Pick<FleetCompanyFacts, 'budgets'
     .slice(0, BUDGET_BARS);
 }
 
-function barOf(category: string, lines: readonly BudgetLineUse[]): BudgetBar {
+function barOf(category: string, lines: readonly (BudgetLineUse & { isBanked: boolean })[]): BudgetBar {
   const actual = sumBy(lines, ({ actualCents }) => actualCents) / 100;
   const expected = sumBy(lines, ({ expectedCents }) => expectedCents) / 100;
   return {
@@ -160,6 +165,7 @@ function barOf(category: string, lines: readonly BudgetLineUse[]): BudgetBar {
     expected,
     annual: sumBy(lines, ({ annualCents }) => annualCents) / 100,
     over: overPlan(actual, expected),
+    isUnread: !lines.some(({ isBanked }) => isBanked),
   };
 }
 

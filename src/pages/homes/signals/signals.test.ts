@@ -211,12 +211,24 @@ test('a working company has a word in every column', () => {
 test('the budget bars keep to the currency of most lines', () => {
   const fuel = budget({ actualCents: 8_000, expectedCents: 6_000 });
   const crew = budget({ category: 'Crew', actualCents: 10_500, expectedCents: 10_000, annualCents: 9_000_000 });
-  const bars = budgetBars([{ budgets: [fuel, crew] }, { budgets: [fuel, budget({ currency: 'USD' })] }]);
+  const bars = budgetBars([
+    company({ budgets: [fuel, crew] }),
+    company({ budgets: [fuel, budget({ currency: 'USD' })] }),
+  ]);
   expect(bars.map(({ category, actual, over }) => [category, actual, over])).toEqual([
     ['Crew', 105, null],
     ['Fuel', 160, 33],
   ]);
   expect(budgetBars([])).toEqual([]);
+});
+
+test('without a bank nobody knows whether a budget is under plan', () => {
+  const budgets = [budget({ actualCents: 10 })];
+  expect(cells({ budgets })[5]).toBe('ghost: Set, no bank connected yet');
+  expect(budgetBars([company({ budgets })])[0]).toMatchObject({ over: null, isUnread: true });
+  expect(budgetBars([company({ budgets }), company({ budgets, bankAt: atNoon(0) })])[0]).toMatchObject({
+    isUnread: false,
+  });
 });
 
 const renewal = (name: string, days: number) => ({ name, expiresOn: inDays(days) });

@@ -1,6 +1,7 @@
 /** The home of operators and captains: the day's work across every company they look after. */
 import './today.css';
-import { allAccess, getStatus } from '#pages/account/identity';
+import type { TodayCompanyFacts } from '#core/homes/records';
+import { allAccess, can, getStatus } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { type Content, el, fill } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
@@ -10,7 +11,6 @@ import { openBanking } from '#pages/navigation/ledger-link';
 import { navigate } from '#pages/navigation/routes';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
-import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { joinPresent, plural, pluralWord } from '#shared/text';
 import { docsCard } from '../blocks/cards';
@@ -18,15 +18,13 @@ import { cashCard } from '../blocks/cash-card';
 import { timeline } from '../blocks/timeline';
 import { roleWord } from '../choice';
 import { homeButton, homeHeader, overviewLink, unreadable } from '../frame/header';
-import { personName } from '../frame/people';
+import { type HomeReading, readHome } from '../frame/reading';
 import { refreshEverything } from '../frame/refresh';
-import { lastSeen, sinceSlot } from '../frame/since';
+import { sinceSlot } from '../frame/since';
 import { stepUpSlot } from '../frame/step-up';
 import type { HomeContext } from '../registry';
 import { payrollDue } from '../rules/due';
-import { answeredWords, type HomeMoney, homeMoney } from '../rules/money';
-import { type SetupRow, settingUp, setupRows } from '../rules/set-up';
-import { vatInScope } from '../rules/vat';
+import { answeredWords } from '../rules/money';
 import { isToday, longDay, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
 import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
@@ -37,54 +35,29 @@ import { payCard } from './pay';
 import { type ApprovedPayment, type PayRow, payRows, type TodayCompany } from './rows';
 
 /** What one drawing of the home knows. */
-interface Today {
-  at: number;
+interface Today extends HomeReading<TodayCompanyFacts> {
   context: HomeContext;
-  person: string | null;
-  since: string | null;
-  companies: TodayCompany[];
   rows: PayRow[];
-  money: HomeMoney;
-  /** Open while every company is new. */
-  setup: { rows: SetupRow[]; isOn: boolean };
   /** The company selected in the sidebar, else the first. */
   chosen: TodayCompany | undefined;
   redraw: () => Promise<void>;
 }
 
 export async function drawTodayHome({ root }: Surface, context: HomeContext): Promise<void> {
-  const { app, mcIds, signal } = context;
+  const { signal } = context;
   const redraw: () => Promise<void> = coalesced(async () => {
-    const at = now();
-    const since = lastSeen(app);
-    const [facts, person] = await Promise.all([
-      bridge.roleHomeFacts('today', { mcIds, ...(since && { since }) }).catch(() => null),
-      personName(),
-    ]);
+    const home = await readHome(context, (options) => bridge.roleHomeFacts('today', options));
     if (signal.aborted) return;
-    if (!facts) {
+    if (!home) {
       fill(root, unreadable());
       return;
     }
-    const companies = facts.companies.map((company) => ({ ...company, vat: vatInScope(company.vat, company.extra) }));
+    const { at, companies } = home;
     const approved = (await Promise.all(companies.map(approvedToSend))).flat();
     if (signal.aborted) return;
-    const extras = companies.map(({ extra }) => extra);
-    const ready = companies.flatMap(({ mcId, label, extra }) => (extra ? { mcId, label, setup: extra.setup } : []));
     const selected = getSelectedManagedClient();
-    const today: Today = {
-      at,
-      context,
-      person,
-      since,
-      companies,
-      rows: payRows(companies, approved, at),
-      money: homeMoney(companies),
-      setup: { rows: setupRows(ready), isOn: settingUp(extras, at) },
-      chosen: companies.find(({ mcId }) => mcId === selected) ?? companies[0],
-      redraw,
-    };
-    fill(root, todayPage(today));
+    const chosen = companies.find(({ mcId }) => mcId === selected) ?? companies[0];
+    fill(root, todayPage({ ...home, context, rows: payRows(companies, approved, at), chosen, redraw }));
   });
   await redraw();
 }
@@ -256,7 +229,10 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
     payroll: () => open(unpaidPayroll(companies), 'payroll'),
     vat: () => open(companies.find(({ vat }) => vat && hasEnded(vat, at) && !vat.kept) ?? chosen, 'tax'),
   };
-  return dayCard(dayItems(companies, toPay, at), (key) => goTo[key]());
+  // To somebody who may not see the payroll, there would seem to be none.
+  const seesPay = companies.some(({ mcId }) => can(mcId, 'payroll.read'));
+  const items = dayItems(companies, toPay, at).filter(({ key }) => seesPay || key !== 'payroll');
+  return dayCard(items, (key) => goTo[key]());
 }
 
 function calendar({ at, companies, rows, chosen }: Today): HTMLElement {

@@ -1,6 +1,7 @@
 /** The payments of the day, each with its one button. */
 import { Check, FileText } from 'lucide';
 import type { HomeExtra } from '#core/homes/records';
+import { can } from '#pages/account/identity';
 import { wholeMoney } from '#pages/charts/words';
 import { amountText } from '#pages/kit/amount';
 import { avatar, iconTile } from '#pages/kit/avatar';
@@ -24,6 +25,12 @@ const BUTTONS = {
   send: { label: 'Send', kind: 'wine' },
   ask: { label: 'Ask the owner', kind: 'glass' },
 } as const;
+
+/** A captain prepares payments, which somebody else sends. */
+function buttonOf({ action, sheetMc }: PayRow) {
+  if (can(sheetMc, 'payments.execute')) return BUTTONS[action];
+  return action === 'send' ? ({ label: 'Open', kind: 'glass' } as const) : BUTTONS.ask;
+}
 
 interface PayOptions {
   companies: readonly TodayCompany[];
@@ -49,8 +56,8 @@ export function payCard(rows: readonly PayRow[], options: PayOptions): HTMLEleme
 }
 
 function payLine(row: PayRow, runRow: PayOptions['runRow']): HTMLElement {
-  const { name, sub, note, noteTone, amount, currency, action } = row;
-  const { label, kind } = BUTTONS[action];
+  const { name, sub, note, noteTone, amount, currency } = row;
+  const { label, kind } = buttonOf(row);
   const control = homeButton(label, { kind, small: true, onClick: () => runRow(row) });
   control.setAttribute('aria-label', `${label} — ${name}`);
   return listRow({

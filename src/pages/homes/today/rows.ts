@@ -1,14 +1,15 @@
 /** What there is to pay, to send and to ask the owner about, as the rows of the operator's day. */
-import type { FirstTime, TodayCompanyFacts, VatGlance } from '#core/homes/records';
+import type { FirstTime, TodayCompanyFacts } from '#core/homes/records';
 import type { ApprovalItem } from '#core/payments/approval';
 import type { ListedPayment } from '#core/payments/records';
 import type { PaymentSheetOptions } from '#pages/payments/sheet/form/opening';
 import { compareText, joinPresent } from '#shared/text';
 import type { HomeTone } from '../blocks/pieces';
+import type { InScope } from '../frame/reading';
 import { dueNote, dueWords } from '../rules/due';
 import { dayOf, firstNameOf, shortDate } from '../rules/words';
 
-export type TodayCompany = Omit<TodayCompanyFacts, 'vat'> & { vat: VatGlance | null };
+export type TodayCompany = InScope<TodayCompanyFacts>;
 
 /** The owner approved it, and nobody has sent it yet. */
 export interface ApprovedPayment {
@@ -111,7 +112,8 @@ function sendRow({ item, pay, company }: ApprovedPayment, isSeveral: boolean): P
 
 function approverWords({ decisions }: ApprovalItem): string {
   const last = decisions.findLast(({ decision }) => decision === 'approved');
-  const name = firstNameOf(last?.by);
+  // Whoever enters the owner's approval with its proof has not approved it.
+  const name = last?.via === 'recorded' ? null : firstNameOf(last?.by);
   const day = dayOf(last?.at);
   return name ? joinPresent([`${name} approved it`, day && shortDate(day)]) : 'The owner approved it';
 }

@@ -56,6 +56,10 @@ test('what is due comes first, then what is to be sent, then what to ask about',
     ['New', 'ask', 'N-1 · 16 days overdue', 'First payment to this supplier'],
   ]);
   expect(rows[2]).toMatchObject({ sheetMc: 8, sheet: { resumeKey: 'key', locked: true } });
+
+  const decisions = [{ decision: 'approved', by: 'Callum Reid', via: 'recorded' }];
+  const entered = { ...approved, item: { decisions } } as ApprovedPayment;
+  expect(payRows([], [entered], NOW)).toMatchObject([{ note: 'The owner approved it' }]);
 });
 
 test('managed clients of one company share a card, and two companies of one name do not share their payments', () => {

@@ -9,13 +9,17 @@ function payment(status: PaymentStanding['status'], error: string | null = null)
 }
 
 test.each([
-  ['awaiting_owner', 'approved', 'toDo'],
-  ['awaiting_owner', 'declined', 'withOwner'],
-  ['awaiting_owner', null, 'withOwner'],
-  ['scheduled', null, 'atBank'],
-  ['cancelled', 'approved', 'history'],
-] as const)('%s with the approval %s lies in %s', (status, approval, bucket) => {
-  expect(payBucket(status, approval)).toBe(bucket);
+  ['awaiting_owner', 'approved', null, 'toDo'],
+  ['awaiting_owner', 'declined', null, 'withOwner'],
+  ['awaiting_owner', null, null, 'withOwner'],
+  ['pending', null, null, 'toDo'],
+  // It was released, and the attempt to send it never left this Mac.
+  ['pending', 'declined', null, 'withOwner'],
+  ['pending', 'declined', 'Timed out', 'toDo'],
+  ['scheduled', null, null, 'atBank'],
+  ['cancelled', 'approved', null, 'history'],
+] as const)('%s with the approval %s and the error %s lies in %s', (status, approval, error, bucket) => {
+  expect(payBucket(payment(status, error), approval)).toBe(bucket);
 });
 
 test('cancelling never says that nothing reached the bank when something may have', () => {

@@ -39,9 +39,17 @@ export function maybeAtBank({ status, bankTransferId, error }: PaymentStanding):
   return status === 'pending' && Boolean(bankTransferId || error);
 }
 
-export function payBucket(status: AppPayStatus, approval: ApprovalItem['state'] | null): Bucket {
+/** Asked of the owner and not yet taken to the bank, also when a first attempt to send it never left this Mac. */
+export function isShownAsAsked(payment: PaymentStanding): boolean {
+  return payment.status === 'awaiting_owner' || (payment.status === 'pending' && !maybeAtBank(payment));
+}
+
+export function payBucket(payment: PaymentStanding, approval: ApprovalItem['state'] | null): Bucket {
+  const { status } = payment;
+  if (status === 'awaiting_owner' || (approval && isShownAsAsked(payment))) {
+    return approval === 'approved' ? 'toDo' : 'withOwner';
+  }
   if (status === 'draft' || status === 'pending') return 'toDo';
-  if (status === 'awaiting_owner') return approval === 'approved' ? 'toDo' : 'withOwner';
   return status === 'awaiting_bank' || status === 'scheduled' ? 'atBank' : 'history';
 }
 
@@ -51,7 +59,7 @@ export function payBuckets(
 ): Buckets {
   const states = new Map(approvals.map(({ paymentId, state }) => [paymentId, state]));
   const buckets: Buckets = { toDo: [], withOwner: [], atBank: [], history: [] };
-  for (const payment of payments) buckets[payBucket(payment.status, states.get(payment.id) ?? null)].push(payment);
+  for (const payment of payments) buckets[payBucket(payment, states.get(payment.id) ?? null)].push(payment);
   return buckets;
 }
 

@@ -15,7 +15,15 @@ import { toast } from '#pages/kit/toast';
 import { joinPresent } from '#shared/text';
 import { approvalCard } from '../approval-cards';
 import { when } from '../approval-cards/words';
-import { bankWords, type CancelNote, cancelConfirm, isCancellable, maybeAtBank, statusWords } from './model';
+import {
+  bankWords,
+  type CancelNote,
+  cancelConfirm,
+  isCancellable,
+  isShownAsAsked,
+  maybeAtBank,
+  statusWords,
+} from './model';
 
 /** What a row knows of its panel. */
 export interface RowHost {
@@ -33,8 +41,7 @@ const MAYBE_AT_BANK =
 export function paymentRow(payment: ListedPayment, host: RowHost): HTMLElement {
   const outcome = host.notes.get(payment.id);
   const note = outcome && el('div', { role: 'status' }, muted(outcome.ok ? outcome.note : toned('bad', outcome.note)));
-  const approval =
-    payment.status === 'awaiting_owner' && host.approvals.find(({ paymentId }) => paymentId === payment.id);
+  const approval = isShownAsAsked(payment) && host.approvals.find(({ paymentId }) => paymentId === payment.id);
   if (!approval) return plainRow(payment, host, note);
   const card = approvalCard(approval, {
     onChanged: host.reload,

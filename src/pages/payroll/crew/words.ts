@@ -8,7 +8,7 @@ import type { ChipWords } from '../panel/model';
 const RENEW_WITHIN_DAYS = 90;
 const PENDING_HINT = 'Sent from Mossbinder — counts once a payroll person confirms it';
 
-type Standing = Pick<CrewProfile, 'personUid' | 'linkedAt' | 'invitedAt' | 'invitedEmail'>;
+type Standing = Pick<CrewProfile, 'personUid' | 'linkedAt' | 'invitedAt' | 'invitedEmail' | 'source'>;
 type Counted = Pick<CertificateView, 'type' | 'status' | 'expiresOn'>;
 
 export function certificateState(expiry: string | null, today: string): ChipWords {
@@ -49,8 +49,9 @@ export function certSummary(certificates: readonly Counted[], today: string): Ch
   ];
 }
 
-export function isOnPhoneApp({ personUid, linkedAt }: Standing): boolean {
-  return Boolean(personUid && linkedAt);
+/** A profile that the service holds names the person, but never since when they are linked. */
+export function isOnPhoneApp({ personUid, linkedAt, source }: Standing): boolean {
+  return Boolean(personUid && (linkedAt || source === 'network'));
 }
 
 export function varnholtChip(person: Standing): ChipWords {

@@ -11,7 +11,7 @@ import { isKeyOf, oneOf } from '#shared/values';
 import type { ProvContext } from '../frame/context';
 import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
 import { localParts } from '../words/time';
-import { parseDay } from '../words/typed-day';
+import { parseComingDay } from '../words/typed-day';
 import { advanceOption, type Choices, CREW_MESS, JOB, tripOption } from './draft';
 import type { BuilderFacts } from './facts';
 import type { OrderSeed } from './start';
@@ -22,6 +22,8 @@ const YACHT_PAYS = 'owner';
 interface OrderFields {
   element: HTMLElement;
   read(): Choices;
+  /** False with the field marked, so that no order goes out without the delivery that was typed. */
+  isSound(): boolean;
 }
 
 function startDepartment({ st, dept }: ProvContext, { cur }: BuilderFacts): Department {
@@ -37,24 +39,38 @@ function startPurpose({ cur }: BuilderFacts, seed: OrderSeed): string {
   return label ? JOB : '';
 }
 
-function dayInput(value: string): HTMLInputElement {
+function dayField(value: string, today: string) {
+  const reason = el('span');
   const input = textInput({ placeholder: 'Day and hours', value, label: 'Delivery day' });
-  input.addEventListener('change', () => {
-    const day = parseDay(input.value);
+  function isSound(): boolean {
+    const day = parseComingDay(input.value, today);
     if (day) input.value = shortDayText(day);
-    else if (input.value.trim()) markInvalid(input, () => {});
-  });
-  return input;
+    // An order may be written down after it has come.
+    reason.textContent = day && day < today ? 'That day has passed' : '';
+    if (day || !input.value.trim()) return true;
+    reason.textContent = `Type the day like ${shortDayText(today)}`;
+    markInvalid(input, () => fill(reason));
+    return false;
+  }
+  input.addEventListener('change', isSound);
+  return { input, reason, isSound };
 }
 
 /** The delivery window: a day as it is typed, and two times. */
-function windowFields({ cur, zone }: BuilderFacts) {
+function windowFields({ cur, zone }: BuilderFacts, today: string) {
   const deliver = cur?.answer.order.deliver;
   const [from, to] = [deliver?.from, deliver?.to].map((time) => (time ? localParts(time, zone) : null));
-  const day = dayInput(from ? shortDayText(from.day) : '');
+  const day = dayField(from ? shortDayText(from.day) : '', today);
   const start = textInput({ type: 'time', value: from?.time ?? '08:00', label: 'From' });
   const end = textInput({ type: 'time', value: to?.time ?? '10:00', label: 'To' });
-  return { day, start, end, element: el('div', { class: 'p6-window' }, day, start, '–', end) };
+  function isSound(): boolean {
+    if (!day.isSound()) return false;
+    if (!day.input.value.trim() || !end.value || start.value <= end.value) return true;
+    day.reason.textContent = 'The delivery ends before it starts';
+    markInvalid(end, () => fill(day.reason));
+    return false;
+  }
+  return { day, start, end, isSound, element: el('div', { class: 'p6-window' }, day.input, start, '–', end) };
 }
 
 function contactSelect({ st }: ProvContext, { people, cur }: BuilderFacts): HTMLSelectElement {
@@ -112,7 +128,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     ],
     { value: isKeyOf(order?.language, LANGUAGE_WORDS) ? order.language : '' },
   );
-  const window = windowFields(facts);
+  const window = windowFields(facts, ctx.st.today);
   const berth = textInput({ value: order?.deliver ? (order.deliver.berth ?? '') : USUAL_BERTH });
   const contact = contactSelect(ctx, facts);
   const paidFrom = select(
@@ -131,7 +147,7 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
       dept: oneOf(dept.value, DEPARTMENTS) ?? own,
       supplier: suppliers.find((row) => row.supplier === supplier.value) ?? null,
       language: language.value,
-      day: parseDay(window.day.value),
+      day: parseComingDay(window.day.input.value, ctx.st.today),
       from: window.start.value,
       to: window.end.value,
       berth: berth.value.trim(),
@@ -162,10 +178,10 @@ export function orderFields(ctx: ProvContext, facts: BuilderFacts, seed: OrderSe
     field('Department', dept),
     field('Supplier', supplier, { hint }),
     docLanguageChoice() && field('Language of the order', language),
-    field('Delivery window', window.element),
+    field('Delivery window', window.element, { hint: window.day.reason }),
     field('Berth', berth, { hint: 'Where the yacht lies' }),
     field('Contact on board', contact),
     field('Paid from', paidFrom),
   ];
-  return { element: card({ title: 'Order' }, fieldGrid(2, labelled)), read };
+  return { element: card({ title: 'Order' }, fieldGrid(2, labelled)), read, isSound: window.isSound };
 }

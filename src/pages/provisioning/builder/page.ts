@@ -82,11 +82,12 @@ function toConfirmWords(count: number, supplier: string, currency: string): stri
 
 function setHead(ctx: ProvContext, { cur }: BuilderFacts, dept: string, apaChip: HTMLElement): void {
   const number = cur && (cur.answer.order.number || 'Draft');
+  const isSentBack = cur?.answer.order.state === 'submitted';
   ctx.head({
     title: number ? `Edit ${number}` : 'New order',
     crumbs: ['Provisioning', number ?? 'New order'],
     chips: [
-      chip(cur ? joinPresent([cur.answer.order.number, 'Draft']) : 'New · not saved'),
+      chip(cur ? joinPresent([cur.answer.order.number, isSentBack ? 'Sent back' : 'Draft']) : 'New · not saved'),
       chip(deptWord(dept)),
       apaChip,
     ],
@@ -107,8 +108,9 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     const choices = fields.read();
     return draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
   });
-  const save = reasoned(button('Save draft', { busyLabel: 'Saving…', onClick: saver.save }));
-  const submitNow = () => saver.submit(check.sendsWhenApproved());
+  const saveNow = async () => fields.isSound() && (await saver.save());
+  const submitNow = async () => fields.isSound() && (await saver.submit(check.sendsWhenApproved()));
+  const save = reasoned(button('Save draft', { busyLabel: 'Saving…', onClick: saveNow }));
   const submit = reasoned(button('Submit', { kind: 'primary', busyLabel: 'Submitting…', onClick: submitNow }));
   const title = el('span');
   const toConfirm = muted();
@@ -135,11 +137,13 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     toConfirm.textContent = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);
     const lacks = lackOf(choices, lines);
     save.setReason(lacks[0] ?? null);
-    submit.setReason(lacks.at(-1) ?? null);
+    const isUncounted = lines.some((line) => line.qty_milli === 0);
+    submit.setReason(lacks.at(-1) ?? (isUncounted ? 'Give every line a quantity' : null));
     apaChip.hidden = choices.advance === null;
     check.show(choices, lines, estimate, code);
   }
 
+  fields.element.dataset.unsaved = '';
   setHead(ctx, facts, fields.read().dept, apaChip);
   const headOf = (id: string) => budget?.find((line) => line.id === id)?.head ?? null;
   table.add(seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));

@@ -1,8 +1,11 @@
 /** Saves and submits the order that is being built. */
 import type { Draft } from '#core/provisioning/workflow/drafts';
 import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import type { ProvContext } from '../frame/context';
 import { done, failed } from '../kit/answers';
+import { guestAllergyNotes } from '../order/line-words';
 import { forgetStart } from './start';
 
 /** `saved` is the draft that is edited; null for a new order. `read` puts the draft together. */
@@ -28,6 +31,20 @@ export function orderSaver(ctx: ProvContext, saved: string | null, read: () => D
     return draft;
   }
 
+  /** An order within its author's own limit is with the supplier before anybody else has read it. */
+  async function isWantedDespiteAllergies(order: string): Promise<boolean> {
+    const saved = await bridge.provOrder(mcId, order);
+    const notes = saved ? guestAllergyNotes(saved) : [];
+    if (notes.length === 0) return true;
+    return confirmSheet({
+      title: 'A guest is allergic to this',
+      message: notes.map((note) => el('div', {}, note)),
+      confirmLabel: 'Submit anyway',
+      cancelLabel: 'Change the order',
+      danger: true,
+    });
+  }
+
   async function leaveTo(order: string, said: string): Promise<void> {
     forgetStart();
     ctx.go('order', { order });
@@ -43,7 +60,7 @@ export function orderSaver(ctx: ProvContext, saved: string | null, read: () => D
     submit: (send_when_approved: boolean) =>
       alone(async () => {
         const order = await saveDraft();
-        if (!order) return;
+        if (!order || !(await isWantedDespiteAllergies(order))) return;
         const answer = await bridge.provSubmit(mcId, order, { send_when_approved });
         if (failed(answer, 'Not submitted')) return;
         await leaveTo(order, answer.queued ? 'Submitted · sends when online' : 'Submitted');

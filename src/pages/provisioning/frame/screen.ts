@@ -27,13 +27,21 @@ interface ProvOpening {
   period?: string;
 }
 
-export function mountProvisioning(surface: Surface, { mcId, label, params }: MountContext): Promise<void> {
+/** Drawing the module anew, as the head's Refresh does, must not lose the person's place. */
+let last: { route: string; place: ReturnType<typeof placeOf> } | null = null;
+
+export function mountProvisioning(surface: Surface, { mcId, label, params, origin }: MountContext): Promise<void> {
   const { view, order, period } = params;
-  return renderProvisioning(surface, { managedClientId: mcId, label, flavor: pageEdition(), view, order, period });
+  const opening = { managedClientId: mcId, label, flavor: pageEdition(), view, order, period };
+  return renderProvisioning(surface, opening, origin === 'event');
+}
+
+function placeOf({ view, group, q, openOrder, openPeriod, openCount }: ProvContext) {
+  return { view, group, q, openOrder, openPeriod, openCount };
 }
 
 /** Answers once provisioning's home has been read. */
-export async function renderProvisioning(surface: Surface, opening: ProvOpening): Promise<void> {
+export async function renderProvisioning(surface: Surface, opening: ProvOpening, isAgain = false): Promise<void> {
   const page = el('div', { class: 'k-view p6' }, loadingState());
   fill(surface.root, page);
   surface.setTitle('Provisioning');
@@ -44,8 +52,10 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening)
     return fill(page, emptyState({ title: 'Provisioning', text }));
   }
 
+  const route = JSON.stringify(opening);
   const ctx: ProvContext = {
     ...opened(surface, page, opening, state),
+    ...(isAgain && last?.route === route && last.place),
     ccy: () => ctx.home?.currency ?? 'EUR',
     tz: () => ctx.home?.time_zone ?? state.time_zone,
     time: (iso) => timeIn(iso, ctx.tz()),
@@ -71,13 +81,18 @@ export async function renderProvisioning(surface: Surface, opening: ProvOpening)
   }
 
   surface.onEscape(() => stepBack(ctx));
-  surface.onClose(() => !isViewOnly(ctx) && setHeadRefreshNote(null));
+  surface.onClose(() => {
+    last = { route, place: placeOf(ctx) };
+    if (!isViewOnly(ctx)) setHeadRefreshNote(null);
+  });
   const follow = coalesced(async () => {
     if (await read()) paints.paintUnasked();
   });
   until(
     surface.signal,
     bridge.onBudgetChanged((company) => company === ctx.mcId && void follow()),
+    // The footer counts the changes that were still to be shared when this was read.
+    bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.home?.pending.entries && void follow()),
   );
   for (const type of ['online', 'offline']) {
     window.addEventListener(type, () => paints.paintUnasked(), { signal: surface.signal });

@@ -11,15 +11,15 @@ import { muted } from '#pages/kit/text';
 import { suggestDraft } from '../builder/suggest';
 import { isViewOnly, mayOrder, type ProvContext } from '../frame/context';
 import { nameSuggestions } from '../frame/suggestions';
-import { ordersRows } from '../orders/read';
+import { tripOrders } from '../orders/read';
 import { advanceRing } from './ring';
 import { nextTripTitle, tripFacts } from './words';
 
 type Trip = NonNullable<ProvHome['next_trip']>;
 
 /** They only say what the committed amount is for, so a failed read leaves that out. */
-function ordersOf(ctx: ProvContext, { apa }: Trip) {
-  return apa?.committed_minor ? ordersRows(ctx, null).catch(() => []) : [];
+function ordersOf(ctx: ProvContext, { apa, period }: Trip) {
+  return apa?.committed_minor ? tripOrders(ctx, period) : [];
 }
 
 function links(ctx: ProvContext, { prefs, period }: Trip): Content {

@@ -62,5 +62,7 @@ export function p6Sheet(options: ProvSheetOptions): FormSheet {
       return refusal || null;
     },
   });
+  // A refusal is of what stood there.
+  form.card.addEventListener('input', () => form.showError(null));
   return form;
 }

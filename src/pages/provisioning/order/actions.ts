@@ -35,10 +35,12 @@ function rightsOf({ order, approver }: Decided, actor: Actor): OrderActions {
   const isOfTheirs = isMine || (can.request && actor.dept === order.dept);
   const headsIt = role === 'crew' && actor.lead === order.dept && can.request;
   const approves = can.approve || covers || headsIt;
-  const decides = Boolean(approver?.can_decide) && (can.approve || covers || role === 'crew');
   const isWaiting = awaitsApproval(order);
+  // Its author submits an order that was sent back again, also one within their own limit.
+  const isTheirTurn = isWaiting || !isMine;
+  const decides = Boolean(approver?.can_decide) && (can.approve || covers || role === 'crew') && isTheirTurn;
   return {
-    edit: isMine || (!maker && (isOfTheirs || can.manage)),
+    edit: !isWaiting && (isMine || (!maker && (isOfTheirs || can.manage))),
     submit: !isWaiting && (isMine || (!maker && isOfTheirs && !order.submitted)),
     approve: decides,
     send_back: decides,

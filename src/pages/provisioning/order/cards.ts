@@ -175,7 +175,9 @@ function quotesLine({ answer: { quotes, order } }: OrderDetail): string | null {
 /** The story of the order. */
 export function timelineCard(page: OrderDetail, context: WordsContext, bills: readonly OrderBillFacts[]): HTMLElement {
   const steps = happened(page, context, bills).map(({ words, at, when }): Step => {
-    const isToCome = at !== null && Date.parse(at) > Date.parse(context.now);
+    // Only a delivery has a window, which may pass before anything comes.
+    const isAwaited = when !== undefined && page.answer.receipts.length === 0;
+    const isToCome = isAwaited || (at !== null && Date.parse(at) > Date.parse(context.now));
     return { label: words, state: isToCome ? 'todo' : 'done', detail: when ?? (at && dayTime(at, context.tz)) };
   });
   return card({ title: 'What happened' }, timeline('What happened', steps), note(quotesLine(page)));

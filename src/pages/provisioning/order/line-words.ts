@@ -93,11 +93,9 @@ export function allergenIndex(lines: readonly Pick<OrderLine, 'n' | 'allergens'>
 
 type Note = string | false | null | undefined;
 
-function allergenNotes({ answer }: OrderDetail): Note[] {
-  const { order, allergens } = answer;
-  const { lines, state } = order;
-  const isForCrew = /crew mess/i.test(order.for?.label ?? '');
-  const guestNotes = allergens.flatMap(({ n, guests }) =>
+/** "Line 2 has nuts: Guest 3 has a severe nut allergy." */
+export function guestAllergyNotes({ answer }: Pick<OrderDetail, 'answer'>): string[] {
+  return answer.allergens.flatMap(({ n, guests }) =>
     guests.map((flag) => {
       const what = allergenText(flag.allergen ?? '');
       const sheet = /owner/i.test(flag.guest) ? ' (their preference sheet)' : '';
@@ -105,6 +103,13 @@ function allergenNotes({ answer }: OrderDetail): Note[] {
       return `Line ${n} has ${what}: ${guestName(flag)} has a ${allergy}${sheet}.`;
     }),
   );
+}
+
+function allergenNotes({ answer }: OrderDetail): Note[] {
+  const { order, allergens } = answer;
+  const { lines, state } = order;
+  const isForCrew = /crew mess/i.test(order.for?.label ?? '');
+  const guestNotes = guestAllergyNotes({ answer });
   const isWine = lines.length > 0 && lines.every((line) => line.allergens?.join() === 'sulphites');
   return [
     allergens.length > 0 &&

@@ -64,6 +64,10 @@ function allergenCell({ allergens }: LineRow): Content {
 export function linesCard(page: OrderDetail, edits: LineEdits, isEditable: boolean): HTMLElement {
   const { rows, allergens, total } = lineRows(page);
   const amounts = new Map(rows.map((shown) => [shown.line.n, amountCell(shown)]));
+  const totalAmount = el('span', {}, total);
+  edits.onEdit(() => {
+    totalAmount.textContent = sum(page, editedTotal(page, edits));
+  });
 
   function quantityCell({ line, qty }: LineRow): Content {
     if (!isEditable) return qty;
@@ -97,7 +101,7 @@ export function linesCard(page: OrderDetail, edits: LineEdits, isEditable: boole
         { title: 'Item', cell: ({ line }) => line.text, grow: true, total: `Total · ${plural(count, 'line')}` },
         { title: 'Qty', cell: quantityCell, numeric: true },
         { title: 'Price', cell: ({ price, to_confirm }) => (to_confirm ? chip(price, 'warn') : price), numeric: true },
-        { title: 'Amount', cell: ({ line }) => amounts.get(line.n), numeric: true, total },
+        { title: 'Amount', cell: ({ line }) => amounts.get(line.n), numeric: true, total: totalAmount },
         allergens && { title: 'Allergens', cell: allergenCell, wrap: true },
       ],
     }),

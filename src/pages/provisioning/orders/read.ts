@@ -6,3 +6,8 @@ import type { ProvContext } from '../frame/context';
 export function ordersRows({ mcId }: Pick<ProvContext, 'mcId'>, dept: string | null): Promise<OrderListRow[]> {
   return bridge.provOrders(mcId, { group: 'all', dept });
 }
+
+/** Those for one trip, of every department. A failed read gives none. */
+export function tripOrders({ mcId }: Pick<ProvContext, 'mcId'>, period: string): Promise<OrderListRow[]> {
+  return bridge.provOrders(mcId, { group: 'all', period }).catch(() => []);
+}

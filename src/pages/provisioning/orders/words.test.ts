@@ -7,7 +7,7 @@ const READER = {
   tz: 'Europe/Monaco',
   now: '2026-06-15T10:00:00Z',
   nameOf: (person: string | null | undefined) => (person === 'captain' ? 'James Reed' : null),
-  roleOf: () => null,
+  roleOf: (person: string | null | undefined) => (person === 'captain' ? 'captain' : null),
 };
 const DELIVERED_AT = '2026-06-15T08:05:00Z';
 
@@ -35,6 +35,7 @@ test.each<[state: string, changes: Partial<OrderListRow>, detail: string | null]
     'approved by James Reed 09:12 · phone 09:30',
   ],
   ['approved', approved({ by: 'x', rule: 'hod' }), 'approved 09:12 within the head of department’s own limit'],
+  ['approved', approved({ rule: 'hod' }), 'approved 09:12 within the head of department’s own limit'],
   ['approved', { ...approved({}), approved_move: true }, 'approved 09:12 on the captain’s move'],
   [
     'sent',

@@ -7,6 +7,7 @@ import { money0, money2 } from '#shared/minor-money';
 import { awaitsApproval, COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
+import { isOwnLimit } from '../words/people';
 import { PAY, VIA } from '../words/tables';
 import { dayLong, dayTime, localParts, sameDay } from '../words/time';
 
@@ -99,7 +100,8 @@ function approvalWords({ approved, approved_move }: OrderListRow, { tz, now, nam
   const today = sameDay(at, now, tz) && time;
   if (approved_move) return joinPresent(['approved', today, 'on the captain’s move'], ' ');
   if (rule === 'hod') {
-    return joinPresent(['approved', time, `within the ${roleOf(by) ?? 'head of department'}’s own limit`], ' ');
+    const whose = (isOwnLimit(approved) && roleOf(by)) || 'head of department';
+    return joinPresent(['approved', time, `within the ${whose}’s own limit`], ' ');
   }
   if (rule === 'apa.allowance') return joinPresent(['approved', time, 'within the trip allowance'], ' ');
   return joinPresent([`approved by ${nameOf(by) ?? `the ${role ?? 'captain'}`}`, time], ' ');
@@ -224,7 +226,7 @@ export function estimatesOf(rows: readonly OrderListRow[], currency: string): st
 /** The line under the list. */
 export function ordersSummary(rows: readonly OrderListRow[], currency: string): string {
   const sumOf = (isWanted: (row: OrderListRow) => boolean) => estimatesOf(rows.filter(isWanted), currency);
-  const toApprove = sumOf(({ state }) => state === 'submitted');
+  const toApprove = sumOf(awaitsApproval);
   const ofAdvance = sumOf(
     ({ funding, state }) => funding === 'apa' && !isOneOf(state, ['draft', 'rejected', 'cancelled']),
   );

@@ -20,7 +20,7 @@ import { isPresent } from '#shared/values';
 import type { ProvContext } from '../frame/context';
 import { titleOf } from '../frame/words';
 import { part } from '../kit/marks';
-import { ordersRows } from '../orders/read';
+import { tripOrders } from '../orders/read';
 import { allergiesCount, allergyList, dietList, prefsCells } from '../words/preferences';
 import { allergyChip, severityTone, whoSees } from './marks';
 import { openPrefSheet } from './sheet';
@@ -31,8 +31,7 @@ type BuiltOrder = OrderDetail['answer']['order'];
 
 /** The order that was built from a trip's sheets. */
 async function builtFromSheets(ctx: ProvContext, period: string): Promise<BuiltOrder | null> {
-  const orders = await ordersRows(ctx, null).catch(() => []);
-  const built = orders.find((order) => order.from_sheets && order.for?.period === period);
+  const built = (await tripOrders(ctx, period)).find((order) => order.from_sheets);
   const page = built && (await bridge.provOrder(ctx.mcId, built.order).catch(() => null));
   return page?.answer.order ?? null;
 }
@@ -42,7 +41,7 @@ function noteCard(text: string, actions?: Content): HTMLElement {
 }
 
 const COLUMNS: Column<PreferenceSheet>[] = [
-  { title: 'Label', cell: ({ guest }) => strong(guest), wrap: true },
+  { title: 'Label', cell: ({ guest }) => strong(guest), wrap: true, width: 124 },
   { title: 'Diet', cell: (sheet) => prefsCells(sheet).diet, wrap: true },
   {
     title: 'Allergies',

@@ -32,7 +32,7 @@ const WISHES = [
   ['notes', 'Notes'],
 ] as const;
 
-/** The allergies on the sheet, each with a way to take it off, and a row that adds one. */
+/** The allergies on the sheet, each with a way to take it off, and a row that adds one. It counts when saved as it stands. */
 function allergiesField(own: readonly Allergy[], note: string | null, onChange: () => void) {
   let allergies = [...own];
   const shown = el('div', { class: 'k-row', 'data-wrap': '' });
@@ -40,6 +40,7 @@ function allergiesField(own: readonly Allergy[], note: string | null, onChange: 
   const severity = select(SEVERITIES, { placeholder: 'Choose a severity' });
   const remark = textInput();
   const reason = muted();
+  const typed = () => ({ allergen: allergen.value, severity: severity.value, note: remark.value.trim() || null });
 
   function whyNot(): string | null {
     if (!allergen.value || !severity.value) return 'Fill in the form first';
@@ -75,7 +76,7 @@ function allergiesField(own: readonly Allergy[], note: string | null, onChange: 
 
   const add = button('Add an allergy', {
     onClick() {
-      const added = { allergen: allergen.value, severity: severity.value, note: remark.value.trim() || null };
+      const added = typed();
       for (const input of [allergen, severity, remark]) input.value = '';
       change([...allergies, added]);
       allergen.focus();
@@ -96,7 +97,15 @@ function allergiesField(own: readonly Allergy[], note: string | null, onChange: 
     muted('An allergy shows as a red badge on order lines and at receiving.'),
     note && muted(keepNumber(note)),
   );
-  return { element, value: () => allergies };
+  return {
+    element,
+    value: () => (whyNot() ? allergies : [...allergies, typed()]),
+    /** Why an allergy that was begun cannot be saved. */
+    lack(): string | null {
+      if (!allergen.value) return remark.value.trim() ? 'Choose the allergen first' : null;
+      return severity.value ? whyNot() : 'Choose how severe the allergy is';
+    },
+  };
 }
 
 interface Shown {
@@ -129,7 +138,8 @@ export function openPrefSheet(ctx: ProvContext, { trip, sheets, built }: Shown, 
   const before = JSON.stringify(body());
 
   function why(): string | null {
-    if (!label.value.trim()) return 'Fill in the guest first';
+    const lack = label.value.trim() ? allergies.lack() : 'Fill in the guest first';
+    if (lack) return lack;
     return sheet && JSON.stringify(body()) === before ? 'Nothing changed yet' : null;
   }
 

@@ -85,7 +85,15 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
     show();
   }
 
-  for (const control of [count, substitute, price]) control.addEventListener('input', show);
+  /** The count tells by itself whether a line is short, also after a slip. */
+  function recount(): void {
+    if (outcome.value === 'short') outcome.value = 'ok';
+    outcome.value = difference()?.outcome ?? 'ok';
+    show();
+  }
+
+  count.addEventListener('input', recount);
+  for (const control of [substitute, price]) control.addEventListener('input', show);
   for (const control of [count, outcome]) control.addEventListener('change', settle);
 
   return {

@@ -85,6 +85,7 @@ export function differenceWords(line: OrderLine, difference: Difference, currenc
   const missing = worthOf(line.qty_milli, price) - worthOf(received, price);
   switch (outcome) {
     case 'short':
+      if (received > line.qty_milli) return `${qty(received - line.qty_milli)} more than ordered`;
       return `short ${qty(line.qty_milli - received)} · −${money(missing)}`;
     case 'to_follow':
       return `${qty(line.qty_milli - received)} to follow · stays committed`;

@@ -28,6 +28,7 @@ function typed(outcome: Outcome, count: string, price = '') {
 test.each<[Outcome, count: string, price: string, expected: Difference | null, words: string]>([
   ['ok', '10', '', null, ''],
   ['ok', '7', '', { n: 1, outcome: 'short', received_milli: 7000 }, '7 of 10 bottles · short 3 btl'],
+  ['ok', '12', '', { n: 1, outcome: 'short', received_milli: 12_000 }, '12 of 10 bottles · 2 btl more than ordered'],
   ['short', 'x', '', { n: 1, outcome: 'short', received_milli: 0 }, '0 of 10 bottles · short 10 btl'],
   [
     'to_follow',

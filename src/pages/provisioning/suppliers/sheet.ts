@@ -74,7 +74,9 @@ export async function openSupplierSheet(ctx: ProvContext, row: SupplierRow | nul
     if (!name.value.trim()) return 'Fill in the supplier’s name first';
     if (kinds.chosen().length === 0) return 'Choose its kind';
     if (!language.value) return 'Choose a language';
-    return /^\d*$/.test(lead.value.trim()) ? null : 'Lead days are whole days';
+    if (!/^\d*$/.test(lead.value.trim())) return 'Lead days are whole days';
+    // Orders go there by themselves.
+    return /^([^\s@]+@[^\s@]+)?$/.test(email.value.trim()) ? null : 'That is not an e-mail address';
   }
 
   const form = p6Sheet({

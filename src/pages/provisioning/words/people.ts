@@ -2,7 +2,8 @@
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { ProvState } from '#core/provisioning/state';
 import { bareUid } from '#shared/provisioning/ids';
-import { oneOf } from '#shared/values';
+import type { Approval } from '#shared/provisioning/records';
+import { isOneOf, oneOf } from '#shared/values';
 import { roleWords } from './time';
 
 type People = ProvState['people'];
@@ -27,6 +28,14 @@ export function roleOfName(
 ): 'manager' | 'captain' | 'owner' | null {
   const named = Object.values(people).find((person) => person.name === name);
   return oneOf(named?.role, ['manager', 'captain', 'owner']);
+}
+
+/**
+ * Whether an approval within a head of department's limit was within the approver's own. The captain may decide what the
+ * head of department could have, and has another limit.
+ */
+export function isOwnLimit({ role }: Pick<Approval, 'role'>): boolean {
+  return !isOneOf(role, ['captain', 'manager', 'owner']);
 }
 
 /** A decision that was taken offline arrived later than it was taken; the earlier time is shown. */

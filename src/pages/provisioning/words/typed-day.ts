@@ -18,3 +18,10 @@ export function parseDay(text: string): string | null {
   const day = `${year}-${pad2(Number(month))}-${pad2(Number(date))}`;
   return isDay(day) && year !== '0000' ? day : null;
 }
+
+/** Without a year it is the next such day: "19 Oct". */
+export function parseComingDay(text: string, today: string): string | null {
+  const year = Number(today.slice(0, 4));
+  const days = [year, year + 1].map((each) => parseDay(`${text} ${each}`));
+  return parseDay(text) ?? days.find((day) => day !== null && day >= today) ?? null;
+}

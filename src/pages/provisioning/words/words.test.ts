@@ -6,7 +6,7 @@ import { parseDecimal, qtyWords } from './amounts';
 import { deliveryWindow, forWords, linesCount, paidByWords, tone0250, viaWords } from './order';
 import { byWords } from './people';
 import { allergiesCount, allergyWords, dietWords } from './preferences';
-import { parseDay } from './typed-day';
+import { parseComingDay, parseDay } from './typed-day';
 
 test.each([
   ['12,5', 12.5],
@@ -35,6 +35,17 @@ test.each([
   ['19-10-2026', null],
   ['', null],
 ])('"%s" as a day', (text, day) => expect(parseDay(text)).toBe(day));
+
+test('a day without a year is still to come', () => {
+  const typed = ['19 Oct', '18 October', '19 Oct 2025', '31 Nov', 'Monday'];
+  expect(typed.map((text) => parseComingDay(text, '2026-10-19'))).toEqual([
+    '2026-10-19',
+    '2027-10-18',
+    '2025-10-19',
+    null,
+    null,
+  ]);
+});
 
 test('an order in words', () => {
   const bottles: Partial<OrderLine>[] = [6000, 12_000].map((qty_milli) => ({ unit: 'btl', qty_milli }));

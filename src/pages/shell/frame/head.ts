@@ -61,8 +61,8 @@ function wrapperOf(element: HTMLElement, className: string): HTMLElement {
 }
 
 /**
- * When one row would cut the head's words, the time of the last refresh gives way first, then the subtitle. At last the
- * head takes two rows.
+ * When one row would cut the head's words, the time of the last refresh gives way first, then the subtitle or what is
+ * marked as spare. At last the head takes two rows.
  */
 export function initHeadFit(): void {
   const head = region('tc-head');
@@ -73,7 +73,8 @@ export function initHeadFit(): void {
     head.classList.remove('tc-tight', 'tc-brief', 'tc-wrap');
     head.classList.toggle('tc-tight', isCut(`${TITLE_PARTS}, #tc-head-line`));
     const { line } = headMeta();
-    head.classList.toggle('tc-brief', line.clientWidth < Math.min(line.scrollWidth, LEAST_LINE_WIDTH));
+    const isStub = line.clientWidth < Math.min(line.scrollWidth, LEAST_LINE_WIDTH);
+    head.classList.toggle('tc-brief', isStub || isCut(TITLE_PARTS));
     head.classList.toggle('tc-wrap', isCut(TITLE_PARTS));
   };
   // The panel is watched, not the head, whose own height changes with the wrap.

@@ -103,7 +103,9 @@ async function press(): Promise<void> {
   if (answer) redrawScreen();
 }
 
+/** What is being filled in would be lost. It takes up what is new by itself. */
 function redrawScreen(): void {
+  if (region('tc-body').querySelector('[data-unsaved]')) return;
   const scroller = () => region('tc-body').querySelector('.tc-module');
   const top = scroller()?.scrollTop ?? 0;
   navigate(getRoute(), 'event');

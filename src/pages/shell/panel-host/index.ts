@@ -72,7 +72,7 @@ async function mount(route: Route, origin: Origin): Promise<void> {
   shownRights = rightsOf(visit);
   dressPanels(visit);
   if (mcId !== null) setSelectedManagedClient(mcId);
-  // Only the order of syncing depends on it.
+  // Only what is synced first and read ahead depends on it.
   bridge.syncLogPrefer(mcId).catch(() => null);
 
   if (visit.panel === 'refused') showRefusal(visit);

@@ -10,7 +10,7 @@ import { VAT_TYPE_LABELS } from '#shared/vat-words';
 import { scrollTable, subhead, titledTable } from '../parts';
 import { typePicker } from '../profile/type-picker';
 import { DASH, money } from '../words';
-import { docLabel, movementsHead, needsTyping, ROUTE_LABEL, statusLine } from './words';
+import { docLabel, movementsHead, ROUTE_LABEL, statusLine } from './words';
 
 const SHOWN = { documents: 200, flows: 100, movements: 150 };
 const DIRECTION = { in: 'In', out: 'Out', none: DASH };
@@ -117,6 +117,6 @@ export function previewBlocks(preview: VatRunPreview): Child[] {
     muted(statusLine(summary)),
     ...filingTables(summary),
     ...documentTables(preview),
-    ...movementTables(summary.transactions, items.transactions.filter(needsTyping)),
+    ...movementTables(summary.transactions, items.transactions),
   ];
 }

@@ -1,4 +1,3 @@
-import type { TxnVatClassification } from '#core/vat/bank-rows/record';
 import type { RefundKind, VatStatus } from '#core/vat/determinations';
 import type { Movements, RunDocument, VatRunSummary } from '#core/vat/runs/record';
 import { joinPresent } from '#shared/text';
@@ -37,8 +36,4 @@ export function docLabel(documents: ReadonlyMap<number, RunDocument>, invoiceId:
   const found = documents.get(invoiceId);
   if (!found) return `Document ${invoiceId}`;
   return joinPresent([`${found.date ?? DASH} · ${found.vendor ?? 'document'}`, found.number], ' ');
-}
-
-export function needsTyping({ scope, confidence }: TxnVatClassification): boolean {
-  return scope === 'review' || (scope === 'outside' && confidence === 'probable');
 }

@@ -111,11 +111,11 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
   async function readProfile(): Promise<void> {
     profileConfirmed = (await bridge.vatProfileGet(mcId).catch(() => null))?.confirmed ?? false;
     surface.setHeader?.({ chips: [profileChip(profileConfirmed, openProfile)] });
+    paint();
   }
 
   async function refresh(): Promise<void> {
-    await readProfile();
-    if (!surface.signal.aborted) await run.prepareAgain();
+    await Promise.all([readProfile(), run.prepareAgain()]);
   }
 
   function openProfile(): void {

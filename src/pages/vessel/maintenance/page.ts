@@ -1,6 +1,7 @@
 /** The maintenance page as blocks: the jobs due, the meters, the budget, the jobs done and the chosen job's sheet. */
 import type { Viewer } from '#pages/budget/report/frame';
 import { dm, m0, m2, wd } from '#pages/budget/report/words';
+import { keepNumber } from '#pages/kit/format';
 import type { CellDecl, ScreenBlock, ScreenRecord } from '#pages/kit/screens/blocks';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sum } from '#shared/collections';
@@ -37,7 +38,7 @@ export function orderLink({ order }: JobOrder, text: string) {
 }
 
 function partsLink(order: JobOrder, more = '') {
-  return orderLink(order, `parts on ${order.number ?? 'a draft'}${more}`);
+  return orderLink(order, `parts on ${keepNumber(order.number ?? 'a draft')}${more}`);
 }
 
 function nextDueCell(job: MaintJob, currency: string): CellDecl {

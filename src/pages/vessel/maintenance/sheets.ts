@@ -44,7 +44,9 @@ function sheetFacts(job: MaintJob): ScreenBlock {
 /** What the sheet would send, or why it cannot yet. */
 export function doneInput(job: MaintJob, currency: string, typed: Typed) {
   const { on = '', hours = '', actual = '', notes = '' } = typed;
-  const reading = /^\d+$/.test(hours.trim()) ? Number(hours) : null;
+  // Grouped as the last reading is shown: "11,430".
+  const figure = hours.trim().replace(/[\s,](?=\d{3}\b)/g, '');
+  const reading = /^\d+$/.test(figure) ? Number(figure) : null;
   // A reading that was typed is never dropped, even where the job needs none.
   const needsHours = Boolean(job.every.hours && job.equipment) || hours.trim() !== '';
   const actual_minor = typedMinor(actual, currency, { allowZero: true, allowSign: true });

@@ -44,7 +44,8 @@ export function sketch(data: MapData, width = 400, height = 220, note?: string):
       preserveAspectRatio: 'xMidYMid slice',
       'aria-hidden': 'true',
     },
-    svg('rect', { width, height, fill: colours.water }),
+    // Where the sketch may overflow, as under the days of a voyage, the water goes on.
+    svg('rect', { width, height: 2 * height, fill: colours.water }),
     track.length > 1 && svg('polyline', { points: points.join(' '), ...line }),
     stops.map((stop) => circle(stop, 5, { fill: colours.water, stroke: colours.track })),
     mark && circle(mark, 14, { fill: current ? colours.track : colours.approx, opacity: HALO_OPACITY }),

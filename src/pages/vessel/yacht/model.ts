@@ -5,8 +5,7 @@ import type { VesselFact, VesselProfile } from '#core/vessel/profile';
 import type { TrackHead } from '#core/vessel/track/head';
 import type { Tone } from '#pages/kit/tone';
 import { SERVICE_NAME } from '#shared/addresses';
-import { now } from '#shared/clock';
-import { DAY_MS, localDay, shortDayText } from '#shared/days';
+import { daysBetween, localDay, shortDayText } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import type { FactConflict, FactKey, FactOrigin } from '#shared/vessel/facts';
 import { isLive } from '#shared/vessel/track';
@@ -168,7 +167,7 @@ export function whereWords({ latest, place, state, note }: TrackHead): { title: 
 export function expiryWords({ dueNote, expiryDate }: VesselPaper): { text: string; tone: Tone | null } {
   if (dueNote) return { text: dueNote, tone: 'warn' };
   if (!expiryDate) return { text: 'no expiry', tone: null };
-  const days = Math.round((Date.parse(`${expiryDate.slice(0, 10)}T12:00`) - now()) / DAY_MS);
+  const days = daysBetween(localDay(), expiryDate);
   if (days < 0) return { text: `expired ${dateOf(expiryDate)}`, tone: 'bad' };
   return { text: `until ${dateOf(expiryDate)}`, tone: days <= EXPIRES_SOON_DAYS ? 'warn' : null };
 }

@@ -51,7 +51,7 @@ type Placing = {
   byDefault: (movement: Movement) => DefaultPlacement;
 };
 
-export const ITEMS_PER_STEP = 1000;
+export const ITEMS_PER_STEP = 400;
 
 export function placeMoney(input: PlacementInput): Placement[] {
   return atOnce(placementSteps(input));

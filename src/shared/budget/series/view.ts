@@ -10,7 +10,7 @@ import { deptOfLine } from '../heads';
 import type { DatedItem, LineBody, LineRow, PeriodRow, PlanBody, PlanRow, Season, VersionBody } from '../plan/records';
 import { monthIndex, seasonMask, seasonsOf } from '../plan/seasons';
 import { reportSteps } from '../report/build';
-import { placementSteps } from '../report/placement';
+import { type Placement, placementSteps } from '../report/placement';
 import type { BudgetReport, ReportInput, ReportLine, ReportPlan } from '../report/records';
 import { dayOf } from '../words/formats';
 import { SERIES_UNITS } from './buckets';
@@ -226,8 +226,9 @@ export function* localSeries(
   };
 }
 
-export function* chartedYear(input: ReportInput): Steps<ChartedYear> {
-  const placements = yield* placementSteps(input);
+/** A caller that has already placed the input's money passes the placements on. */
+export function* chartedYear(input: ReportInput, given?: readonly Placement[]): Steps<ChartedYear> {
+  const placements = given ?? (yield* placementSteps(input));
   const report = yield* reportSteps(input, placements);
   const placed = yield* placedByLine(input, placements, seasonMask(input.plan.body, report.plan.season));
   return { input, report, placed };

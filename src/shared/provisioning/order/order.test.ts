@@ -47,8 +47,9 @@ test.for<[Partial<OrderBody>, number, string]>([
   expect(() => validateOrder({ ...sound, ...changes })).toThrow(expect.objectContaining({ code, message }));
 });
 
-test('only an order that was sent back is submitted again', () => {
-  assertStep({ state: 'submitted', review: { state: 'returned' } }, 'submit');
+test('only an order that was sent back is changed and submitted again', () => {
+  for (const step of ['edit', 'submit']) assertStep({ state: 'submitted', review: { state: 'returned' } }, step);
+  expect(() => assertStep({ state: 'submitted' }, 'edit')).toThrow('An order to approve cannot be changed');
   expect(() => assertStep({ state: 'submitted' }, 'submit')).toThrow('This order is already waiting for approval');
   expect(() => assertStep({ state: 'submitted' }, 'send')).toThrow('An order to approve cannot be sent');
   expect(() => assertStep({ state: 'draft' }, 'constructor')).toThrow('not a step');

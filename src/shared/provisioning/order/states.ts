@@ -47,7 +47,8 @@ export const ON_ORDER = ['submitted', ...UNDELIVERED, 'part_received'] as const;
 
 /** No step leads into `quoting`, `billed` or `closed`: the network service sets those. */
 export const STEP_FROM = {
-  edit: UNSUBMITTED,
+  /** A submitted order only once it was sent back: its author is to change it. */
+  edit: [...UNSUBMITTED, 'submitted'],
   submit: [...UNSUBMITTED, 'submitted'],
   approve: ['submitted'],
   send_back: ['submitted'],
@@ -97,7 +98,8 @@ export function awaitsApproval({ state, review }: Pick<OrderBody, 'state' | 'rev
 
 export function assertStep({ state, review }: Pick<OrderBody, 'state' | 'review'>, step: string): void {
   if (!isKeyOf(step, STEP_FROM)) throw new OrderError(WRONG_STATE, 'That is not a step of an order');
-  if (!isOneOf<string>(state, STEP_FROM[step])) {
+  const isWaiting = step === 'edit' && awaitsApproval({ state, review });
+  if (isWaiting || !isOneOf<string>(state, STEP_FROM[step])) {
     throw new OrderError(WRONG_STATE, `An order ${stateWords(state).toLowerCase()} cannot be ${STEP_WORDS[step]}`);
   }
   if (step === 'submit' && awaitsApproval({ state, review })) {

@@ -83,7 +83,6 @@ export const PROV_WORDS = {
     can: ['tray', 'trays'],
     tin: ['tray', 'trays'],
     pc: ['box', 'boxes'],
-    l: ['drum', 'drums'],
     '*': ['pack', 'packs'],
   },
   units: { kg: 'kilograms', l: 'litres', pc: 'pieces', btl: 'bottles', can: 'cans', tin: 'tins', box: 'boxes' },

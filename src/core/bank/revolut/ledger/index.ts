@@ -21,6 +21,11 @@ const MOST_COUNTERPARTY_PAGES = 20;
 /** Why there are no cards, by the status of the refusal. */
 const CARD_NOTES = { 403: 'this consent does not include cards', 404: 'no cards on this business' } as const;
 
+/** Revolut's word that there is nothing to read. After any other failure the same read may succeed. */
+function isRefused(error: unknown): boolean {
+  return error instanceof WebbankError && [403, 404].includes(error.status);
+}
+
 interface CardEntry {
   cards: Card[];
   /** Display names by team member. */
@@ -65,12 +70,18 @@ export class RevolutLedger {
     const accounts = (await this.#list(mcId, '/accounts')).filter(({ state }) => state === 'active').map(parseAccount);
     const details = new Map(cached?.details);
     for (const { id } of accounts.filter((account) => !details.has(account.id))) {
-      const reading = this.#list(mcId, `/accounts/${encodeURIComponent(id)}/bank-details`);
-      const entries = await (strict ? reading : reading.catch(() => []));
-      details.set(id, entries.map(parseBankDetails));
+      try {
+        const entries = await this.#list(mcId, `/accounts/${encodeURIComponent(id)}/bank-details`);
+        details.set(id, entries.map(parseBankDetails));
+      } catch (error) {
+        if (strict) throw error;
+        if (isRefused(error)) details.set(id, []);
+      }
     }
     const byId = new Map(accounts.map((account) => [account.id, account]));
-    const index = { byId, numbers: pocketNumbers(accounts, details), details, at: now() };
+    const isComplete = accounts.every(({ id }) => details.has(id));
+    // The ledger keeps a pocket's number with each row, so a number that is missing is asked for again at the next read.
+    const index = { byId, numbers: pocketNumbers(accounts, details), details, at: isComplete ? now() : 0 };
     this.#accountIndex.set(mcId, index);
     return index;
   }
@@ -130,6 +141,14 @@ export class RevolutLedger {
     return new Map((await this.#cards(mcId)).cards.map(({ id, lastDigits }) => [id, lastDigits]));
   }
 
+  /** Rows older than two weeks are not read again, so a failure must not leave them without their names. */
+  async #counterpartiesIfAllowed(mcId: number): Promise<CounterpartyIndex> {
+    return this.#counterparties(mcId).catch((error) => {
+      if (isRefused(error)) return noCounterparties();
+      throw error;
+    });
+  }
+
   async #counterparties(mcId: number): Promise<CounterpartyIndex> {
     const index = noCounterparties();
     let before = '';
@@ -150,7 +169,7 @@ export class RevolutLedger {
   async fetchTransactions(mcId: number, from: string, to: string): Promise<BankTransaction[]> {
     if (relayOn()) log.info(`[revolut] mc=${mcId} via relay ${relayIpv4()}`);
     const index = await this.index(mcId);
-    const counterparties = await this.#counterparties(mcId).catch(noCounterparties);
+    const counterparties = await this.#counterpartiesIfAllowed(mcId);
     const period = { from: `${from}T00:00:00Z`, to: new Date(dayStart(to) + DAY_MS).toISOString() };
     const transactions = await readTransactions(this.#api, mcId, { ...period, count: PAGE });
     return transactions.flatMap((transaction) => mapRevolutTransaction(transaction, index, counterparties));

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { getStored } from '#core/ledger/transactions';
 import { addCompanyBusiness, connectRevolut, REVOLUT_IBAN } from '#testing/fixtures/revolut';
 import { startSignedIn } from '#testing/sign-in';
 import * as router from '../../router';
@@ -39,6 +40,25 @@ test('pockets, cards and each kind of transaction become the ledger’s records'
     buy: { rate: 1.1, isExchange: false, cardLast4: '7730', paymentCardTypeId: 2, merchantCountry: 'GB' },
     no: { amount: 0, role: null, fee: null, narrative: 'Card Payment — declined, no money moved' },
   });
+});
+
+test('a read that fails on the way leaves no row without its account or its payee', async () => {
+  const core = await startSignedIn();
+  const { business, euros } = addCompanyBusiness(core);
+  const { id: payeeId, accounts } = business.addCounterparty('Riviera Bunkers', { iban: 'DE89370400440532013000' });
+  const counterparty = { id: payeeId, account_id: accounts[0]?.id ?? '', account_type: 'external' } as const;
+  business.addTransaction({
+    type: 'transfer',
+    created_at: '2026-03-01T09:00:00.000Z',
+    legs: [{ account_id: euros.id, amount: -500, currency: 'EUR', counterparty }],
+  });
+  core.sandbox.failNext('/bank-details', { status: 503 });
+  core.sandbox.failNext('GET /api/1.0/counterparties', { status: 503 });
+  const id = await connectRevolut(core, core.mcId, business);
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  expect(getStored(id).transfers).toMatchObject([
+    { walletLabel: `${REVOLUT_IBAN} - EUR`, partnerName: 'Riviera Bunkers', partnerAccount: 'DE89370400440532013000' },
+  ]);
 });
 
 test('a consent without cards shows none, and says why', async () => {

@@ -16,7 +16,7 @@ export interface AccountIndex {
   /** The active accounts, in Revolut's order. */
   byId: ReadonlyMap<string, Account>;
   numbers: ReadonlyMap<string, string>;
-  /** An empty list where the read failed. */
+  /** An empty list where Revolut has none, and no entry where the read failed. */
   details: DetailsById;
   at: number;
 }

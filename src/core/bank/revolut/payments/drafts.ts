@@ -2,7 +2,9 @@
  * Payments that wait as drafts in Revolut Business until a person sends them there. No failed read here may count as
  * "nothing found": that would make a second draft, or call a paid one cancelled.
  */
+import { isTransferOfAnother } from '#core/payments/intents';
 import { DAY_MS } from '#shared/days';
+import { compactIban } from '#shared/iban';
 import { round2 } from '#shared/money';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type JsonRecord, record, text, trimmedOrNull } from '#shared/values';
@@ -10,7 +12,7 @@ import { sent } from '../../api-connector/payments';
 import { listed, WebbankError } from '../../errors';
 import type { PaymentSubmitResult, WaitingPaymentCheck, WaitingPaymentHints } from '../../records';
 import type { RevolutApi } from '../api';
-import type { Transaction } from '../ledger/answers';
+import { type Leg, parseCounterparty, type Transaction } from '../ledger/answers';
 import { readTransactions, voidWordOf } from '../ledger/transactions';
 import { ensureCounterparty } from './counterparty';
 
@@ -28,42 +30,43 @@ export interface Intent {
 
 const draftPath = (ref: string) => `/payment-drafts/${encodeURIComponent(ref)}`;
 
-const titleOf = ({ idempotencyKey }: Intent) => `Tolvik ${idempotencyKey.slice(0, TITLE_KEY_CHARS)}`;
+const titleOf = (idempotencyKey: string) => `Tolvik ${idempotencyKey.slice(0, TITLE_KEY_CHARS)}`;
 
-const referenceOf = (draft: PaymentDraft, title: string) => draft.reference?.slice(0, LONGEST_REFERENCE) || title;
+/** One without a reference carries its draft's title, by which it is found again. */
+function referenceOf(reference: string | null | undefined, idempotencyKey: string): string {
+  return reference?.slice(0, LONGEST_REFERENCE) || titleOf(idempotencyKey);
+}
 
-async function createDraft(api: RevolutApi, { mcId, draft }: Intent, accountId: string, title: string) {
+async function createDraft(api: RevolutApi, { mcId, draft, idempotencyKey }: Intent, accountId: string) {
   const payment = {
     account_id: accountId,
     receiver: await ensureCounterparty(api, mcId, draft),
     amount: round2(draft.amount),
     currency: draft.currency,
-    reference: referenceOf(draft, title),
+    reference: referenceOf(draft.reference, idempotencyKey),
   };
-  return record(await api.call(mcId, 'POST', '/payment-drafts', { title, payments: [payment] }));
+  return record(
+    await api.call(mcId, 'POST', '/payment-drafts', { title: titleOf(idempotencyKey), payments: [payment] }),
+  );
 }
 
 /** A draft whose answer was lost may have been sent in Revolut since, and is then no longer among the open ones. */
 export async function sentMeanwhile(api: RevolutApi, intent: Intent) {
-  const { mcId, draft, inDoubtSince } = intent;
+  const { mcId, draft, idempotencyKey, inDoubtSince } = intent;
   if (!inDoubtSince) return undefined;
-  const { amount, currency } = draft;
-  return findPayment(
-    api,
-    mcId,
-    { amount, currency, reference: referenceOf(draft, titleOf(intent)), createdAt: inDoubtSince },
-    0,
-  );
+  const { amount, currency, reference = null, beneficiaryIban = null } = draft;
+  const hints = { amount, currency, reference, beneficiaryIban, idempotencyKey, createdAt: inDoubtSince };
+  return findPayment(api, mcId, hints, 0);
 }
 
 /** Revolut keeps no idempotency key for a draft, so its title carries ours. */
 export async function prepareDraft(api: RevolutApi, intent: Intent, accountId: string): Promise<PaymentSubmitResult> {
-  const title = titleOf(intent);
+  const title = titleOf(intent.idempotencyKey);
   const open = listed(record(await api.get(intent.mcId, '/payment-drafts?source=api')).payment_orders, 'Revolut');
   const known = open.find((order) => order.title === title);
   const paid = !known && (await sentMeanwhile(api, intent));
   if (paid) return sent(paid.id);
-  const { id } = known ?? (await createDraft(api, intent, accountId, title));
+  const { id } = known ?? (await createDraft(api, intent, accountId));
   if (!id) throw new WebbankError('Revolut did not say whether it took the draft.', 502);
   const awaitingBank = { ref: text(id), state: 'CREATED', where: 'Revolut Business' };
   return { executed: false, bankTransferId: null, challenge: null, documentAttached: null, awaitingBank };
@@ -75,29 +78,50 @@ export function momentOf(written: string): number {
   return Date.parse(/(Z|[+-]\d\d:?\d\d)$/.test(iso) ? iso : `${iso}Z`);
 }
 
-function isPaymentOf(transaction: Transaction, hints: WaitingPaymentHints): boolean {
-  const reference = trimmedOrNull(hints.reference);
-  if (voidWordOf(transaction) || (reference && transaction.reference?.trim() !== reference)) return false;
-  return transaction.legs.some(
+/** The leg that paid the sum under the payment's reference. */
+function payingLegOf(transaction: Transaction, hints: WaitingPaymentHints): Leg | undefined {
+  const reference = referenceOf(hints.reference, hints.idempotencyKey).trim();
+  if (voidWordOf(transaction) || transaction.reference?.trim() !== reference) return undefined;
+  return transaction.legs.find(
     ({ currency, amount }) => currency === hints.currency && amount < 0 && round2(-amount) === round2(hints.amount),
   );
 }
 
-/** Revolut links a draft to no transaction. */
+/** Only what is certain rules a transaction out: a payment that is overlooked would be paid again. */
+async function isPaidToAnother(api: RevolutApi, mcId: number, leg: Leg, iban: string | null): Promise<boolean> {
+  if (!iban || !leg.counterpartyId) return false;
+  const counterparty = await found(api.get(mcId, `/counterparty/${encodeURIComponent(leg.counterpartyId)}`));
+  const accounts = counterparty ? parseCounterparty(counterparty).accounts : [];
+  const paid = accounts.find(({ id }) => id === leg.counterpartyAccountId)?.iban;
+  return Boolean(paid) && compactIban(paid) !== compactIban(iban);
+}
+
+/** Revolut links a draft to no transaction, and two payees may be due the same sum under the same reference. */
 async function findPayment(api: RevolutApi, mcId: number, hints: WaitingPaymentHints, marginMs = DAY_MS) {
   const from = new Date(momentOf(hints.createdAt) - marginMs).toISOString();
   const recent = await readTransactions(api, mcId, { from, count: SEARCH_PAGE });
-  return recent.find((transaction) => isPaymentOf(transaction, hints));
+  for (const transaction of recent) {
+    const leg = payingLegOf(transaction, hints);
+    if (!leg || isTransferOfAnother(transaction.id, hints.idempotencyKey)) continue;
+    if (!(await isPaidToAnother(api, mcId, leg, hints.beneficiaryIban))) return transaction;
+  }
+  return undefined;
 }
 
-/** The draft's first payment; null when the draft is gone. */
-async function readDraft(api: RevolutApi, mcId: number, ref: string): Promise<JsonRecord | null> {
+/** Null for what Revolut no longer has. */
+async function found(reading: Promise<unknown>): Promise<JsonRecord | null> {
   try {
-    return listed(record(await api.get(mcId, draftPath(ref))).payments, 'Revolut')[0] ?? {};
+    return record(await reading);
   } catch (error) {
     if (error instanceof WebbankError && error.status === 404) return null;
     throw error;
   }
+}
+
+/** The draft's first payment; null when the draft is gone. */
+async function readDraft(api: RevolutApi, mcId: number, ref: string): Promise<JsonRecord | null> {
+  const draft = await found(api.get(mcId, draftPath(ref)));
+  return draft && (listed(draft.payments, 'Revolut')[0] ?? {});
 }
 
 function fateOfGoneDraft(paid: Transaction | undefined): WaitingPaymentCheck {

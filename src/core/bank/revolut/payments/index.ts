@@ -54,7 +54,7 @@ function executed(payment: Transaction): PaymentSubmitResult {
 async function indexFor(ledger: RevolutLedger, { mcId, draft }: Intent): Promise<AccountIndex> {
   const index = await ledger.index(mcId);
   const names = draft.type === 'internal' ? [draft.fromAccount, draft.toAccount ?? ''] : [draft.fromAccount];
-  const lacksDetails = [...index.details.values()].some((details) => details.length === 0);
+  const lacksDetails = [...index.byId.keys()].some((id) => !index.details.get(id)?.length);
   if (!lacksDetails || names.every((name) => pocket(index, name, draft.currency)?.currency === draft.currency))
     return index;
   ledger.dropCaches(mcId);

@@ -143,6 +143,25 @@ test('a draft whose answer was lost, and that was sent in Revolut since, is not 
   expect(business.state.drafts).toEqual([]);
 });
 
+test.each(['Advance', ''])(
+  'of two drafts for one sum under the reference "%s", each follows its own payment',
+  async (reference) => {
+    const { core, business, id, refresh } = await connected('bank_app');
+    const drafted = async (payee: Partial<PaymentDraft>) => {
+      const outcome = await pay(core, core, id, { ...PAYMENT, reference, ...payee });
+      return outcome.status === 'awaiting_bank' ? outcome.paymentId : 0;
+    };
+    const other = { beneficiaryName: 'Ben Carr', beneficiaryIban: 'NL91ABNA0417164300' };
+    const [first, second, third] = [await drafted({}), await drafted(other), await drafted(other)];
+    const paid = [business.sendDraft().id, business.sendDraft().id];
+    business.deleteDraft();
+    expect(await refresh(second)).toMatchObject({ status: 'executed' });
+    expect(await refresh(third)).toMatchObject({ status: 'cancelled' });
+    expect(await refresh(first)).toMatchObject({ status: 'executed' });
+    expect([first, second].map((paymentId) => paymentRow(paymentId)?.bank_transfer_id)).toEqual(paid);
+  },
+);
+
 test('a refusal fails a first attempt, but not a retry of one that may have paid', async () => {
   const { core, id, sendInDoubt } = await connected('api');
   const key = await sendInDoubt('POST /api/1.0/pay');

@@ -1,7 +1,7 @@
 import type { WalletAccount } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { isFresh } from '../../api-connector/freshness';
-import { listed } from '../../errors';
+import { isDefiniteRejection, listed } from '../../errors';
 import type { FundingInstruction } from '../../records';
 import type { WiseApi } from '../api';
 import { profileId } from '../secrets';
@@ -38,7 +38,9 @@ export class WiseBalances {
       .then((answer) => ({ details: listed(answer, 'Wise'), detailsFailure: undefined }))
       .catch((failure: unknown) => ({ details: [], detailsFailure: failure }));
     const balances = all.filter(({ visible }) => visible !== false).map((raw) => parseBalance(raw, details));
-    const index = { balances, detailsFailure, at: now() };
+    // The ledger keeps a balance's number with each row, so one that could not be read is asked for again at the next read.
+    const isComplete = !detailsFailure || isDefiniteRejection(detailsFailure);
+    const index = { balances, detailsFailure, at: isComplete ? now() : 0 };
     // The profile may have been switched while Wise was answering.
     if (profileId(mcId) === profile) this.#balanceIndex.set(mcId, index);
     return index;

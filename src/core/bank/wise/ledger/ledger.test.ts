@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { clearStored, countStored } from '#core/ledger/transactions';
+import { clearStored, countStored, getStored } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { seedWise } from '#sandbox/demo/wise';
 import { range } from '#shared/collections';
 import { addWise } from '#testing/demo/wise';
 import { column } from '#testing/fixtures/store';
-import { registerScaKey, startWithWise } from '#testing/fixtures/wise';
+import { registerScaKey, startWithWise, WISE_IBAN } from '#testing/fixtures/wise';
 import { startSignedIn } from '#testing/sign-in';
 import { getAllTransactions, getCards, getCardTransactions } from '../../router';
 
@@ -87,6 +87,30 @@ test('a refund under its payment’s reference is a row of its own, also when th
 
   clearStored(id);
   expect((await core.clock.run(getAllTransactions(id))).map((row) => row.id).toReversed()).toEqual(stored);
+});
+
+test('lost answers cost a payment neither its payee’s account nor its own', async () => {
+  const { core, profile, euros, connect } = await startWithWise();
+  const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
+  profile.fund(profile.addTransfer({ quote: profile.addQuote(100, 'EUR'), recipient }).id, euros);
+  core.sandbox.failNext('GET /v2/accounts/', { status: 503 });
+  core.sandbox.failNext('/account-details', { status: 503 });
+  expect(getStored(await connect()).transfers).toMatchObject([
+    { partnerAccount: IBAN, walletLabel: `${WISE_IBAN} - EUR` },
+  ]);
+});
+
+test.each(['/activities', 'GET /v1/transfers'])('a history that lacks %s is read again as a whole', async (source) => {
+  const { core, profile, euros, connect } = await startWithWise();
+  const at = '2026-03-01T09:00:00.000Z';
+  profile.addEntry(euros, { type: 'CARD', amount: -20, partner: 'Bakery', at });
+  const recipient = profile.addRecipient('Riviera Bunkers', 'EUR', { IBAN });
+  profile.fund(profile.addTransfer({ quote: profile.addQuote(100, 'EUR'), recipient, at }).id, euros);
+  core.sandbox.failNext(source, { status: 503 });
+  const id = await connect({ sca: false });
+  expect(countStored(id)).toBe(1);
+  await core.clock.run(core.bridge.bankSyncHistory(id));
+  expect(countStored(id)).toBe(2);
 });
 
 test('every card is read, beyond the first page', async () => {

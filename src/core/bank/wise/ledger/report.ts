@@ -1,6 +1,7 @@
 /** What Wise allowed in a read, for the status line and the log. Counts and statuses only: never a name or an amount. */
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf } from '#shared/values';
+import { isFinalRefusal } from '../../errors';
 import type { ActivityMapping } from '../activity';
 import { ACTIVITY_MAX_PAGES, type FeedRead } from '../activity/feed';
 import type { Period } from '../api';
@@ -71,6 +72,12 @@ function activitiesSource({ failed, rows, http, unreadableCount, truncated, line
     failed && `stopped early (${httpWords(http)})`,
   ];
   return `card payments and deposits from activities (${joinPresent(bits, ', ')})`;
+}
+
+/** Whether a source failed that may answer another time. */
+export function isCutShort({ activities, transfers }: RefreshReport): boolean {
+  const failures = [activities?.failed ? activities : [], transfers.ok ? [] : transfers].flat();
+  return failures.some(({ http }) => !isFinalRefusal(http));
 }
 
 export function wiseSourcesLine(report: RefreshReport | null, { blocked, count }: CardStanding): string | null {

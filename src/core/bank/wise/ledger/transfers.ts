@@ -1,7 +1,7 @@
 /** Wise's transfers and the accounts they go to. */
 import { getOrCreate } from '#shared/collections';
 import { type JsonRecord, record, recordOrNull, text, trimmedOrNull } from '#shared/values';
-import { bankStatusOf, listed } from '../../errors';
+import { bankStatusOf, isDefiniteRejection, listed } from '../../errors';
 import { momentsOf, type Period, type WiseApi } from '../api';
 import { withoutBlanks } from '../balances/balance';
 
@@ -50,7 +50,7 @@ export function recipientInfo(account: JsonRecord, transfer: JsonRecord = {}): R
 }
 
 export class WiseTransfers {
-  /** Each connection's transfers and recipients by their path. Each is asked for once, even when that fails. */
+  /** Each connection's transfers and recipients by their path. Each is looked up once, even when that fails. */
   readonly #lookedUp = new Map<number, Map<string, Promise<JsonRecord | null>>>();
   readonly #api: WiseApi;
 
@@ -63,7 +63,15 @@ export class WiseTransfers {
   }
 
   #lookUp(mcId: number, path: string): Promise<JsonRecord | null> {
-    return getOrCreate(this.#cacheOf(mcId), path, () => this.#api.get(mcId, path).then(recordOrNull, () => null));
+    return getOrCreate(this.#cacheOf(mcId), path, () => this.#read(mcId, path).then(recordOrNull, () => null));
+  }
+
+  /** Old payments are not read again, so one lost answer must not leave a payee's without the account. */
+  #read(mcId: number, path: string): Promise<unknown> {
+    return this.#api.get(mcId, path).catch((error) => {
+      if (isDefiniteRejection(error)) throw error;
+      return this.#api.get(mcId, path);
+    });
   }
 
   async recipient(mcId: number, transfer: JsonRecord): Promise<RecipientInfo | null> {

@@ -2,12 +2,16 @@
 import { attempt, defer } from '#core/base/background';
 import { log } from '#core/base/log';
 import { db, sql, transaction } from '#core/store/db';
+import { mapConcurrently } from '#shared/async';
+import type { BillDetail } from '#shared/bills/detail';
+import { unique } from '#shared/collections';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listBills } from '../client';
 import { toPayOn } from '../client/remembered';
 import { materialize } from './documents';
 
 const PAGE_LIMIT = 5;
+const BILLS_AT_ONCE = 6;
 const LONGEST_PERIOD = 16;
 
 /** By their first and last month. */
@@ -53,12 +57,10 @@ function hasDocument(bill: string): boolean {
 }
 
 /** Answers whether the bill has a document now. */
-async function bringBill(mcId: number, id: string): Promise<boolean> {
-  const read = await getBill(mcId, id);
-  if (!read.ok) return false;
-  const { vat, docs } = read.bill;
+async function bringBill(mcId: number, id: string, bill: BillDetail): Promise<boolean> {
+  const { vat, docs } = bill;
   if (!vat?.lines.length && docs.length === 0) return false;
-  const invoiceId = await materialize(mcId, read.bill);
+  const invoiceId = await materialize(mcId, bill);
   if (invoiceId === null) return false;
   sql(`
     INSERT INTO bill_documents (bill_uid, managed_client_id, invoice_id, sha256) VALUES (@id, @mcId, @invoiceId, @sha256)
@@ -71,13 +73,14 @@ async function bringBill(mcId: number, id: string): Promise<boolean> {
 export async function bringPaidBills(mcId: number): Promise<{ bills: number; added: number }> {
   if (toPayOn(mcId) !== true) return { bills: 0, added: 0 };
   ensureTable();
-  let known = 0;
+  const paid = unique(await paidBillIds(mcId));
+  const missing = paid.filter((id) => !hasDocument(id));
+  const answers = await mapConcurrently(missing, BILLS_AT_ONCE, async (id) => ({ id, read: await getBill(mcId, id) }));
   let added = 0;
-  for (const bill of await paidBillIds(mcId)) {
-    if (hasDocument(bill)) known++;
-    else if (await bringBill(mcId, bill)) added++;
+  for (const { id, read } of answers) {
+    if (read.ok && (await bringBill(mcId, id, read.bill))) added++;
   }
-  return { bills: known + added, added };
+  return { bills: paid.length - missing.length + added, added };
 }
 
 /** "2025-02", "2025-Q1" or "2025". A span that is none of these goes by its first day. */
@@ -115,9 +118,14 @@ export async function handOffBills(
   return answer.filed;
 }
 
-/** Never fails the VAT run that waits for it. */
-export function bringPaidBillsFor(mcId: number): Promise<void> {
-  return attempt(`[bills] mc=${mcId}: bringing the paid bills in`, () => bringPaidBills(mcId));
+/** Answers whether documents may have come in. Never fails the VAT run that waits for it. */
+export async function bringPaidBillsFor(mcId: number): Promise<boolean> {
+  // A failure comes after some bills as well as before all.
+  let mayHaveAdded = true;
+  await attempt(`[bills] mc=${mcId}: bringing the paid bills in`, async () => {
+    mayHaveAdded = (await bringPaidBills(mcId)).added > 0;
+  });
+  return mayHaveAdded;
 }
 
 export function handOffFrozenRun(mcId: number, invoiceIds: number[], runId: string, from: string, to: string): void {

@@ -8,7 +8,7 @@ import type { BillState } from '#shared/bills/vocabulary';
 import { billCodeSentence, CHANGED_AFTER_APPROVAL, payeeWaitOf, qrLimitInSettings } from '#shared/bills/words';
 import { actOnBill, getBill } from '../../bills/client';
 import { failed } from '../../bills/client/transport';
-import { type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
+import { asOrdered, type PayInput, payFromMac, paymentUnderWay } from '../../bills/pay';
 import type { OutgoingPayment } from '../../records';
 import { rememberAct, rememberPayeeWait } from '../kept';
 import { keyed, type ToPayRefusal } from './confirmation';
@@ -61,7 +61,7 @@ export async function pay(mcId: number, id: string, { what, seen, ...input }: To
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
   if (underWay) return { ok: true, via: null, payment: underWay };
-  if (input.method === 'bank' && !input.fromAccount) return NOTHING_TO_PAY_FROM;
+  if (input.method === 'bank' && !asOrdered(primary, bill, input).fromAccount) return NOTHING_TO_PAY_FROM;
   if (seen !== null && seen !== bill.fingerprint)
     return failed(billCodeSentence(CHANGED_AFTER_APPROVAL, 409), CHANGED_AFTER_APPROVAL);
 

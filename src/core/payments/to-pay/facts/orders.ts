@@ -87,11 +87,15 @@ function billFactsIn(data: OrderData, bill: BillDetail): BillOrderFacts {
   };
 }
 
-/** Empty while provisioning is off, or when it cannot be read. */
+/** Empty while provisioning is off, or when it cannot be read. It never fails. */
 export async function orderBook(primary: number): Promise<OrderBook> {
   if (!onFor(primary)) return NO_ORDERS;
-  const data = await orderDataOf(primary).catch(() => null);
-  if (!data) return NO_ORDERS;
+  return orderDataOf(primary)
+    .then(bookOf)
+    .catch(() => NO_ORDERS);
+}
+
+function bookOf(data: OrderData): OrderBook {
   const listed = listedOrders(data);
   const rows = indexBy(listed, ({ qzid }) => qzid);
   return {

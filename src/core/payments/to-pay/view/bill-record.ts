@@ -115,6 +115,7 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     reference: payreq?.qzRef ?? money.reference,
     iban: payee.iban,
     mailFrom: bill.mailFrom,
+    mailTrust: bill.mailTrust,
     addedBy: addedByOf(bill, facts),
     line: facts.budget?.line ?? null,
     check: facts.budget?.check ?? null,

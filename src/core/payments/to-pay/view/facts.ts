@@ -1,4 +1,4 @@
-/** What is known around a company's bills. The slow reads come first, so that one reading of the budget serves all bills. */
+/** What is known around a company's bills. */
 import { peopleOf } from '#core/provisioning/members';
 import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
@@ -8,7 +8,7 @@ import { isKeyOf } from '#shared/values';
 import type { CompanyPerson } from '../../bills/client/people';
 import { apaFromBill, apaReader } from '../facts/apa';
 import { budgetFacts } from '../facts/budget';
-import { type BillOrderFacts, orderBook } from '../facts/orders';
+import type { BillOrderFacts, OrderBook } from '../facts/orders';
 import { billActs } from '../kept';
 import type { OrderLink, ToPayApa, ToPayOrder } from '../records';
 import type { FactsOfBill } from './bill-record';
@@ -51,9 +51,9 @@ export async function factsOf(
   primary: number,
   bills: readonly BillDetail[],
   people: readonly CompanyPerson[],
+  orderBook: Promise<OrderBook>,
 ): Promise<FactsOfBill[]> {
-  const advances = await advancesOf(primary, bills);
-  const orders = await orderBook(primary);
+  const [advances, orders] = await Promise.all([advancesOf(primary, bills), orderBook]);
   const requesterOf = requesterIn(primary, people);
   const names = new Map(people.map(({ uid, name }) => [uid, name]));
 

@@ -1,5 +1,6 @@
 /** The company's To Pay board. It is read again after every act, so an unchanged bill is not asked for twice. */
 import { perRun } from '#core/base/lifecycle';
+import { lockKnown } from '#core/budget/service-reports/lock';
 import { accessOf } from '#core/identity/access';
 import { zoneOf } from '#core/provisioning/state';
 import { primaryOf } from '#core/store/companies';
@@ -15,6 +16,7 @@ import { getBill, listBills, mailAddress } from '../../bills/client';
 import { companyPeople } from '../../bills/client/people';
 import type { Failure, Result } from '../../bills/client/transport';
 import { payFromAccounts } from '../facts/accounts';
+import { orderBook } from '../facts/orders';
 import { keptView } from '../kept';
 import type { ToPayBill, ToPaySeat, ToPayView } from '../records';
 import { tpBillOf } from './bill-record';
@@ -88,6 +90,8 @@ async function addressFor({ mailAddress: listed }: BillsPage, primary: number): 
 /** The service is some way off, so whatever does not need another's answer is asked for together. */
 async function readView(primary: number, viewer: string): Promise<Result<{ view: ToPayView }>> {
   const canPay = holds(accessOf(primary), 'payments.execute');
+  const orders = orderBook(primary);
+  const lock = lockKnown(primary);
   const [open, paid, people] = await Promise.all([
     listBills(primary, { state: 'open' }),
     canPay ? listPaid(primary) : null,
@@ -97,7 +101,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
   if (paid && !paid.ok) return paid;
   const [details, seat, accounts] = await Promise.all([
     detailsOf(primary, viewer, [...open.bills, ...(paid?.bills ?? [])]),
-    addressFor(open, primary).then((address) => seatOf(primary, people, address)),
+    addressFor(open, primary).then((address) => seatOf(primary, people, address, lock)),
     canPay ? payFromAccounts(primary) : [],
   ]);
   if (!details.ok) return details;
@@ -106,6 +110,7 @@ async function readView(primary: number, viewer: string): Promise<Result<{ view:
     primary,
     details.read.map(({ bill }) => bill),
     people,
+    orders,
   );
   const bills = details.read.flatMap(({ row, bill }, index) => {
     const known = facts[index];
@@ -138,7 +143,7 @@ export async function bill(mcId: number, id: string): Promise<Result<{ bill: ToP
   billsReadBy(primary, viewer).set(read.bill.bill, read.bill);
   const people = await companyPeople(primary);
   const seat = await seatOf(primary, people, null);
-  const [facts] = await factsOf(primary, [read.bill], people);
+  const [facts] = await factsOf(primary, [read.bill], people, orderBook(primary));
   return facts
     ? { ok: true, bill: tpBillOf(read.bill, null, facts), seat }
     : { ok: false, code: null, error: 'No such bill' };

@@ -135,13 +135,18 @@ function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string 
   return bodySha(canonicalBody(Object.fromEntries(lasting)));
 }
 
+/** The fingerprint of the state that this Mac last queued for an object, until another Mac's entry replaces that. */
+export function lastQueuedState(companyUid: string, object: string) {
+  return syncState(`fp:${companyUid}:${object}`);
+}
+
 function queueChange(
   companyUid: string,
   input: EntryInput,
   volatileKeys: readonly string[],
   unseen = false,
 ): number | null {
-  const lastQueued = syncState(`fp:${companyUid}:${input.object}`);
+  const lastQueued = lastQueuedState(companyUid, input.object);
   const canonical =
     input.state !== null && volatileKeys.length === 0 ? hashedBody(canonicalBody(input.state)) : undefined;
   const fingerprint = canonical?.body_sha ?? fingerprintOf(input.state, volatileKeys);

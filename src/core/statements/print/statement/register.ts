@@ -49,8 +49,9 @@ export async function buildRegister(rows: readonly StatementRow[]): Promise<Regi
     }
   }
   const links = unique(rows.flatMap((row) => [row, ...row.docs]).flatMap((item) => item.capabilityUrl || []));
-  const codes = await Promise.all(links.map(async (link) => [link, await makeDocumentQrSvg(link)] as const));
-  return { entries, codes: new Map(codes) };
+  const codes = new Map<string, Html | null>();
+  for (const link of links) codes.set(link, await makeDocumentQrSvg(link));
+  return { entries, codes };
 }
 
 function entryRow({ number, doc, payments }: Entry, codes: Register['codes']): Html {

@@ -1,4 +1,5 @@
 /** Every invoice of a jurisdiction, each with a code that opens its hosted copy. */
+import { mapConcurrently } from '#shared/async';
 import { plural } from '#shared/text';
 import type { IssueCode, RegisterEntry } from '../../tax-pack/records';
 import { DASH, signed } from '../../vocabulary';
@@ -57,7 +58,7 @@ async function entryRow(entry: RegisterEntry): Promise<Html> {
 }
 
 export async function registerSection(register: readonly RegisterEntry[]): Promise<Html | null> {
-  const rows = await Promise.all(register.map(entryRow));
+  const rows = await mapConcurrently(register, 1, entryRow);
   const entries = table({
     heads: ['Date', 'Supplier / customer', 'Invoice no.', 'Flow'],
     figures: ['Net', 'VAT', 'Total'],

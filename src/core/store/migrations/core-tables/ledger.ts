@@ -14,7 +14,6 @@ export const LEDGER_TABLES = `
     updated_at TEXT DEFAULT CURRENT_TIMESTAMP,
     PRIMARY KEY (managed_client_id, transfer_id)
   );
-  CREATE INDEX IF NOT EXISTS idx_bank_txns_date ON bank_transactions (managed_client_id, date DESC, time DESC);
 
   CREATE TABLE IF NOT EXISTS bank_wallets (
     managed_client_id INTEGER PRIMARY KEY,

@@ -4,7 +4,7 @@ import { bankQzidOf } from '#core/ledger/bank-ids';
 import { readsBankHere } from '#core/ledger/wallets';
 import type { CompanyContext } from '#core/sharing/context';
 import { type BankIdentityRow, entityQzid, qzid } from '#core/sharing/program-ids';
-import { aliasesOf, canonicalUid } from '#core/store/companies/aliases';
+import { canonicalUid, retiredInto } from '#core/store/companies/aliases';
 import { placeholders, sql } from '#core/store/db';
 import { portalKindForUrl } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
@@ -37,8 +37,7 @@ function connectionsOf(companyUid: string, bank: Bank): string[] {
   const own = bank.connection_uid?.trim();
   if (!own) return [];
   const canonical = canonicalUid(companyUid, own);
-  const retired = aliasesOf(companyUid).map((alias) => alias.alias_uid);
-  return unique([own, canonical, ...retired.filter((uid) => canonicalUid(companyUid, uid) === canonical)]);
+  return unique([own, canonical, ...retiredInto(companyUid, canonical)]);
 }
 
 /** The service does not know a portal's account numbers, so it names every bank by its connection. */

@@ -42,17 +42,13 @@ function setChosenCategory(mcId: number, key: string, choice: string): void {
   if (stored && (stored.category !== choice || stored.source !== 'manual')) setRowCategory(mcId, key, choice, 'manual');
 }
 
-/** Whether a person's change here outranks that revision. It is in the row already, and is skipped when read back. */
-function isOutranked(companyUid: string, object: string, rev: number): boolean {
-  return queuedRows(companyUid, object).some((queued) => queued.rev > rev);
-}
-
 /** Empty too while the kept choice is older than a change made here, which waits or has not been read back yet. */
 function categoryChoice(companyUid: string, networkId: string): string {
   const object = categoryQzid(companyUid, networkId);
   const logged = loggedObject(companyUid, object);
   if (!logged?.state || bodySha(logged.state) !== logged.body_sha) return '';
-  return isOutranked(companyUid, object, logged.rev) ? '' : text(stateOf({ body: logged.state })?.category);
+  const isOutranked = queuedRows(companyUid, object).some(({ rev }) => rev > logged.rev);
+  return isOutranked ? '' : text(stateOf({ body: logged.state })?.category);
 }
 
 /** A delete names no transaction. The choice that it ends does: the log's, or one made here that came too late. */
@@ -112,7 +108,7 @@ export function applyTxnCategoryOnly(ctx: CompanyContext, state: JsonRecord): vo
 export function applyCategoryChoice(ctx: CompanyContext, entry: LogEntry, state: EntryState): null {
   const choice = entry.op === 'delete' ? endedChoice(ctx.companyUid, entry.object) : state;
   const networkId = text(choice?.transfer_id);
-  if (ctx.primaryId === null || !networkId || isOutranked(ctx.companyUid, entry.object, entry.rev)) return null;
+  if (ctx.primaryId === null || !networkId) return null;
   const { mcId, transferId } = localTransfer(ctx.primaryId, networkId);
   const category = text(choice?.category);
   if (entry.op === 'delete') {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { recordExport } from '#core/archive/statements';
 import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
@@ -60,6 +61,16 @@ test('a refusal of the vault pauses its tables until the next sign-in; repeated 
   resumeAfterSignIn();
   await clock.advance(3 * MINUTE_MS);
   expect(jobsFailedTwice()).toEqual([]);
+});
+
+test('an issued statement reaches the vault within minutes, also when nothing else changes', async () => {
+  const { mcId, clock, sandbox } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  await clock.advance(5 * MINUTE_MS);
+  const seal = { kid: 'k1', signature: 'sig', payload: '{}', format: 'pdf', issuedAt: '15/06/2026, 10:00' };
+  recordExport({ hash: 'h1', managedClientId: mcId, ref: 'QZL-1', ...seal });
+  await clock.advance(3 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ statement_archive: 1 });
 });
 
 test('the keys are asked for at most once a minute, and a waiting connect sheet is told', async () => {

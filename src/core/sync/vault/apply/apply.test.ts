@@ -66,6 +66,21 @@ test('what has no place here travels on unchanged, and no path is taken from out
   expect(filesWanted).toMatchObject([{ dest: managed.clientFolder(mcId, 'invoices', 'c'.repeat(32)) }]);
 });
 
+test('what a document is called under one device’s own ids neither travels nor is taken in', async () => {
+  const invoice_id = insertRow('parsed_invoices', { managed_client_id: mcId, vault_uid: 'doc-1', file_hash: 'x' });
+  for (const ref of ['bank-att:1', 'bankatt:1', 'cap:1']) {
+    insertRow('document_aliases', { managed_client_id: mcId, ref, invoice_id, reason: 'the bank holds the same file' });
+  }
+  const carried = (await built('document_aliases')).flatMap(({ body }) => decodePart(body).rows);
+  expect(carried).toMatchObject([{ v: { ref: 'cap:1' } }]);
+
+  merge('document_aliases', [
+    { ref: 'bank-att:2', invoice_id: 'doc-1' },
+    { ref: 'cap:2', invoice_id: 'doc-1' },
+  ]);
+  expect(column("SELECT ref FROM document_aliases WHERE ref LIKE '%:2'")).toEqual(['cap:2']);
+});
+
 test('an employee made on two devices becomes one row under the vault’s uid', () => {
   const person = { full_name: 'Ines Marlow', date_of_birth: null };
   insertRow('payroll_employees', { ...person, managed_client_id: mcId });

@@ -12,6 +12,9 @@ const PAY_STAGE: Record<PayState, number> = { draft: 0, approved: 1, cancelled: 
 const PAY_BANK_IDS = ['bank_transfer_id', 'bank_ref'];
 const PAY_LOG_FIELDS = ['status', 'bank_state', 'error', 'executed_at', 'approval_json', 'approval_request_json'];
 
+/** Of runs, payslips and settlements. What one device has issued or paid, a new computation of another never takes back. */
+const PAYROLL_STAGES = ['draft', 'computed', 'approved', 'issued', 'paid'];
+
 type Rule = (local: JsonRecord, incoming: JsonRecord) => JsonRecord;
 
 function payStatusRank(status: unknown): number {
@@ -45,12 +48,21 @@ function lastUpdated(local: JsonRecord, incoming: JsonRecord): JsonRecord {
   return text(incoming.updated_at) > text(local.updated_at) ? incoming : local;
 }
 
+function furtherInPayroll(local: JsonRecord, incoming: JsonRecord): JsonRecord {
+  const [ours, theirs] = [local, incoming].map(({ status }) => PAYROLL_STAGES.indexOf(text(status)));
+  return (theirs ?? 0) > (ours ?? 0) ? incoming : local;
+}
+
+/** A row rebuilt from the network's columns lacks much of what the bank said, so it never replaces the bank's own. */
+const isRebuilt = ({ data }: JsonRecord) => text(data).includes('"restoredFromColumns":true');
+
 function mergeTransaction(local: JsonRecord, incoming: JsonRecord): JsonRecord {
   const newer = lastUpdated(local, incoming);
+  const banksOwn = [newer, local, incoming].find((row) => !isRebuilt(row)) ?? newer;
   const categorised = [newer, local, incoming].find((row) => row.category_source === 'manual') ?? newer;
   const firstSeen = [local, incoming].map((row) => text(row.first_seen_at)).filter(Boolean);
   return {
-    ...newer,
+    ...banksOwn,
     category: categorised.category,
     category_source: categorised.category_source,
     counterparty_uid: newer.counterparty_uid ?? local.counterparty_uid ?? incoming.counterparty_uid ?? null,
@@ -64,6 +76,7 @@ const RULES: Record<ConflictRule, Rule> = {
   updated: lastUpdated,
   reading: betterReading,
   payment: keepPaymentProgress,
+  payroll: furtherInPayroll,
   fill: (local, incoming) => ({
     ...incoming,
     ...Object.fromEntries(Object.entries(local).filter(([, value]) => !isEmpty(value))),

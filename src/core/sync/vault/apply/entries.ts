@@ -3,7 +3,7 @@
 import { RECORD_KINDS } from '#core/sharing/records/kinds';
 import { errorCode, errorText } from '#shared/errors';
 import { type JsonRecord, text, textOrNull } from '#shared/values';
-import { localRecordId, toPortable, withExtras } from '../build/portable';
+import { isLocalAlias, localRecordId, toPortable, withExtras } from '../build/portable';
 import { rowHash } from '../parts';
 import { readingShadow } from '../readings';
 import { DEL, dropForeign, isForeign, type Shadow, saveShadow, setAside, shadowOf } from '../shadow';
@@ -102,6 +102,11 @@ function place(merge: Merge, origin: Origin, key: string, incoming: JsonRecord, 
 export function mergeRow(merge: Merge, origin: Origin, key: string, incoming: JsonRecord): void {
   const { ctx, report } = merge;
   const { spec, part, bank } = origin;
+  if (isLocalAlias(spec, incoming)) {
+    dropForeign(ctx.uid, spec.table, key);
+    report.kept += 1;
+    return;
+  }
   const { values, extras } = toLocal(merge, origin, incoming);
   const reason = place(merge, origin, key, incoming, values);
   if (reason === null) {

@@ -4,7 +4,7 @@ import { recordIdFor, stableRecordKey } from '#core/network/keys';
 import type { VaultContext } from '#core/network/vault/state';
 import { RECORD_KINDS, recordIdOfRow } from '#core/sharing/records/kinds';
 import { isPresent, type JsonRecord, parseJson, recordOrNull, text, textOrNull } from '#shared/values';
-import { portableDocumentRefs } from '../document-refs';
+import { namesLocalRow, portableDocumentRefs } from '../document-refs';
 import { type FileRef, fileRefOf, readFileRef } from '../files';
 import { type Maps, targetOf } from '../maps';
 import { isEmpty, keyOf } from '../parts';
@@ -65,8 +65,14 @@ function recordIdOf({ table, mcCol }: TableSpec, local: JsonRecord, companyUid: 
   );
 }
 
-/** Null for a row that cannot travel: it has no key, or its bank has no connection uid. */
+/** On another device the same text names another document. Each device finds these aliases again by itself. */
+export function isLocalAlias({ table }: TableSpec, { ref }: JsonRecord): boolean {
+  return table === 'document_aliases' && namesLocalRow(ref);
+}
+
+/** Null for a row that cannot travel: it has no key, its bank has no connection uid, or it is for this device alone. */
 export function toPortable(spec: TableSpec, local: JsonRecord, ctx: VaultContext, maps: Maps): Portable | null {
+  if (isLocalAlias(spec, local)) return null;
   const files: Portable['files'] = [];
   const columns: JsonRecord = {};
   for (const [column, value] of Object.entries(local)) {

@@ -4,6 +4,7 @@ import { log } from '#core/base/log';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { syncAliasColumns } from '#core/documents/links';
+import { scheduleAllocationOf } from '#core/ledger/allocations';
 import type { VaultContext } from '#core/network/vault/state';
 import { settleFromLedger } from '#core/payments/settle';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
@@ -41,7 +42,10 @@ function tidyRecords({ uid, primaryId }: VaultContext): void {
 }
 
 export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
-  if (report.touchedDocs.length > 0) background('[vault] folding', () => scheduleConsolidate(ctx.primaryId));
+  if (report.touchedDocs.length > 0) {
+    background('[vault] folding', () => scheduleConsolidate(ctx.primaryId));
+    background('[vault] category split', () => scheduleAllocationOf(report.touchedDocs));
+  }
   withoutHooks(() => {
     transaction(() => markShared(report));
     if (report.touchedAnnotations.some(({ table }) => table === 'records')) tidyRecords(ctx);
@@ -53,8 +57,9 @@ export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
 
 export function placeParked(ctx: VaultContext): void {
   try {
-    const placed = adoptParkedReadings(ctx);
+    const { placed, changed } = adoptParkedReadings(ctx);
     if (placed === 0) return;
+    scheduleAllocationOf(changed);
     log.info(`[vault] ${ctx.uid}: ${placed} document reading(s) placed — their documents came through the log`);
     background('[vault] compliance', () => scheduleComplianceRecompute(ctx.primaryId));
   } catch (error) {

@@ -7,7 +7,7 @@ import { type JsonRecord, text } from '#shared/values';
 export type Reference =
   { kind: 'uid'; table: string } | { kind: 'file'; dir: string } | { kind: 'run' | 'payment' | 'bank' };
 
-export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment';
+export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment' | 'payroll';
 
 export interface TableSpec {
   table: string;
@@ -217,7 +217,7 @@ export const SPECS: readonly TableSpec[] = [
     },
     conflict: 'updated',
   }),
-  perCompany('payroll', 'payroll_runs', keyedInClient('period')),
+  perCompany('payroll', 'payroll_runs', { ...keyedInClient('period'), conflict: 'payroll' }),
   perCompany('payroll', 'payroll_pay_items', {
     ...keyedByUid([MC, 'contract_id', 'period', 'kind', 'label', 'amount']),
     refs: { contract_id: rowOf('payroll_contracts') },
@@ -225,10 +225,12 @@ export const SPECS: readonly TableSpec[] = [
   perCompany('payroll', 'payroll_settlements', {
     ...keyedByUid(['run_id', 'provider_id']),
     refs: { ...PAID_IN_RUN, provider_id: rowOf('payroll_providers') },
+    conflict: 'payroll',
   }),
   perCompany('payroll', 'payroll_payslips', {
     ...keyedByUid(['run_id', 'contract_id']),
     refs: { ...PAID_IN_RUN, contract_id: rowOf('payroll_contracts'), settlement_id: rowOf('payroll_settlements') },
+    conflict: 'payroll',
   }),
   perCompany('payroll', 'payroll_rule_verifications', keyedInClient('rule_pack', 'rule_version')),
   perCompany('payroll', 'payroll_certificates', {

@@ -7,8 +7,9 @@ import { toast } from '#pages/kit/toast';
 import type { BankTransaction } from '#shared/bank-records';
 import { localDay } from '#shared/days';
 import { hasPeriod } from '../documents';
-import { enrichFor, isSignedInTo } from '../reads';
-import { askableRows, chosenBank, type Draft, type Flow, periodRows } from '../steps/draft';
+import { enrichFor, isSignedInTo, storedBankLedger } from '../reads';
+import { chosenBank, type Draft, type Flow, mayAskBank, periodCount } from '../steps/draft';
+import { needsDetail } from '../transfer-details';
 import { movements, rangeWords } from '../words';
 import { askDetails, type RunStep } from './details';
 import { type Issued, showDone } from './done';
@@ -35,7 +36,7 @@ export async function issue(flow: Flow): Promise<void> {
 
 async function make(draft: Draft, run: Run): Promise<Ending> {
   if (draft.scope === 'company') {
-    run.add({ state: 'done', title: `Collect ${movements(periodRows(draft))} from every bank`, sub: NO_BANK_CALL });
+    run.add({ state: 'done', title: `Collect ${movements(periodCount(draft))} from every bank`, sub: NO_BANK_CALL });
     return signAndSave(companyInput(draft), run);
   }
   const transactions = await gatherRows(draft, run);
@@ -45,12 +46,13 @@ async function make(draft: Draft, run: Run): Promise<Ending> {
 }
 
 async function gatherRows(draft: Draft, run: Run): Promise<BankTransaction[]> {
-  const rows = hasPeriod(draft.kind) ? periodRows(draft) : [];
-  if (draft.kind !== 'bank') return rows;
-  run.add({ state: 'done', title: `Collected ${movements(rows)} from ${rangeWords(draft.period)}`, sub: NO_BANK_CALL });
-
   const bank = chosenBank(draft);
-  const wanted = draft.details ? askableRows(draft) : [];
+  const rows = bank && hasPeriod(draft.kind) ? await storedBankLedger(bank.mc.id, { period: draft.period }) : [];
+  if (draft.kind !== 'bank') return rows;
+  const title = `Collected ${movements(rows.length)} from ${rangeWords(draft.period)}`;
+  run.add({ state: 'done', title, sub: NO_BANK_CALL });
+
+  const wanted = draft.details && mayAskBank(draft) ? rows.filter(needsDetail) : [];
   if (!bank || wanted.length === 0) return rows;
   const merged = await askDetails(wanted, {
     bankName: bank.name,

@@ -17,8 +17,8 @@ const ISSUED_ROWS = 6;
 
 export function homeScreen(desk: Desk): HTMLElement {
   const { banks, mayIssue } = desk.facts;
-  const rows = banks.flatMap(({ txns }) => txns);
-  const offer = mayIssue && desk.issued && readyNow(rows, desk.issued, localDay());
+  const days = banks.flatMap((bank) => bank.days);
+  const offer = mayIssue && desk.issued && readyNow(days, desk.issued, localDay());
   const gaps = el('div', { class: 'st-gaps' });
   void fillGaps(desk, gaps);
   const tiles = section(
@@ -38,7 +38,7 @@ export function homeScreen(desk: Desk): HTMLElement {
         banner({
           text: 'Your role in this company reads its statements but does not issue them — the Issued list is on the right.',
         }),
-      rows.length === 0 &&
+      days.length === 0 &&
         banner({
           title: 'No bank history on this Mac yet',
           text: 'Open Banking and sign in to bring the history in. An account certificate or card can be issued without it.',

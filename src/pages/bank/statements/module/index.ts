@@ -8,7 +8,7 @@ import type { MountContext } from '#pages/navigation/modules';
 import { storedHolder } from '#pages/navigation/stored';
 import { bankName } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
-import { storedAccounts, storedBankLedger } from '../reads';
+import { storedAccounts } from '../reads';
 import type { StatementBank, StatementFacts } from '../records';
 import { renderStatementsFlow } from './desk';
 import { renderExportSurface } from './export-surface';
@@ -19,10 +19,10 @@ export async function mountStatements(surface: Surface, context: MountContext): 
   const { mcId, params, signal } = context;
   fill(surface.root, loadingState('Reading the stored history…'));
   try {
-    const facts = await readFacts(mcId, signal);
+    const facts = await readFacts(mcId);
     if (signal.aborted) return;
     if (ISSUING_OPERATIONS.every((name) => name in bridge)) await renderStatementsFlow(surface, facts);
-    else renderExportSurface(surface, facts, Number(params.bank));
+    else await renderExportSurface(surface, facts, Number(params.bank));
   } catch (error) {
     // A history that could not be read must not pass for an empty one: that could be signed.
     const onRetry = () => mountStatements(surface, context);
@@ -31,7 +31,7 @@ export async function mountStatements(surface: Surface, context: MountContext): 
   }
 }
 
-async function readFacts(companyId: number, signal: AbortSignal): Promise<StatementFacts> {
+async function readFacts(companyId: number): Promise<StatementFacts> {
   const clients = await bridge.listManagedClients();
   const company = clients.find(({ id }) => id === companyId);
   const others = clients
@@ -39,16 +39,16 @@ async function readFacts(companyId: number, signal: AbortSignal): Promise<Statem
     .sort((left, right) => left.label.localeCompare(right.label));
   const [holder, banks] = await Promise.all([
     storedHolder(companyId),
-    readBanks(company ? [company, ...others] : others, signal),
+    readBanks(company ? [company, ...others] : others),
   ]);
   return { companyId, companyLabel: company?.label || 'Tolvik', holder, banks, mayIssue: can(companyId, 'docs.add') };
 }
 
-function readBanks(clients: readonly ManagedClient[], signal: AbortSignal): Promise<StatementBank[]> {
+function readBanks(clients: readonly ManagedClient[]): Promise<StatementBank[]> {
   const reading = bridge.syncOverview().catch(() => null);
   const read = async (mc: ManagedClient): Promise<StatementBank> => {
-    const [txns, accounts, overview] = await Promise.all([
-      storedBankLedger(mc.id, signal),
+    const [days, accounts, overview] = await Promise.all([
+      bridge.bankStoredDays(mc.id),
       storedAccounts(mc.id),
       reading,
     ]);
@@ -56,7 +56,7 @@ function readBanks(clients: readonly ManagedClient[], signal: AbortSignal): Prom
     return {
       mc,
       name: bankName(mc.bank_kind),
-      txns,
+      days,
       accounts,
       bankAt: status?.bankAt ?? status?.bank.fetchedAt ?? null,
     };

@@ -3,6 +3,7 @@
 import type { IssuedDocument } from '#core/archive/statements';
 import type { DocType } from '#core/statements/records';
 import type { Tone } from '#pages/kit/tone';
+import type { StoredDay } from '#shared/bank-records';
 import { minBy, unique } from '#shared/collections';
 import { daysBetween, monthName } from '#shared/days';
 import { formatCount } from '#shared/money';
@@ -10,7 +11,7 @@ import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import type { DocumentKind } from '../documents';
-import { type Dated, hasSameDays, type Period, suggestions } from '../periods';
+import { hasSameDays, type Period, suggestions } from '../periods';
 import type { StatementBank } from '../records';
 import { bankDataWords, bothDaysWords, counted, dayOf, dayWords, shortDay } from '../words';
 
@@ -54,11 +55,11 @@ export function headChips(banks: readonly StatementBank[], today: string): { tex
 }
 
 /** The document that is due: the pack of a quarter that has just ended, else the statement of such a month. */
-export function readyNow(rows: readonly Dated[], issued: readonly IssuedDocument[], today: string): Offer | null {
-  const { lastQuarter, lastMonth } = suggestions(rows, today);
-  const isDue = (period: typeof lastQuarter, days: number, types: readonly DocType[]) =>
+export function readyNow(days: readonly StoredDay[], issued: readonly IssuedDocument[], today: string): Offer | null {
+  const { lastQuarter, lastMonth } = suggestions(days, today);
+  const isDue = (period: typeof lastQuarter, offeredFor: number, types: readonly DocType[]) =>
     period.count > 0 &&
-    daysBetween(period.to, today) - 1 <= days &&
+    daysBetween(period.to, today) - 1 <= offeredFor &&
     !issued.some((record) => types.includes(record.docType) && hasSameDays(period, record));
 
   if (isDue(lastQuarter, PACK_OFFER_DAYS, PACK_TYPES)) {

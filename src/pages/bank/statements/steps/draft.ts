@@ -1,11 +1,11 @@
 /** The document being made: the answers so far, and what follows from them. */
-import type { BankTransaction } from '#shared/bank-records';
+import type { StoredDay } from '#shared/bank-records';
 import { dayParts, endOfMonth, monthOf } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { DOCUMENTS, type DocumentKind, hasPeriod, listsMovements } from '../documents';
-import { monthPeriod, type Period, rowsIn, shortMonthName, suggestions } from '../periods';
+import { hasSameDays, monthPeriod, movementsOn, type Period, rowsIn, shortMonthName, suggestions } from '../periods';
 import type { Desk, StatementBank, StatementFacts } from '../records';
-import { isDetailBank, needsDetail } from '../transfer-details';
+import { isDetailBank } from '../transfer-details';
 import { counted, movements, rangeWords } from '../words';
 
 export type Step = 'Document' | 'Accounts' | 'Bank' | 'Period' | 'Check' | 'What goes in' | 'What it says' | 'Issue';
@@ -29,6 +29,8 @@ export interface Draft {
   also: Set<ExtraFormat>;
   /** Whether the bank is to be asked for the details of each transfer. */
   details: boolean;
+  /** Of how many transfers it could tell more, once they were counted for a bank and period. */
+  askable: (Pick<Period, 'from' | 'to'> & { bankId: number; count: number }) | null;
 }
 
 /** A draft on screen. */
@@ -74,7 +76,7 @@ export function newDraft(
 ): Draft {
   const hasSeveralBanks = facts.banks.length > 1;
   const coverage: Coverage = { facts, bankId, scope: kind === 'bank' && hasSeveralBanks ? 'company' : 'bank' };
-  const { lastQuarter, lastMonth, yearSoFar } = suggestions(coveredRows(coverage), today);
+  const { lastQuarter, lastMonth, yearSoFar } = suggestions(coveredDays(coverage), today);
   const period = given ?? [lastQuarter, lastMonth].find(({ count }) => count > 0) ?? yearSoFar;
   const steps = stepsOf(kind, hasSeveralBanks);
   return {
@@ -88,11 +90,12 @@ export function newDraft(
     exactDays: false,
     also: new Set(),
     details: false,
+    askable: null,
   };
 }
 
-export function isHeard({ txns, accounts }: StatementBank): boolean {
-  return txns.length > 0 || accounts.length > 0;
+export function isHeard({ days, accounts }: StatementBank): boolean {
+  return days.length > 0 || accounts.length > 0;
 }
 
 export function chosenBank({ facts, bankId }: Coverage): StatementBank | undefined {
@@ -103,19 +106,25 @@ export function coveredBanks({ facts, scope, bankId }: Coverage): StatementBank[
   return facts.banks.filter((bank) => (scope === 'company' ? isHeard(bank) : bank.mc.id === bankId));
 }
 
-export function coveredRows(coverage: Coverage): BankTransaction[] {
-  return coveredBanks(coverage).flatMap(({ txns }) => txns);
+export function coveredDays(coverage: Coverage): StoredDay[] {
+  return coveredBanks(coverage).flatMap(({ days }) => days);
 }
 
-export function periodRows(draft: Draft): BankTransaction[] {
-  return rowsIn(coveredRows(draft), draft.period);
+export function periodCount(draft: Draft): number {
+  return movementsOn(rowsIn(coveredDays(draft), draft.period));
 }
 
-/** The transfers of which the bank could tell more, whether or not the person wants that. */
-export function askableRows(draft: Draft): BankTransaction[] {
+/** Whether the statement's bank could tell more of its transfers, whether or not the person wants that. */
+export function mayAskBank(draft: Draft): boolean {
   const bank = chosenBank(draft);
-  const mayAsk = draft.kind === 'bank' && draft.scope === 'bank' && bank && isDetailBank(bank);
-  return mayAsk ? periodRows(draft).filter(needsDetail) : [];
+  return draft.kind === 'bank' && draft.scope === 'bank' && bank !== undefined && isDetailBank(bank);
+}
+
+/** Null until the transfers of this bank and period were counted. */
+export function askableCount(draft: Draft): number | null {
+  const { askable, bankId, period } = draft;
+  if (!mayAskBank(draft)) return 0;
+  return askable?.bankId === bankId && hasSameDays(period, askable) ? askable.count : null;
 }
 
 export function bankWithAccounts(draft: Draft): string {
@@ -136,7 +145,7 @@ export function answerOf(draft: Draft, step: Step): string {
     case 'Bank':
       return joinPresent(names);
     case 'Period':
-      return joinPresent([period.label, rangeWords(period), listsMovements(kind) && movements(periodRows(draft))]);
+      return joinPresent([period.label, rangeWords(period), listsMovements(kind) && movements(periodCount(draft))]);
     case 'What goes in':
       return 'Statement · VAT report · certificate · missing documents';
     case 'What it says':
@@ -166,7 +175,7 @@ export function documentTitle({ kind, period }: Draft): string {
 /** The sign button's words, why it cannot be pressed when it cannot, and the line under it. */
 export function signing(draft: Draft): { label: string; refusal?: string; note: string } {
   const { facts, kind, steps, at, details } = draft;
-  const asks = details ? askableRows(draft).length : 0;
+  const asks = (details && askableCount(draft)) || 0;
   const label = joinPresent([DOCUMENTS[kind].sign, asks > 0 && counted(asks, 'bank request')]);
   if (!facts.mayIssue) {
     const refusal = 'Your role here reads statements but does not issue them';

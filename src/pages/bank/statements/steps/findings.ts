@@ -5,7 +5,7 @@ import type { MarkState } from '../parts';
 import type { Period } from '../periods';
 import type { CompanyTab, StatementBank } from '../records';
 import { accountWords, bankDataWords, dayOf, dayWords, movements, shortDay } from '../words';
-import { chosenBank, coveredBanks, type Draft, isHeard, periodRows } from './draft';
+import { chosenBank, coveredBanks, type Draft, isHeard, periodCount } from './draft';
 
 export type Remedy = { label: string; isLink?: boolean } & ({ tab: CompanyTab } | { period: Period });
 
@@ -127,7 +127,7 @@ export function packFindings(draft: Draft): Finding[] {
   const parts: [string, string][] = [
     [
       joinPresent(['Bank statement', chosenBank(draft)?.name], ' — '),
-      `${draft.period.label} · ${movements(periodRows(draft))} · signed PDF`,
+      `${draft.period.label} · ${movements(periodCount(draft))} · signed PDF`,
     ],
     ['VAT report', 'From the invoices Tolvik read for the period · signed PDF'],
     ['Account certificate', 'Every account and its IBAN, as of the day you issue · signed PDF'],

@@ -4,14 +4,14 @@ import { textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { segmented } from '#pages/kit/tabs';
 import { eyebrow, muted } from '#pages/kit/text';
-import { countBy, range, unique } from '#shared/collections';
+import { range, unique } from '#shared/collections';
 import { dayParts, isDay, localDay, makeDay, monthOf } from '#shared/days';
 import { formatCount } from '#shared/money';
 import type { DocumentKind } from '../documents';
 import { checkRow, option, optionGroup } from '../parts';
-import { hasSameDays, monthPeriod, shortMonthName, suggestions } from '../periods';
+import { hasSameDays, monthPeriod, movementsOn, rowsIn, shortMonthName, suggestions } from '../periods';
 import { bothDaysWords, counted, rangeWords } from '../words';
-import { coveredRows, type Draft, type Flow, periodRows, pickMonth } from './draft';
+import { coveredDays, type Draft, type Flow, periodCount, pickMonth } from './draft';
 import type { Question } from './questions';
 
 const YEARS_SHOWN = 4;
@@ -44,7 +44,7 @@ export function periodStep(flow: Flow): Question {
 
 function suggested(flow: Flow): HTMLElement {
   const { draft } = flow;
-  const { lastQuarter, lastMonth, yearSoFar, monthSoFar } = suggestions(coveredRows(draft), localDay());
+  const { lastQuarter, lastMonth, yearSoFar, monthSoFar } = suggestions(coveredDays(draft), localDay());
   const offers = [
     { period: lastQuarter, sub: rangeWords(lastQuarter), badge: lastQuarter.count > 0 && 'Last full quarter' },
     { period: lastMonth, sub: rangeWords(lastMonth) },
@@ -66,8 +66,8 @@ function suggested(flow: Flow): HTMLElement {
 
 function monthPicker(flow: Flow): Content {
   const { pickYear } = flow.draft;
-  const counts = countBy(coveredRows(flow.draft).flatMap(({ date }) => (date ? monthOf(date) : [])));
-  const years = unique([...counts.keys(), localDay()].map((month) => String(dayParts(month).year)))
+  const days = coveredDays(flow.draft);
+  const years = unique([...days.flatMap(({ date }) => date || []), localDay()].map((day) => String(dayParts(day).year)))
     .sort()
     .slice(-YEARS_SHOWN);
   const yearSwitch = segmented(
@@ -76,7 +76,7 @@ function monthPicker(flow: Flow): Content {
   );
   const months = range(12)
     .map((index) => makeDay(pickYear, index + 1, 1))
-    .map((first) => monthButton(flow, first, counts.get(monthOf(first)) ?? 0));
+    .map((first) => monthButton(flow, first, movementsOn(rowsIn(days, monthPeriod(first)))));
   return [
     row({ justify: 'space-between' }, eyebrow('Or pick months'), yearSwitch),
     el('div', { class: 'st-months' }, months),
@@ -121,7 +121,7 @@ function exactDays(flow: Flow, paintChoices: () => void): HTMLElement {
 }
 
 function emptyWarning(draft: Draft): Content {
-  if (draft.kind !== 'bank' || periodRows(draft).length > 0) return null;
+  if (draft.kind !== 'bank' || periodCount(draft) > 0) return null;
   return checkRow(
     'warn',
     `No movements in ${draft.period.label}`,

@@ -5,10 +5,12 @@ import { eyebrow, muted, toned } from '#pages/kit/text';
 import { localDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import { checkRow, option, optionGroup } from '../parts';
-import { countUndocumented } from '../reads';
+import { movementsOn } from '../periods';
+import { countUndocumented, storedBankLedger } from '../reads';
 import type { StatementBank } from '../records';
+import { needsDetail } from '../transfer-details';
 import { accountWords, bankDataWords, counted, movements } from '../words';
-import { askableRows, chosenBank, coveredBanks, type ExtraFormat, type Flow, periodRows } from './draft';
+import { askableCount, chosenBank, coveredBanks, type ExtraFormat, type Flow, periodCount } from './draft';
 import {
   bankFindings,
   documentsFinding,
@@ -67,7 +69,7 @@ function bankOptions(flow: Flow, label: string): HTMLElement {
       title: bank.name,
       key: `bank-${bank.mc.id}`,
       sub: bankSubline(bank),
-      meta: movements(bank.txns),
+      meta: movements(movementsOn(bank.days)),
       kind: takesAll ? 'check' : 'radio',
       on: takesAll || bank.mc.id === bankId,
       disabled: takesAll,
@@ -144,7 +146,7 @@ function remedyButton(flow: Flow, remedy: Remedy): HTMLElement {
 function documentsRow(flow: Flow): HTMLElement {
   const { draft } = flow;
   const looking = checkRow('now', 'Looking at the documents…', '\u00a0');
-  const rowCount = periodRows(draft).length;
+  const rowCount = periodCount(draft);
   const banks = coveredBanks(draft).map(({ mc }) => mc.id);
   void countUndocumented(banks, draft.period).then((count) =>
     looking.replaceWith(findingRow(flow, documentsFinding(count, rowCount))),
@@ -154,7 +156,8 @@ function documentsRow(flow: Flow): HTMLElement {
 
 function detailsOffer(flow: Flow): HTMLElement[] {
   const { draft } = flow;
-  const count = askableRows(draft).length;
+  const count = askableCount(draft);
+  if (count === null) return [offerOnceCounted(flow)];
   if (count === 0) return [];
   return [
     eyebrow('Add, if you need it'),
@@ -167,6 +170,23 @@ function detailsOffer(flow: Flow): HTMLElement[] {
       onClick: () => flow.change({ details: !draft.details }),
     }),
   ];
+}
+
+/** The offer costs a reading of every movement, which the rest of the step does not wait for. */
+function offerOnceCounted(flow: Flow): HTMLElement {
+  const { draft, desk } = flow;
+  const { bankId, period } = draft;
+  const place = el('div', { hidden: '' });
+  const count = async () => {
+    const rows = await storedBankLedger(bankId, { period, signal: desk.surface.signal });
+    if (!place.isConnected) return;
+    draft.askable = { ...period, bankId, count: rows.filter(needsDetail).length };
+    place.replaceWith(...detailsOffer(flow));
+    if (draft.details) flow.paintSummary();
+  };
+  // Without the offer the statement is as good; should its movements stay unread, signing it says so.
+  void count().catch(() => {});
+  return place;
 }
 
 function fileOptions(flow: Flow): HTMLElement {

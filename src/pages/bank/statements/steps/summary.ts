@@ -13,7 +13,7 @@ import { formatCount } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { DOCUMENTS, hasPeriod, listsMovements } from '../documents';
 import { accountWords, dayWords, maskedNumber, movements, rangeWords } from '../words';
-import { coveredBanks, type Draft, periodRows } from './draft';
+import { coveredBanks, type Draft, periodCount } from './draft';
 
 const LEDGER_LINE_WIDTHS = [92, 78, 86, 64, 90, 72, 81, 58];
 const FEWEST_LEDGER_LINES = 2;
@@ -28,7 +28,7 @@ export function summaryCard(draft: Draft, ...signing: Content[]): HTMLElement {
       ['Document', DOCUMENTS[kind].title],
       isStatement && ['Accounts', joinPresent(coveredBanks(draft).map(({ name }) => name))],
       hasPeriod(kind) ? ['Period', period.label] : ['Holder', facts.holder.name],
-      isStatement && ['Movements', formatCount(periodRows(draft).length)],
+      isStatement && ['Movements', formatCount(periodCount(draft))],
       isStatement && ['Files', joinPresent(['Signed PDF', also.has('xlsx') && 'Excel', also.has('csv') && 'CSV'])],
       kind === 'pack' && ['Files', '3 signed PDFs · 1 list'],
     ],
@@ -90,12 +90,12 @@ function accountLines(draft: Draft): HTMLElement[] {
 }
 
 function ledgerLines(draft: Draft): HTMLElement {
-  const rows = periodRows(draft);
-  const widths = LEDGER_LINE_WIDTHS.slice(0, Math.max(FEWEST_LEDGER_LINES, rows.length));
+  const count = periodCount(draft);
+  const widths = LEDGER_LINE_WIDTHS.slice(0, Math.max(FEWEST_LEDGER_LINES, count));
   return el(
     'div',
     { class: 'st-sketch-ledger' },
-    movements(rows),
+    movements(count),
     widths.map((width) => el('i', { style: `width: ${width}%` })),
   );
 }

@@ -61,6 +61,7 @@ export function spendSheet(desk: BoxDesk, kind: 'expense' | 'refund_in'): void {
     onSubmit(id) {
       const amountMinor = typedMinor(amount.value, box.currency);
       if (amountMinor === null) return { error: 'Type the amount, e.g. 86.35', field: amount };
+      if (date.value > localDay()) return { error: 'This day is still to come', field: date };
       const details = { date: date.value, what: what.value.trim(), category: category.value, order: order.value };
       return send(desk, bridge.cashMoveAdd(mcId, box.id, { id, kind, amountMinor, ...details }));
     },

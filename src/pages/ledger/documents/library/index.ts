@@ -2,6 +2,7 @@
 
 import { Files, Plus } from 'lucide';
 import type { ListedBrief } from '#core/documents/lists';
+import { can } from '#pages/account/identity';
 import { isViewOnlyEdition } from '#pages/bank/rights';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -149,13 +150,16 @@ function headActions(library: Library): Content {
   const { mcId, reload, onOpenReconcile } = library;
   const toReconcile = onOpenReconcile && { label: 'What still needs a document…', onSelect: onOpenReconcile };
   if (isViewOnlyEdition()) return toReconcile && moreButton('More', () => [toReconcile]);
+  // Whoever reads no payments has none to match, and would be told that every one has its document.
+  const mayMatch = can(mcId, 'txn.read');
   return [
-    button('Match to payments', {
-      title:
-        'Match each document to its payment: the exact amount, and the name read from the document. Only sure matches are made.',
-      attributes: { id: 'inv-reconcile' },
-      onClick: () => matchToPayments(mcId, reload),
-    }),
+    mayMatch &&
+      button('Match to payments', {
+        title:
+          'Match each document to its payment: the exact amount, and the name read from the document. Only sure matches are made.',
+        attributes: { id: 'inv-reconcile' },
+        onClick: () => matchToPayments(mcId, reload),
+      }),
     importButton({ mcId, records: library.records === true, reload, makeWay: () => makeWay(library) }),
     button('Add documents', {
       kind: 'primary',
@@ -163,7 +167,7 @@ function headActions(library: Library): Content {
       attributes: { id: 'inv-parse-new' },
       onClick: () => openOver(library, (transactions) => openInvoiceParseFlow(mcId, transactions)),
     }),
-    moreButton('More', () => [doubleCheckEntry(library), toReconcile]),
+    mayMatch && moreButton('More', () => [doubleCheckEntry(library), toReconcile]),
   ];
 }
 

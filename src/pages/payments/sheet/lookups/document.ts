@@ -16,6 +16,7 @@ import { toast } from '#pages/kit/toast';
 import { readableFileName } from '#shared/file-names';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { stepEscape } from '../confirm';
+import { tellEarlierPayment } from '../form/opening';
 import type { PaymentForm } from '../form/payment-form';
 import type { Lookups } from '.';
 
@@ -95,6 +96,7 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
       if (stored.documentType === 'proforma') {
         toast('This is a pro-forma — fine to pay against, but keep the final invoice for VAT filing');
       }
+      await tellEarlierPayment(mcId, stored.id);
     } catch (error) {
       const sentence = ipcErrorText(error, 'The invoice could not be read — try again.');
       if (sentence !== 'cancelled') toast(sentence, { tone: 'error' });

@@ -41,13 +41,16 @@ function show(line: HTMLElement, note: Note | null): void {
 export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
   const { texts, payee, type, from, into } = form.controls;
   const { lookupIban, forgetBank } = ibanLookup(form);
-  const resolveUid = uidLookup(form, { lookupIban, forgetBank });
+  const { resolveUid, forgetAnswer } = uidLookup(form, { lookupIban, forgetBank });
   const scheduleQuote = quoteLookup(form, signal);
   for (const event of ['change', 'blur']) {
     texts.iban.addEventListener(event, () => void lookupIban());
     texts.uid.addEventListener(event, resolveUid);
   }
-  texts.iban.addEventListener('input', forgetBank);
+  texts.iban.addEventListener('input', () => {
+    forgetBank();
+    forgetAnswer();
+  });
   texts.recipient.addEventListener('blur', recipientLookup(form));
   texts.amount.addEventListener('input', scheduleQuote);
   for (const list of [type, from, into]) list.addEventListener('change', scheduleQuote);
@@ -56,10 +59,17 @@ export function startLookups(form: PaymentForm, signal: AbortSignal): Lookups {
     if (!saved) return;
     const { name, iban, bic, bank, tolvikUid } = saved;
     forgetBank();
+    forgetAnswer();
     form.write({ name, iban, bic: text(bic), bank: text(bank), uid: text(tolvikUid) });
     void lookupIban();
   });
-  return { lookupIban, scheduleQuote };
+  return {
+    lookupIban(options) {
+      if (options?.afresh) forgetAnswer();
+      return lookupIban(options);
+    },
+    scheduleQuote,
+  };
 }
 
 function ibanLookup(form: PaymentForm): IbanLookup {
@@ -92,27 +102,44 @@ function ibanLookup(form: PaymentForm): IbanLookup {
       show(lines.country, { text: countryWords(info) });
       show(lines.lookup, bankNote(info));
     } catch (error) {
+      if (iban !== last) return;
       const failure = `Could not look up the bank (${ipcErrorText(error)}). You can enter it manually.`;
-      if (iban === last) show(lines.lookup, { text: failure, tone: 'bad' });
+      // An invoice or a stored payment has brought its bank, so nothing is left to enter.
+      show(lines.lookup, form.read().bank.trim() ? null : { text: failure, tone: 'bad' });
     }
   }
 
   return { lookupIban, forgetBank };
 }
 
-function uidLookup(form: PaymentForm, { lookupIban, forgetBank }: IbanLookup): () => Promise<void> {
+interface UidLookup {
+  resolveUid(): Promise<void>;
+  /** The payee now comes from elsewhere, so what the directory says, or is about to say, is of somebody else. */
+  forgetAnswer(): void;
+}
+
+function uidLookup(form: PaymentForm, { lookupIban, forgetBank }: IbanLookup): UidLookup {
   const line = form.controls.lines.uid;
   let last = '';
-  return async function resolveUid() {
+  let turn = 0;
+
+  function forgetAnswer(): void {
+    turn += 1;
+    show(line, null);
+  }
+
+  async function resolveUid(): Promise<void> {
     const uid = form.read().uid.trim().toLowerCase();
     if (uid === last) return;
     last = uid;
-    if (!uid) return show(line, null);
+    forgetAnswer();
+    const asked = turn;
+    if (!uid) return;
     if (!isUuid(uid)) return show(line, { text: 'Enter a full Tolvik UID (UUID) to resolve.', tone: 'warn' });
     show(line, { text: 'Resolving Tolvik directory…' });
     try {
       const answer = await bridge.payDirectoryResolve(form.opening.payMc, uid);
-      if (uid !== last) return;
+      if (asked !== turn) return;
       const { note, fills } = directoryReading(answer, form.read().currency.trim().toUpperCase());
       show(line, note);
       if (!fills) return;
@@ -120,9 +147,11 @@ function uidLookup(form: PaymentForm, { lookupIban, forgetBank }: IbanLookup): (
       form.write(fills);
       await lookupIban();
     } catch (error) {
-      if (uid === last) show(line, { text: `Could not resolve (${ipcErrorText(error)}).`, tone: 'bad' });
+      if (asked === turn) show(line, { text: `Could not resolve (${ipcErrorText(error)}).`, tone: 'bad' });
     }
-  };
+  }
+
+  return { resolveUid, forgetAnswer };
 }
 
 function recipientLookup(form: PaymentForm): () => Promise<void> {

@@ -10,6 +10,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import type { BillDetail } from '#shared/bills/detail';
 import { payableFromWords } from '#shared/bills/words';
+import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
 import { plainMoney } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
@@ -46,7 +47,7 @@ export function billActions(screen: Screen, bill: BillDetail, payableAt: string 
 function mailButtons(screen: Screen, bill: BillDetail): Content {
   const { can, mailTrust } = bill;
   if (mailTrust !== 'unknown' || !(can.accept || can.discard)) return null;
-  const accept = () => act(screen, bill, { action: 'accept', done: 'Accepted — Tolvik reads it now' });
+  const accept = () => act(screen, bill, { action: 'accept', done: MAIL_DONE.accept });
   return row(
     {},
     can.accept && button('Accept', { kind: 'primary', size: 'large', onClick: accept }),
@@ -95,13 +96,7 @@ function moreMenu(screen: Screen, bill: BillDetail): HTMLElement | null {
 }
 
 async function discard(screen: Screen, bill: BillDetail): Promise<void> {
-  const isSure = await confirmSheet({
-    title: 'Discard this mail?',
-    message: 'It is declined as from an unknown sender. It can be reopened later.',
-    confirmLabel: 'Discard',
-    danger: true,
-  });
-  if (isSure) await act(screen, bill, { action: 'discard', done: 'Discarded' });
+  if (await confirmDiscard()) await act(screen, bill, { action: 'discard', done: MAIL_DONE.discard });
 }
 
 async function withdraw(screen: Screen, bill: BillDetail): Promise<void> {

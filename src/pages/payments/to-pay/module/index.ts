@@ -36,10 +36,15 @@ export async function mountToPay(surface: Surface, context: MountContext): Promi
 
   async function decisions(bill: string | null, act: string | null): Promise<void> {
     const own = nextSignal();
+    // The core reads while the screen's code loads.
+    const firstView = orNull(bridge.toPayView(mcId));
     const { renderToPayDecisions } = await import('../decisions/screen');
     if (own.aborted) return;
     const toClassic = (mode: Mode) => void classic(null, mode, () => void decisions(null, null));
-    await renderToPayDecisions(surface, { mcId, signal: own, bill, act, openRecords, open, classic: toClassic });
+    await renderToPayDecisions(surface, {
+      ...{ mcId, signal: own, bill, act, openRecords, open, firstView },
+      classic: toClassic,
+    });
   }
 
   const bill = params.bill ?? null;

@@ -6,7 +6,7 @@ import { bareUid } from '#shared/provisioning/ids';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
 import { deliveryWords, forWords, jobOf, kindWords, lineWords, paidByWords, viaWords } from '../../words/order';
-import { byWords, nameOf } from '../../words/people';
+import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { dayLong, dayTime, sameDay } from '../../words/time';
 import { clock, limit, limitOfDepartment, type OrderDetail, planCurrency, sum, type WordsContext } from './context';
 
@@ -52,7 +52,9 @@ function approvedWords(page: OrderDetail, context: WordsContext): string | null 
   const own = page.answer.order.approvals?.find(({ rule }) => rule === 'hod');
   if (!own) return null;
   const isReader = bareUid(own.by) === bareUid(context.me);
-  const whose = isReader ? 'your' : `${nameOf(page.people, own.by) ?? 'the head of department'}’s`;
+  const isTheirOwn = isOwnLimit(own);
+  const name = isTheirOwn ? nameOf(page.people, own.by) : null;
+  const whose = isReader && isTheirOwn ? 'your' : `${name ?? 'the head of department'}’s`;
   const amount = limit(own.limit_minor ?? limitOfDepartment(page, context));
   return joinPresent([own.at && dayTime(own.at, context.tz), `within ${whose} own limit of ${amount}`]);
 }

@@ -4,10 +4,11 @@ import { firstName } from '#pages/budget/words/people';
 import { firstDocLang } from '#shared/provisioning/document-languages';
 import { bareUid } from '#shared/provisioning/ids';
 import { UNDELIVERED, UNSUBMITTED } from '#shared/provisioning/order/states';
+import type { Approval } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
 import { deliveryWindow, linesCount, viaWords } from '../../words/order';
-import { byWords, nameOf } from '../../words/people';
+import { byWords, isOwnLimit, nameOf } from '../../words/people';
 import { LANGUAGE_WORDS } from '../../words/tables';
 import { dayLong, dayTime } from '../../words/time';
 import {
@@ -82,10 +83,15 @@ const ended: Tell = ({ answer: { order }, people }, { tz, me }) => {
   return state === 'closed' ? { title: 'Paid · closed', text: 'Nothing is left to do on this order.' } : null;
 };
 
+/** Whether the author approved the order by submitting it. */
+function isAuthorsOwn(approval: Approval, page: OrderDetail, context: WordsContext): boolean {
+  return approval.rule === 'hod' && isOwnLimit(approval) && isMine(page, context);
+}
+
 const approvedByItsAuthor: Tell = (page, context) => {
   const { order, supplier, send_on_approve } = page.answer;
   const [first] = order.approvals ?? [];
-  if (order.state !== 'approved' || first?.rule !== 'hod' || !isMine(page, context)) return null;
+  if (order.state !== 'approved' || !first || !isAuthorsOwn(first, page, context)) return null;
   const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
   const then = send_on_approve
     ? `It goes to ${supplierName(page)} by e-mail with the PDF.`
@@ -149,7 +155,7 @@ const sentByTheService: Tell = (page, context) => {
   const { order, supplier, readiness } = page.answer;
   const { send, approvals = [], intl, submitted } = order;
   const last = approvals.at(-1);
-  const isTheirOwn = last?.rule === 'hod' && isMine(page, context);
+  const isTheirOwn = last && isAuthorsOwn(last, page, context);
   if (!last?.at || !send || send.by !== 'tolvik' || send.at !== last.at || isTheirOwn) return null;
   if (!isOneOf(order.state, ['sent', 'confirmed']) || !isToday(send.at, context)) return null;
 
@@ -181,7 +187,7 @@ const sentToday: Tell = (page, context) => {
   const via = send.via ?? [];
   const [first] = approvals;
   const name = supplierName(page);
-  if (first?.rule === 'hod' && isMine(page, context) && first.at === submitted?.at) {
+  if (first && isAuthorsOwn(first, page, context) && first.at === submitted?.at) {
     const own = `Within your own limit of ${ownLimitWords(first, page, context)}.`;
     const toInvoice = supplier?.on_tolvik && `It shows in ${name}’s Orders to invoice.`;
     return {

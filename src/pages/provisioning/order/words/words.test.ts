@@ -277,4 +277,14 @@ test('an author reads how an approved order goes on, and what was asked for it',
     label: 'Approved',
     value: 'Mon 15 Jun 12:00 · within Ana Costa’s own limit of €5,000',
   });
+  const byCaptain = orderPage({
+    order: { state: 'approved', approvals: [{ rule: 'hod', at: TODAY, by: 'captain', role: 'captain' }] },
+  });
+  expect([page, byCaptain].map((each) => orderLead(each, CHEF)?.title)).toEqual([
+    'Submitted and approved · 12:00',
+    undefined,
+  ]);
+  expect(orderFacts(byCaptain, CAPTAIN).find(({ label }) => label === 'Approved')?.value).toBe(
+    'Mon 15 Jun 12:00 · within the head of department’s own limit of €5,000',
+  );
 });

@@ -7,12 +7,13 @@ import { select } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { toast, toastError } from '#pages/kit/toast';
+import { storedLedger } from '#pages/navigation/stored';
 import { answered, tellUnlessCancelled } from '../../calls';
 import type { TaxCompany } from '../../company';
 import { choicesOf, EU_STATES, fileNameOf } from '../../words';
 import { vatCsv } from '../body/csv';
 
-interface Exported extends TaxCompany, Pick<StatementRequest, 'transactions'> {
+interface Exported extends TaxCompany, Partial<Pick<StatementRequest, 'transactions'>> {
   period(): DatePreset;
   readReport(period: DatePreset): Promise<VatReport>;
 }
@@ -33,20 +34,15 @@ async function exportPdf(
   saved: string,
   kind: Pick<StatementRequest, 'docType' | 'vatReturnCountry'>,
 ): Promise<void> {
-  const { managedClientId, transactions, clientLabel, accountHolder, accounts } = source;
-  const { from, to, label: rangeLabel } = source.period();
-  const request = {
-    managedClientId,
-    transactions,
-    from,
-    to,
-    rangeLabel,
-    clientLabel,
-    accountHolder,
-    accounts,
-    ...kind,
+  const { managedClientId, clientLabel, accountHolder, accounts } = source;
+  const period = source.period();
+  const { from, to, label: rangeLabel } = period;
+  const request = { managedClientId, from, to, rangeLabel, clientLabel, accountHolder, accounts, ...kind };
+  const save = async () => {
+    const transactions = source.transactions ?? (await storedLedger(managedClientId, { period }));
+    return bridge.exportHistory({ ...request, transactions, format: 'pdf' });
   };
-  const answer = await answered(bridge.exportHistory({ ...request, format: 'pdf' }));
+  const answer = await answered(save());
   if (!answer.ok) return tellUnlessCancelled('Export failed', answer.error);
   toast(`${saved} to ${fileNameOf(answer.savedTo)}${answer.notCertified ? `. ${answer.notCertified}` : ''}`);
 }

@@ -11,7 +11,6 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
-import { storedLedger } from '#pages/navigation/stored';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { TaxCompany } from '../../company';
 import { vatProfileCard } from '../../profile';
@@ -27,29 +26,20 @@ import { recalculationWords } from './words';
 const LIVE_REFRESH_MS = 1200;
 
 interface ReportOptions extends TaxCompany {
-  /** The company's stored ledger is read unless they are given. */
+  /** Those on screen, whose directions then count before the stored ones. */
   transactions?: readonly StoredTransaction[];
   /** For a screen under the report that depends on the VAT profile too. */
   onProfileSaved?: () => unknown;
 }
 
 export function openVatReport(options: ReportOptions): void {
-  void renderVatReport(
-    sheetSurface({ title: 'VAT report', subtitle: options.clientLabel, width: 980, height: 720 }),
-    options,
-  );
+  drawReport(sheetSurface({ title: 'VAT report', subtitle: options.clientLabel, width: 980, height: 720 }), options);
 }
 
-async function renderVatReport(surface: Surface, options: ReportOptions): Promise<void> {
-  fill(surface.root, loadingState('Reading the stored ledger…'));
-  const transactions = options.transactions ?? (await storedLedger(options.managedClientId).catch(() => []));
-  if (!surface.signal.aborted) drawReport(surface, { ...options, transactions });
-}
-
-function drawReport(surface: Surface, options: ReportOptions & { transactions: readonly StoredTransaction[] }): void {
+function drawReport(surface: Surface, options: ReportOptions): void {
   const { managedClientId: id } = options;
   const { signal } = surface;
-  const directions = directionMap(options.transactions, id);
+  const directions = directionMap(options.transactions ?? [], id);
   const readReport = ({ from, to }: DatePreset) => bridge.invoiceVatSummary(id, from, to, directions);
   const body = stack({ gap: 5 });
   const chips = row({ gap: 1 });

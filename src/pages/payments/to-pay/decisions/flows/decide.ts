@@ -9,6 +9,7 @@ import { toast } from '#pages/kit/toast';
 import { CHANGED_AFTER_APPROVAL, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { isOneOf } from '#shared/values';
+import { confirmDiscard, MAIL_DONE } from '../../unknown-mail';
 import { doneBanner } from '../models/done';
 import type { Bill, Seat } from '../models/records';
 import { approveSheet, askSheet, rejectSheet } from '../models/sheets';
@@ -68,6 +69,19 @@ export function rejectFlow(screen: Screen, bill: Bill): void {
       return true;
     },
   });
+}
+
+export async function mailFlow(screen: Screen, { bill }: Bill, action: 'accept' | 'discard'): Promise<void> {
+  if (action === 'discard' && !(await confirmDiscard())) return;
+  screen.busy = true;
+  try {
+    const answer = await orRefusal(bridge.billAct(screen.mcId, bill, action));
+    if (!answer.ok) return void fail(answer);
+    toast(MAIL_DONE[action]);
+    await screen.reload();
+  } finally {
+    screen.busy = false;
+  }
 }
 
 export function askFlow(screen: Screen, bill: Bill, seat: Seat): void {

@@ -1,7 +1,7 @@
 /** What each button beside a bill starts. */
 import type { ActId } from '../models/detail/acts';
 import { billIn, liveView, type Screen } from '../screen/state';
-import { approveFlow, askFlow, rejectFlow } from './decide';
+import { approveFlow, askFlow, mailFlow, rejectFlow } from './decide';
 import { chooserFlow, linkTo } from './links';
 import { payFlow } from './pay';
 
@@ -12,6 +12,9 @@ export function startAct(screen: Screen, id: string, act: ActId): unknown {
   const { seat } = live;
   const { order, apa } = bill;
   switch (act) {
+    case 'accept':
+    case 'discard':
+      return mailFlow(screen, bill, act);
     case 'approve':
       return approveFlow(screen, bill, seat);
     case 'reject':

@@ -32,7 +32,14 @@ const BILL: Bill = {
   ...{ bill: 'b1', state: 'to_review', rev: 1, kind: 'invoice', channel: 'mail', fingerprint: 'f' },
   ...{ payee: 'Kalkara Marine', country: 'Malta', onTolvik: false, invoice: 'KM-1', poNumber: null },
   ...{ amountMinor: 100_000, currency: 'EUR', issueDate: '2026-10-10', receivedAt: '2026-10-11T08:00:00Z' },
-  ...{ due: '2026-10-30', reference: null, iban: null, mailFrom: 'ap@kalkara.example', addedBy: null },
+  ...{
+    due: '2026-10-30',
+    reference: null,
+    iban: null,
+    mailFrom: 'ap@kalkara.example',
+    mailTrust: 'accepted',
+    addedBy: null,
+  },
   ...{ line: { code: 'O07', name: 'Deck stores' }, order: null, landed: null, issuerStatus: null, forWords: null },
   check: { level: 'over', pctAfter: 120, overByMinor: 5000, addsMinor: 100_000 },
   ...{ reinvoiced: null, locked: null, approvals: [], paid: null, from: 'operating', infoNeeded: null, denied: null },
@@ -126,6 +133,22 @@ test('a row tells how the bill came, its order and its budget', () => {
     'Supplier says paid',
     'To review',
   ]);
+});
+
+test('a mail from somebody unknown is no bill yet, and is accepted or discarded', () => {
+  const can = { ...BILL.can, accept: true, discard: true };
+  const mail = bill({ mailTrust: 'unknown', payee: null, invoice: null, amountMinor: 0, line: null, check: null, can });
+  expect(rowOf(mail, SEAT)).toMatchObject({
+    title: 'A mail · unknown sender',
+    sub: 'Mail · not a Tolvik user · arrived Sun 11 Oct 10:00 · Accept or Discard',
+    amountMinor: null,
+  });
+  const { payee, acts, sections } = detailModel(mail, SEAT);
+  expect({ payee, acts: acts.map(({ id }) => id), sections }).toEqual({
+    payee: 'ap@kalkara.example',
+    acts: ['accept', 'discard'],
+    sections: [],
+  });
 });
 
 describe('the acts', () => {

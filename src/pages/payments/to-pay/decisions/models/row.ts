@@ -12,24 +12,36 @@ import {
   isPaid,
   isSaidPaid,
   isToReview,
+  isUnknownMail,
+  knownAmount,
   landedWords,
   levelChip,
   lineWords,
   ownOrder,
   SAID_PAID,
   stateChip,
+  UNKNOWN_SENDER,
 } from './words';
 
 export interface ToPayRow {
   bill: string;
   title: string;
   sub: string;
-  amountMinor: number;
+  /** Null while none is known. */
+  amountMinor: number | null;
   currency: string;
   chips: Chip[];
 }
 
 type Pieces = (string | null | undefined | false)[];
+
+function mailPieces({ can, receivedAt }: Bill, seat: Seat): Pieces {
+  return [
+    'Mail · not a Tolvik user',
+    receivedAt && `arrived ${dayTime(receivedAt, seat)}`,
+    can.accept && can.discard && 'Accept or Discard',
+  ];
+}
 
 function apaPieces(bill: Bill, seat: Seat): Pieces {
   const { kind, createdAt, state, paid, due } = bill;
@@ -87,14 +99,24 @@ function ordinaryPieces(bill: Bill, seat: Seat): Pieces {
   ];
 }
 
+function piecesOf(bill: Bill, seat: Seat): Pieces {
+  if (isUnknownMail(bill)) return mailPieces(bill, seat);
+  return isApa(bill) ? apaPieces(bill, seat) : ordinaryPieces(bill, seat);
+}
+
 export function rowOf(bill: Bill, seat: Seat): ToPayRow {
   const level = !isPaid(bill) && ownOrder(bill) ? levelChip(bill) : null;
-  const chips = [level?.text === 'Adds nothing' && level, isSaidPaid(bill) && SAID_PAID, stateChip(bill, seat)];
+  const chips = [
+    level?.text === 'Adds nothing' && level,
+    isSaidPaid(bill) && SAID_PAID,
+    isUnknownMail(bill) && UNKNOWN_SENDER,
+    stateChip(bill, seat),
+  ];
   return {
     bill: bill.bill,
     title: billTitle(bill),
-    sub: joinPresent(isApa(bill) ? apaPieces(bill, seat) : ordinaryPieces(bill, seat)),
-    amountMinor: bill.amountMinor,
+    sub: joinPresent(piecesOf(bill, seat)),
+    amountMinor: knownAmount(bill),
     currency: bill.currency,
     chips: chips.filter((chip) => chip !== false && chip !== null),
   };

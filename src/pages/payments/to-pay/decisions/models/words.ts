@@ -22,6 +22,7 @@ const LEVELS: Partial<Record<string, Chip>> = {
 
 export const ADDS_NOTHING: Chip = { text: 'Adds nothing', tone: 'line' };
 export const SAID_PAID: Chip = { text: 'Supplier says paid', tone: 'warn' };
+export const UNKNOWN_SENDER: Chip = { text: 'Unknown sender', tone: 'bad' };
 
 const LANDED: Words = {
   freight: 'freight landed cost',
@@ -33,6 +34,11 @@ export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_va
 
 export function isToReview({ state }: Bill): boolean {
   return isOneOf(state, TO_REVIEW);
+}
+
+/** Nobody has read it yet: that waits until its sender is accepted. */
+export function isUnknownMail({ mailTrust, payee }: Bill): boolean {
+  return mailTrust === 'unknown' && !payee;
 }
 
 /** Also while its payment is under way. */
@@ -72,6 +78,11 @@ export function dayTime(at: string, { tz }: Seat): string {
 
 export function amountOf({ amountMinor, currency }: Bill): string {
   return money2(amountMinor, currency);
+}
+
+/** Null for a bill in whose file no amount has been read. */
+export function knownAmount(bill: Bill): number | null {
+  return isToReview(bill) && bill.amountMinor === 0 ? null : bill.amountMinor;
 }
 
 export function estimateOf(order: Order, bill: Bill): string | null {
@@ -147,6 +158,7 @@ export function billTitle(bill: Bill): string {
   const { kind, payee, reference, invoice, order, landed } = bill;
   if (kind === 'apa_refund') return joinPresent([payee || 'The charterer', reference]);
   if (kind === 'apa_repay') return 'The APA · quick spend';
+  if (isUnknownMail(bill)) return 'A mail · unknown sender';
   if (!invoice && order?.number) return joinPresent(['Bill', order.number, amountOf(bill)]);
   return landed ? payee || 'A landed cost' : joinPresent([payee || 'A bill', invoice]);
 }

@@ -33,7 +33,7 @@ function sectionEl(screen: Screen, bill: Bill, { key, title, chip, lines, rows }
 
 function actButton(screen: Screen, bill: Bill, { id, label, primary, disabled }: Act): HTMLElement {
   return button(label, {
-    kind: primary ? 'primary' : id === 'reject' ? 'caution' : undefined,
+    kind: primary ? 'primary' : id === 'reject' || id === 'discard' ? 'caution' : undefined,
     off: disabled,
     attributes: { 'data-key': id },
     onClick: () => screen.start(bill.bill, id),

@@ -16,8 +16,8 @@ import type { ToPayRow } from '../models/row';
 import type { Screen } from './state';
 
 /** Bills count hundredths in every currency. */
-export function amountEl({ amountMinor, currency }: { amountMinor: number; currency: string }): HTMLElement {
-  return headlineAmount(money2(amountMinor, currency), { large: true });
+export function amountEl({ amountMinor, currency }: Pick<ToPayRow, 'amountMinor' | 'currency'>): HTMLElement | null {
+  return amountMinor === null ? null : headlineAmount(money2(amountMinor, currency), { large: true });
 }
 
 export function chipEl({ text, tone }: Chip): HTMLElement {
@@ -34,7 +34,7 @@ export function billRow(
   { bill, title, sub, chips, amountMinor, currency }: ToPayRow,
   { selected, onOpen }: { selected?: boolean; onOpen?: () => void } = {},
 ): HTMLElement {
-  const amount = amountText(money2(amountMinor, currency));
+  const amount = amountMinor !== null && amountText(money2(amountMinor, currency));
   const end = stack({ gap: 1, align: 'end' }, amount, row({ gap: 1 }, chips.map(chipEl)));
   return listRow({ title, subtitle: sub, end, selected, onOpen, key: bill, wrap: true });
 }

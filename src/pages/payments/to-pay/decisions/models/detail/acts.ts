@@ -2,9 +2,10 @@
 import { pointer, say0250 } from '#shared/budget/words/screen-formats';
 import { decideWord } from '#shared/budget/words/states';
 import type { Bill, Seat } from '../records';
-import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, payerOf } from '../words';
+import { amountOf, dayTime, isApa, isApproved, isSaidPaid, isToReview, isUnknownMail, payerOf } from '../words';
 
-export type ActId = 'confirm-link' | 'another-order' | 'no-order' | 'ask' | 'reject' | 'approve' | 'pay' | 'apa';
+export type ActId =
+  'accept' | 'discard' | 'confirm-link' | 'another-order' | 'no-order' | 'ask' | 'reject' | 'approve' | 'pay' | 'apa';
 
 export interface Act {
   id: ActId;
@@ -47,6 +48,13 @@ function reviewActs({ can }: Bill, lock: string | null, notTheirs: string | null
   return acts.filter((each) => each !== null);
 }
 
+function mailActs({ can }: Bill): Act[] {
+  return [
+    ...(can.accept ? [act('accept', 'Accept', null, true)] : []),
+    ...(can.discard ? [act('discard', 'Discard')] : []),
+  ];
+}
+
 function payAct(bill: Bill, seat: Seat, stop: string | null): Act {
   const { state, payableAt } = bill;
   const label = seat.canPay && state === 'paying' ? 'Open the payment' : `Pay ${amountOf(bill)}…`;
@@ -67,6 +75,7 @@ function approvedActs(bill: Bill, seat: Seat, lock: string | null, stop: string 
 }
 
 export function actsOf(bill: Bill, seat: Seat): { acts: Act[]; stop: string | null } {
+  if (isUnknownMail(bill)) return { acts: isToReview(bill) ? mailActs(bill) : [], stop: null };
   const lock = billLocked(bill, seat);
   const notTheirs = seat.canApprove ? null : `${seat.approverName || 'The approver'}’s step`;
   const stop = isApproved(bill) && isSaidPaid(bill) ? STOPPED : null;

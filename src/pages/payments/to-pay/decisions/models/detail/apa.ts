@@ -101,7 +101,8 @@ function approvalFacts(bill: Bill, seat: Seat): Fact[] {
 function decisionsSection(bill: Bill, seat: Seat): Section {
   const isApproved = bill.approvals.length > 0;
   const payer = payerOf(seat, 'The payer');
-  const pays = seat.canPay ? 'You' : `${payer}${isApproved ? '' : ', after your approval'}`;
+  const approval = seat.canApprove ? 'your approval' : 'the approval';
+  const pays = seat.canPay ? 'You' : `${payer}${isApproved ? '' : `, after ${approval}`}`;
   const settles = `${payer} pays it from the APA account; the bank line with its reference settles it.`;
   return section('decisions', {
     title: 'Decisions',

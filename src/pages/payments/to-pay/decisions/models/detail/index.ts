@@ -10,10 +10,13 @@ import {
   isPaid,
   isSaidPaid,
   isToReview,
+  isUnknownMail,
+  knownAmount,
   payerOf,
   paysWords,
   SAID_PAID,
   stateChip,
+  UNKNOWN_SENDER,
 } from '../words';
 import { type Act, actsOf } from './acts';
 import { apaFacts, apaSections } from './apa';
@@ -25,7 +28,7 @@ export interface DetailModel {
   label: string;
   chips: Chip[];
   payee: string;
-  amountMinor: number;
+  amountMinor: number | null;
   currency: string;
   status: string | null;
   facts: Fact[];
@@ -37,7 +40,9 @@ export interface DetailModel {
   foot: string | null;
 }
 
-function originChip({ kind, onTolvik }: Bill): Chip {
+function originChip(bill: Bill): Chip {
+  const { kind, onTolvik } = bill;
+  if (isUnknownMail(bill)) return UNKNOWN_SENDER;
   if (kind === 'apa_refund') return { text: 'APA refund', tone: 'line' };
   if (kind === 'apa_repay') return { text: 'The APA', tone: 'line' };
   return onTolvik ? { text: 'On Tolvik', tone: 'ok' } : { text: 'Not on Tolvik', tone: 'line' };
@@ -53,7 +58,8 @@ function labelOf(bill: Bill, seat: Seat): string {
 }
 
 function payeeLine(bill: Bill): string {
-  const { payee, country, onTolvik } = bill;
+  const { payee, country, onTolvik, mailFrom } = bill;
+  if (isUnknownMail(bill)) return mailFrom || 'Unknown sender';
   if (isApa(bill)) return `${payee || 'The charterer'} · client account`;
   return joinPresent([payee || 'The payee', !onTolvik && country !== 'France' && country]);
 }
@@ -80,19 +86,29 @@ function apaNotes(bill: Bill, seat: Seat): string[] {
   return [`Next ${payerOf(seat)} pays · the bank line with its reference settles it`];
 }
 
+function notesOf(bill: Bill, seat: Seat): string[] {
+  if (isApa(bill)) return apaNotes(bill, seat);
+  const unread = isUnknownMail(bill) && isToReview(bill) && 'Tolvik reads its file once the sender is accepted.';
+  return [...(unread ? [unread] : []), ...ordinaryNotes(bill)];
+}
+
+function sectionsOf(bill: Bill, seat: Seat): Section[] {
+  if (isUnknownMail(bill)) return [];
+  return isApa(bill) ? apaSections(bill, seat) : ordinarySections(bill, seat);
+}
+
 export function detailModel(bill: Bill, seat: Seat): DetailModel {
-  const ofApa = isApa(bill);
   return {
     bill: bill.bill,
     label: labelOf(bill, seat),
     chips: [originChip(bill), ...(isSaidPaid(bill) ? [SAID_PAID] : []), stateChip(bill, seat)],
     payee: payeeLine(bill),
-    amountMinor: bill.amountMinor,
+    amountMinor: knownAmount(bill),
     currency: bill.currency,
     status: statusOf(bill, seat),
-    facts: ofApa ? apaFacts(bill, seat) : ordinaryFacts(bill, seat),
-    sections: ofApa ? apaSections(bill, seat) : ordinarySections(bill, seat),
-    notes: [...(ofApa ? apaNotes(bill, seat) : ordinaryNotes(bill)), ...pointersOf(bill, seat)],
+    facts: isApa(bill) ? apaFacts(bill, seat) : ordinaryFacts(bill, seat),
+    sections: sectionsOf(bill, seat),
+    notes: [...notesOf(bill, seat), ...pointersOf(bill, seat)],
     ...actsOf(bill, seat),
     foot: footOf(bill),
   };
