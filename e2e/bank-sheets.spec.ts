@@ -29,7 +29,9 @@ test('a card is worked through the bank’s codes, and an account shows how it i
   await expect(page.locator('.card-pin')).toHaveText(atBank()?.pin ?? '');
   await press(page, 'Close');
   await press(page, /^View the PIN/);
-  await expect(page.locator('.card-pin')).toBeVisible();
+  await page.locator('.card-pin').click();
+  await expectToast(page, 'PIN copied');
+  expect(app.desktop.clipboard).toBe(atBank()?.pin);
   expect(sandbox.requests('pin/request-challenge')).toHaveLength(2);
   await press(page, 'Close');
 

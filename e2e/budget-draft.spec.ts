@@ -4,7 +4,7 @@ import { money0 } from '#pages/budget/words/money';
 import { dayParts, localDay } from '#shared/days';
 import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
-import { openBudget } from '#testing/window/budget';
+import { budgetDrawn, openBudget } from '#testing/window/budget';
 
 const yearAhead = (years: number) => dayParts(localDay()).year + years;
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -75,8 +75,14 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
   });
 
   const target = Math.floor(((await total()) ?? 0) / 100_000) * 100_000 - 1_000_000;
+  // The log tells of the proposal only after the page has read the year again, with the curve's form still open.
+  await bridge.syncLogNow(null);
+  const news = app.sandbox.hold('GET /changes');
   await aside.getByRole('button', { name: /^Propose to/ }).click();
   await expect(toast(page, /^Proposed — /)).toBeVisible();
+  await news.arrived;
+  await budgetDrawn(app);
+  news.release();
   app.sandbox.network.budget.ownersPhone(AURELIA, fy).askChanges({ comment: 'Less', target_total_minor: target });
   await bridge.syncLogNow(null);
   await expect(page.getByText(/asked for changes at \d\d:\d\d · “Less”/)).toBeVisible();

@@ -49,6 +49,9 @@ test('a running year shows its report, whole and by season, and is read by keybo
   await expect(figure(page, 'Spent · off-season')).toContainText(money0(off.spent_minor));
   await expect(page.getByRole('row', { name: /^Off-season/ })).toContainText(money2(off.projected_minor));
   await expect(page.getByText(`add up to the year’s ${money0(year.paid_minor)};`)).toBeVisible();
+  await page.getByRole('button', { name: 'Move money…' }).click();
+  await expect(page.getByText(`never the year’s projected total (${money0(year.projected_minor)})`)).toBeVisible();
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
 
   await choice(page, 'Spent means', 'Incurred').click();
   await expect(page.getByText(/^Season filter on: .* basis incurred$/)).toBeVisible();

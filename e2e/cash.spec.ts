@@ -37,9 +37,11 @@ test('the forecast agrees with itself, follows its rules, and takes ATM cash', a
   const nextTopUp = await figure(page, 'Next top-up').innerText();
 
   const [chart, tip] = [page.getByRole('application'), page.locator('.qzc-tip')];
-  await chart.press('ArrowLeft');
-  await chart.press('ArrowRight');
-  await expect(tip).toContainText(`${lastWeek}Balance with the top-ups`);
+  // News of the cash book may draw the chart anew between two keys.
+  await expect(async () => {
+    for (const key of ['Escape', 'ArrowLeft', 'ArrowRight']) await chart.press(key);
+    await expect(tip).toContainText(`${lastWeek}Balance with the top-ups`, { timeout: 1000 });
+  }).toPass();
   await chart.press('Home');
   await expect(tip).toContainText(`${firstWeek}Balance with the top-ups`);
   await chart.press('Escape');

@@ -6,7 +6,7 @@ import { AURELIA } from '#testing/sync-log';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
 import { openBudget, proposeFirstTime } from '#testing/window/budget';
-import { endLately, openCharter } from '#testing/window/charters';
+import { endLately, onlyOverNewYear, openCharter } from '#testing/window/charters';
 import { openProvisioning } from '#testing/window/provisioning';
 
 /** How far a charter is overspent depends on what was paid on its days. */
@@ -71,6 +71,11 @@ test('a late bill is settled by a second statement, and an overspent charter by 
   await openCharter(app, 'Castellane party');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('APA top-up · Castellane party');
   await expect(button(page, TOP_UP)).toBeEnabled();
+
+  // A charter over New Year belongs to the year in which it began, and is shown until it ends.
+  await onlyOverNewYear(app, 'Moreau family');
+  await openProvisioning(app, { params: { view: 'trips' } });
+  await expect(page.getByRole('row', { name: /^Moreau family/ })).toBeVisible();
 });
 
 test('a charterer is invoiced for what a close leaves due, and for more during the charter', async ({ openDemo }) => {
@@ -112,7 +117,12 @@ test('the budget leads to the close of a charter, which only the captain steps t
 
   await button(page, 'Close APA · Moreau family').click();
   const sheet = page.getByRole('dialog', { name: 'The charter’s APA' });
-  await expect(button(page, 'True-up for a late bill…').last()).toBeEnabled();
+  // Its answer is lost, but the page learns that the statement was sent.
+  app.sandbox.dropNext(/^POST .*\/apa\/true-up$/);
+  await sheet.getByRole('button', { name: 'True-up for a late bill…' }).click();
+  await button(page, 'Send statement 2').click();
+  await expect(sheet.getByText('Statement 2 · sent · refund €380.00')).toBeVisible();
+  await button(page, 'Cancel').click();
   await sheet.getByRole('button', { name: '‹ Trips & APA' }).click();
   await expect(sheet).toBeHidden();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Trips & APA');

@@ -47,6 +47,10 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await page.getByLabel('Issue date').fill('');
   await told(page, 'Choose the issue date');
   await page.getByLabel('Issue date').fill(localDay());
+  // A glance at another kind loses nothing.
+  await page.getByRole('button', { name: /^From bills/ }).click();
+  await told(page, 'One line per bill, with its VAT and reference');
+  await page.getByRole('button', { name: /^By hand/ }).click();
   sandbox.dropNext(/^POST .*\/invoices$/);
   // The note is left by this very press.
   await page.getByLabel('Note', { exact: true }).pressSequentially('Thank you');
@@ -57,6 +61,14 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
   await heading(page, 'AUR-0008');
   await expect(region(page, 'Amount')).toContainText('€120.00');
 
+  // Closing the sheet does not hide that nothing was sent.
+  const refusal = Promise.withResolvers<Response>();
+  sandbox.intercept(/\/send$/, ({ wait }) => wait(refusal.promise));
+  await press(page, 'Send…');
+  await press(sheet(page), 'Send');
+  await press(sheet(page), 'Cancel');
+  refusal.resolve(Response.json({ error: { innererror: { code: 2922 } } }, { status: 409 }));
+  await told(page, 'This invoice’s state does not allow that.');
   await press(page, 'Send…');
   await press(sheet(page), 'Send');
   await told(page, /^AUR-0008 sent · QZ-[0-9A-F]{6}$/);
@@ -87,7 +99,7 @@ test('an invoice by hand is drafted once, sent, and paid in part', async ({ open
 
 test('a supplier invoices a short order as it was received, and again after cancelling', async ({ openDemo }) => {
   const { app } = await openDemo({ as: 'supplier', company: 'supplier', tab: 'invoices' });
-  const { page } = app;
+  const { page, sandbox } = app;
   await setUpPaymentKey(app);
   const order = listRow(region(page, /^Orders to invoice/), 'AUR-GAL-0010');
   await expect(order).toContainText('€112.00 credit out');
@@ -108,15 +120,29 @@ test('a supplier invoices a short order as it was received, and again after canc
 
   await press(page, '‹ Invoices');
   await heading(page, 'Invoice this order');
+  // The draft is deleted at the service before any list has shown it.
+  const { invoicing } = sandbox.network;
+  const newest = () => invoicing.of(DEMO_COMPANIES.supplier.uid)[0];
+  const listing = sandbox.hold(
+    ({ method, path }) => method === 'GET' && path.endsWith('/invoices') && newest()?.number === 'MAR-0003',
+  );
   await press(page, 'Create draft');
   await told(page, 'MAR-0003 · draft — Send… puts it in Aurelia Yachting Ltd’s To Pay');
+  await told(page, 'The draft is made');
+  await listing.arrived;
+  const draft = newest();
+  if (draft) invoicing.deleteDraft(draft);
+  await press(page, 'Refresh');
+  await press(page, 'Create draft');
+  await told(page, 'MAR-0004 · draft — Send… puts it in Aurelia Yachting Ltd’s To Pay');
+  listing.release();
   await press(page, '‹ Orders to invoice');
   await heading(page, 'Orders to invoice');
   await press(page, '‹ Invoices');
   await heading(page, 'Invoices');
   await page.getByRole('row', { name: /MAR-0002/ }).click();
-  await press(region(page, 'MAR-0003 · issued instead'), 'Open');
-  await heading(page, 'MAR-0003');
+  await press(region(page, 'MAR-0004 · issued instead'), 'Open');
+  await heading(page, 'MAR-0004');
 });
 
 test('bills are invoiced on at cost, and a draft deleted at the service leaves the list', async ({ openDemo }) => {

@@ -93,6 +93,11 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   await showTab(page, 'Payroll companies');
   await expect(page.getByText('€150.00 per employee · management 500.00')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Delete' })).toBeHidden();
+  await press(page, 'Edit');
+  await form.getByLabel('Management fee / month').fill('1.250,00');
+  await press(form, 'Save payroll company');
+  await expect(toastOf(page)).toHaveText('Type the amount in figures, for example 1,250.50.');
+  await press(form, 'Cancel');
 
   await showTab(page, 'People');
   await press(page, 'Open Luka Peric’s profile');
@@ -107,7 +112,12 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
   await expect(form.getByLabel('Expires')).toHaveValue('2028-02-08');
   await press(form, 'Add certificate');
   await expect(page.getByRole('row', { name: /ENG1-600113/ })).toContainText('Open');
+  // Changed by a colleague while the panel is open.
+  const iban = 'DE89370400440532013000';
+  const nina = (await app.bridge.payrollEmployeesList(mcId)).find(({ fullName }) => fullName === 'Nina Calleja');
+  await app.bridge.payrollEmployeeSave(mcId, { ...nina, iban });
   await press(page, 'Edit details');
+  await expect(form.getByLabel('IBAN')).toHaveValue(iban);
   await form.getByLabel('Phone').fill('+356 7900 1122');
   await press(form, 'Save profile');
   await expect(page.getByText('+356 7900 1122')).toBeVisible();
@@ -125,8 +135,11 @@ test('a settlement is issued, certificates are scanned and confirmed, and a new 
 
   await showTab(page, 'Contracts');
   const captain = page.getByRole('row', { name: /Callum Reid/ });
+  const his = (await app.bridge.payrollContractsList(mcId)).find(({ employeeName }) => employeeName === 'Callum Reid');
+  await app.bridge.payrollContractSave(mcId, { ...his, employeeIban: iban });
   await press(captain, 'End…');
   await press(form, 'End contract');
+  await expect(captain).toContainText('DE89 3704');
   await press(captain, 'Delete');
   await press(form, 'Delete');
   await expect(toastOf(page)).toHaveText('This contract has payslips — end it instead of deleting it');

@@ -123,6 +123,18 @@ test('an incoming request takes the aside from the bill, and can be cancelled', 
   await expect(aside.getByRole('img', { name: 'Tolvik QR code' })).toBeVisible();
   await expect(aside).not.toContainText('KM-5144');
   expect(await seriousAxeFindings(page)).toEqual([]);
+  const screen = page.getByRole('dialog', { name: 'Show to the payer' });
+  const sendOn = screen.getByRole('button', { name: 'Send to a Tolvik company…' });
+  await press(aside, 'Show to the payer');
+  await expect(sendOn).toBeVisible();
+  await page.keyboard.press('Escape');
+  // An invoice would not learn that a like request was paid.
+  await listRow(page, 'AUR-0').first().click();
+  await press(aside, 'Show to the payer');
+  await expect(screen.getByRole('button', { name: 'Cancel the request' })).toBeVisible();
+  await expect(sendOn).toBeHidden();
+  await page.keyboard.press('Escape');
+  await listRow(page, 'Charter extras').click();
   await press(aside, 'Cancel the request');
   await press(page.getByRole('dialog'), 'Cancel the request');
   await expect(aside).toContainText('Request · cancelled');

@@ -112,6 +112,7 @@ export function orderPage(facts: PageFacts = {}): OrderDetail {
       bills: [],
       readiness: null,
       allergens: [],
+      knows_guests: true,
       landed: null,
       fingerprint: '',
       read_only: false,

@@ -55,7 +55,7 @@ export function statementLine({ id, type, at, amount, partner, fee = 0, details 
   };
 }
 
-export function activityAnswer({ id, type, at, amount, partner, cardLast4 }: Entry, { currency }: Balance) {
+export function activityAnswer({ id, type, at, amount, partner, cardLast4, charged }: Entry, { currency }: Balance) {
   const [, activityType, resourceType] = SHOWN_AS[type];
   const written = formatAmount(Math.abs(amount), currency);
   return {
@@ -64,8 +64,8 @@ export function activityAnswer({ id, type, at, amount, partner, cardLast4 }: Ent
     resource: { type: resourceType, id: String(id) },
     title: `<strong>${partner.replaceAll('&', '&amp;')}</strong>`,
     description: cardLast4 ? `Card ending ${cardLast4}` : '',
-    primaryAmount: amount > 0 ? `<positive>+ ${written}</positive>` : written,
-    secondaryAmount: '',
+    primaryAmount: amount > 0 ? `<positive>+ ${written}</positive>` : (charged ?? written),
+    secondaryAmount: charged ? written : '',
     status: 'COMPLETED',
     createdOn: at,
   };

@@ -32,6 +32,8 @@ export interface Entry {
   partner: string;
   fee?: number;
   cardLast4?: string;
+  /** What a shop abroad took, as "14.00 USD". The feed gives it first. */
+  charged?: string;
   /** More of a statement line's details. */
   details?: JsonRecord;
 }

@@ -3,11 +3,13 @@
  */
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
+import { promptly } from '#core/base/steps';
 import { onFeaturesChanged } from '#core/identity/features';
 import type { BridgeEnd } from '#host/host';
 import { errorText } from '#shared/errors';
 import { operationChannel } from './channels';
 import { emit } from './events';
+import { packAhead } from './long-lists';
 import { type Operations, operationTables, type Sender } from './operations';
 import { argumentsShown } from './shown-to';
 import { decodePageMessage, encode, encodeGreeting, type PageMessage } from './wire';
@@ -46,7 +48,8 @@ export function createBridgeEnd(tables: readonly Operations[]): BridgeEnd {
 /** An error crosses as its message alone. So does the failure to copy an answer that is not plain data. */
 async function answer(id: number, work: () => unknown): Promise<string> {
   try {
-    return encode({ kind: 'answer', id, value: await work() });
+    const value = await work();
+    return encode({ kind: 'answer', id, value }, await promptly(packAhead(value)));
   } catch (error) {
     return encode({ kind: 'failure', id, message: errorText(error) });
   }

@@ -2,19 +2,26 @@
 import { expect, test } from 'vitest';
 import { contextOf } from '#core/ask/records';
 import { runTool } from '#core/ask/tools';
+import { savePlan } from '#core/budget/by-category/plans';
+import { keepBook } from '#core/cash/book/client/kept';
+import { parseBook } from '#core/cash/book/records';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForInvoice } from '#core/documents/links/lists';
+import { linkCrmInvoice } from '#core/documents/transaction-links';
+import { assignCounterparty } from '#core/ledger/counterparties/store';
 import { saveWalletAccounts } from '#core/ledger/wallets';
 import { recordIntent } from '#core/payments/intents';
 import { saveContract } from '#core/payroll/contracts';
 import { computeRun } from '#core/payroll/runs';
 import { paymentRecordIdOf } from '#core/sharing/outbox/hooks/payments';
+import { saveRecord } from '#core/sharing/records/local';
 import { db } from '#core/store/db';
 import { freezeVatRun } from '#core/vat/frozen-runs';
 import { prepareVatRun } from '#core/vat/runs';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { invoicePdf } from '#sandbox/model/samples';
 import { errorText } from '#shared/errors';
+import { toCents } from '#shared/money';
 import { record, text } from '#shared/values';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { FUEL_PAYMENT } from '#testing/fixtures/payments';
@@ -23,7 +30,7 @@ import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { insertRow } from '#testing/fixtures/store';
 import { parameterNames, soundCalls } from '#testing/junk/calls';
 import { outcomeOf } from '#testing/junk/faults';
-import { walletAccount } from '#testing/ledger';
+import { addBank, walletAccount } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { type Operations, operationTables } from './operations';
 
@@ -48,11 +55,17 @@ async function startSeat(as: Seat) {
   sandbox.network.budgetPilot.turnOn(COMPANY);
   const pdf = await invoicePdf({ number: 'KM-1', total: 100 });
   const { id: bill } = sandbox.network.bills.receive(COMPANY, 'KM-1.pdf', pdf, { channel: 'upload' });
+  const book = parseBook({ boxes: [{ id: 'safe', balance_minor: toCents(BALANCE.amount) }] });
+  if (book) keepBook(COMPANY, { book, fetchedAt: '2026-06-15T10:00:00Z' });
   const { id: client } = sandbox.network.invoicing.addClient(COMPANY, 'Azure Coast Charters');
   await clock.run(bridge.companiesRefresh());
 
   saveWalletAccounts(mcId, [walletAccount({ amount: BALANCE.amount })]);
   addPayment(mcId, 't-1', SPENT.amount);
+  const note = { note_id: 'note', body: 'Which trip?', client_created_at: '2026-06-14T10:00:00Z' };
+  insertRow('transaction_notes', { ...note, managed_client_id: mcId, transfer_id: 't-1' });
+  insertRow('counterparties', { tolvik_uid: 'party', enrichment: '{}' });
+  assignCounterparty(mcId, ['t-1'], 'party');
   const line = { recovery: 'return', recoveryCountry: 'MT', net: 1, selfAssessed: 0, recoverable: VAT.amount };
   insertRow('vat_determinations', {
     managed_client_id: mcId,
@@ -96,6 +109,14 @@ const ACTS: readonly Rule[] = [
       billPay: ({ bridge, id, bill }) => bridge.billPay(id, bill),
       toPayPay: ({ bridge, id, bill }) => bridge.toPayPay(id, bill, { fromAccount: FUEL_PAYMENT.fromAccount }),
       bankAddConnection: ({ bridge, id }) => bridge.bankAddConnection(id, 'wise'),
+      bankConnectorConfigure: ({ bridge, id }) => bridge.bankConnectorConfigure(id, { apiToken: 'theirs' }),
+      bankConnectorForget: ({ bridge, id }) => bridge.bankConnectorForget(id),
+      bankLogout: ({ bridge, id }) => bridge.bankLogout(id),
+      bankRevolutClientId: ({ bridge, id }) => bridge.bankRevolutClientId(id, 'their-client'),
+      bankRevolutReset: ({ bridge, id }) => bridge.bankRevolutReset(id),
+      bankGenerateCertificate: ({ bridge, id }) => bridge.bankGenerateCertificate(id),
+      bankCardDetails: ({ bridge, id }) => bridge.bankCardDetails(id, 71),
+      bankCardBlock: ({ bridge, id }) => bridge.bankCardBlock(id, 71),
       cashcallSend: ({ bridge, id }) => bridge.cashcallSend(id, 'queued:1', null),
       cashcallCancel: ({ bridge, id }) => bridge.cashcallCancel(id, 'queued:1', 'Not needed'),
       payrollContractSave: ({ bridge, id }) => bridge.payrollContractSave(id, MATE),
@@ -154,10 +175,19 @@ const ACTS: readonly Rule[] = [
     calls: {
       bankSetCategory: ({ bridge, id }) => bridge.bankSetCategory(id, 't-1', 'Insurance'),
       docLinksCreate: ({ bridge, id }) => bridge.docLinksCreate(addDocument(id), 't-1'),
+      linksLinkInvoice: ({ bridge, id }) => bridge.linksLinkInvoice(id, 't-1', { id: 7, invoice_number: 'KM-7' }),
+      linksRemove: ({ bridge, id }) => bridge.linksRemove(linkCrmInvoice(id, 't-1', { id: 8, invoice_number: '' }).id),
       invoiceUnlink: ({ bridge, id }) => bridge.invoiceUnlink(addDocument(id)),
       invoiceDelete: ({ bridge, id }) => bridge.invoiceDelete(linkedDocument(id)),
       reconcileStrictRun: ({ bridge, id }) => bridge.reconcileStrictRun(id),
       chainResolve: ({ bridge, id }) => bridge.chainResolve(linkOf(id), 'remove'),
+      ownFundsAdd: ({ bridge, id }) => bridge.ownFundsAdd(id, { namePattern: 'Harbour Supplies' }),
+      vatProfileSave: ({ bridge, id }) => bridge.vatProfileSave(id, { taxable: true }),
+      taxesAccountantSet: ({ bridge, id }) => bridge.taxesAccountantSet(id, { firm: 'Theirs' }),
+      taxesSetHomeCountry: ({ bridge, id }) => bridge.taxesSetHomeCountry(id, 'MT'),
+      rereadRun: ({ bridge, id }) => bridge.rereadRun(id),
+      rereadAll: ({ bridge, id }) => bridge.rereadAll(id, 1),
+      readerCompanySet: ({ bridge, id }) => bridge.readerCompanySet(id, false),
     },
   },
   { seats: ['owner'], calls: { budget2Approve: ({ bridge, id }) => bridge.budget2Approve(id, 2026, 1, '') } },
@@ -209,6 +239,18 @@ const ALL_BUT_CREW = [...ASHORE, 'captain'] as const;
 const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
   { what: 'the balance', pattern: BALANCE.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
   { what: 'the spending', pattern: SPENT.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
+  {
+    what: 'the payment of a note',
+    pattern: SPENT.pattern,
+    seats: ALL_BUT_CREW,
+    calls: { closeHome: ({ bridge }) => bridge.roleHomeFacts('close') },
+  },
+  {
+    what: 'the payment that waits for the owner',
+    pattern: PAYMENT.pattern,
+    seats: ALL_BUT_CREW,
+    calls: { fleetHome: ({ bridge }) => bridge.roleHomeFacts('fleet') },
+  },
   { what: 'the VAT', pattern: VAT.pattern, seats: ALL_BUT_CREW, calls: DASHBOARDS },
   {
     what: 'the VAT run to prepare',
@@ -246,7 +288,7 @@ test.for(SEATS)('the core shows the %s the money and the pay that the role may s
 test.for(['deckhand', 'supplier'] as const)(
   'no operation shows a %s what it knows of the company’s accounts and payments',
   async (as) => {
-    const { core, bridge, id } = await startSeat('deckhand');
+    const { core, bridge, id, crewKey } = await startSeat('deckhand');
     // Who has no part in the company at all, on a Mac where others do.
     if (as === 'supplier') await signIn(core, core.sandbox, as);
     freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
@@ -255,9 +297,28 @@ test.for(['deckhand', 'supplier'] as const)(
       bytes: await invoicePdf({ number: 'KM-2', total: 4300 }),
       parsed_json: JSON.stringify({ total: 4300, currency: 'EUR' }),
     });
+    // A colleague's payslip, filed with its payment.
+    const invoiceId = addDocument(id, {
+      source: 'payslip',
+      document_type: 'payslip',
+      parsed_json: JSON.stringify({ total: PAY.amount, currency: 'EUR' }),
+    });
+    linkDocument(invoiceId, addPayment(id, 't-2', 10));
+    const body = { status: 'claimable', currency: 'EUR', review: [], totals: { deductibleInReturn: VAT.amount } };
+    const versions = { inputs_hash: '', engine_version: '', law_version: '' };
+    insertRow('vat_determinations', {
+      ...versions,
+      invoice_id: invoiceId,
+      managed_client_id: id,
+      status: 'claimable',
+      body: JSON.stringify(body),
+    });
     const sound = {
       id,
+      invoiceId,
+      documentId: invoiceId,
       ids: [id],
+      crewKey,
       transferId: 't-1',
       from: '2026-01-01',
       to: '2026-12-31',
@@ -275,6 +336,7 @@ test.for(['deckhand', 'supplier'] as const)(
       if ([BALANCE, SPENT, VAT, PAY, PAYMENT].some(({ pattern }) => pattern.test(shown))) wrong.push(name);
     }
     expect(wrong).toEqual([]);
+    expect(await bridge.docPreview(invoiceId)).toMatchObject({ ok: false });
   },
 );
 
@@ -286,12 +348,44 @@ test('whoever pays sees the accounts to pay from and what was paid, also where t
   expect(await bridge.bankStoredTransactions(id)).toMatchObject({ total: 0 });
 });
 
+test('whoever sees a wage payment but no documents is given nothing that opens its payslip', async () => {
+  const { bridge, id } = await startSeat('captain');
+  const [filed, waiting] = [3000, 3100].map((total) => {
+    const reading = { parsed_json: JSON.stringify({ total, currency: 'EUR' }), total };
+    return addDocument(id, { source: 'payslip', document_type: 'payslip', ...reading });
+  });
+  linkDocument(filed ?? 0, addPayment(id, 'wage', 3000));
+  addPayment(id, 'next', 3100);
+  const shown = async () => ({
+    code: (await bridge.docQrSvg(filed ?? 0)) !== '',
+    state: (await bridge.docHostStateOf(filed ?? 0)).url !== null,
+    chain: (await bridge.complianceGet(id, 'wage')).links.map(({ doc }) => doc.capabilityUrl !== null),
+    links: (await bridge.docLinksForTransfer(id, 'wage')).map(({ doc }) => doc.capabilityUrl !== null),
+    queued: (await bridge.reconcileQueue(id)).some(({ invoice }) => invoice.id === waiting),
+  });
+  expect(await shown()).toEqual({ code: true, state: true, chain: [true], links: [true], queued: true });
+  db().exec(`UPDATE account_access SET abilities = '["txn.read"]'`);
+  expect(await shown()).toEqual({ code: false, state: false, chain: [false], links: [false], queued: false });
+});
+
+test('a holding does not tell how much of a company’s budget is used to those who may not see that budget', async () => {
+  const { bridge, clock, id } = await startSeat('manager');
+  savePlan(id, { fiscalYear: 2026, currency: 'EUR', lines: [{ category: 'Other', annualCents: 40_000 }] });
+  const holding = addBank({ label: 'Halcyon Holdings' });
+  saveRecord(holding, 'relation', { body: { kind: 'owns', toUid: COMPANY } });
+  const budgetUsed = async () => (await clock.run(bridge.dashboardSummary(holding))).children[0]?.budgetUsed;
+  expect(await budgetUsed()).toBeTypeOf('number');
+  db().exec(`UPDATE account_access SET abilities = '["txn.read"]'`);
+  expect(await budgetUsed()).toBeNull();
+});
+
 test('the read-only copy that a manager keeps of a company still shows its money, but no pay', async () => {
   const { bridge, clock, id } = await startSeat('manager');
   db().exec("UPDATE account_access SET state = 'frozen'");
   const shown = JSON.stringify(await clock.run(bridge.dashboardSummary(id)));
   expect([BALANCE, SPENT, VAT, PAY].map(({ pattern }) => pattern.test(shown))).toEqual([true, true, true, false]);
   await expect(bridge.invoiceDelete(addDocument(id))).rejects.toThrow('read-only copy');
+  await expect(bridge.complianceOverride(id, 't-1', 'complete')).rejects.toThrow('read-only copy');
 });
 
 test('what a colleague may not see of the ledger is not read from the bank for him either', async () => {

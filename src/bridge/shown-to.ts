@@ -13,7 +13,13 @@ const PAYING = ['payments.draft', 'payments.execute', 'payments.approve'] as con
 const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly string[] }[] = [
   {
     abilities: ['bank.read'],
-    operations: ['bankEntityOverview', 'bankStoredAccounts', 'bankStoredCards', 'bankWalletStats'],
+    operations: [
+      'bankEntityOverview',
+      'bankFundingInstructions',
+      'bankStoredAccounts',
+      'bankStoredCards',
+      'bankWalletStats',
+    ],
   },
   {
     abilities: ['bank.read', ...PAYING],
@@ -31,14 +37,20 @@ const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly s
       'bankStoredTransactions',
       'bankTransactionDetail',
       'bankTransactions',
+      'cashAtm',
       'complianceGet',
       'complianceOverride',
       'complianceRecompute',
       'complianceSummary',
+      'counterpartiesList',
+      'counterpartyEnrich',
+      'counterpartyFor',
       'counterpartyResolveRow',
       'internalTransferFor',
       'reconcileQueue',
       'taxesBuildPack',
+      'vatLineAnswers',
+      'vatRecompute',
       'vatRunPrepare',
       'vatRuns',
     ],
@@ -47,7 +59,17 @@ const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly s
     abilities: ['txn.read', ...PAYING],
     operations: ['approvalsList', 'beneficiariesList', 'overviewNeeds', 'paymentList'],
   },
-  { abilities: ['budget.read'], operations: ['budgetReport'] },
+  {
+    abilities: ['txn.read', 'docs.read'],
+    operations: ['bankDownloadAttachment', 'bankTransferAttachments', 'docLinksForTransfer', 'linksList'],
+  },
+  { abilities: ['budget.read'], operations: ['cashcalls'] },
+  // Whoever edits a plan saves it whole, and must not start from an empty one.
+  { abilities: ['budget.read', 'budget.edit'], operations: ['budgetGetPlan', 'budgetReport', 'budgetSuggest'] },
+  {
+    abilities: ['txn.read', 'cash.keep'],
+    operations: ['cashBook', 'cashBookPdf', 'cashCounts', 'cashLinkedLines', 'cashMoves'],
+  },
 ];
 
 const NEEDED = new Map(

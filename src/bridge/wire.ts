@@ -4,7 +4,7 @@
  */
 import { parse, stringify } from 'devalue';
 import { isRecord } from '#shared/values';
-import { packLongList, unpackLongList } from './long-lists';
+import { type PackedAhead, packLongList, unpackLongList } from './long-lists';
 
 /** The name of the bridge object in a page's global scope. */
 export const BRIDGE_NAME = 'quendrill';
@@ -43,8 +43,9 @@ const REDUCERS = {
 const REVIVERS = { Bytes: (bytes: Uint8Array) => bytes, Named: (named: object) => named };
 
 /** Throws when the message holds anything but plain data, such as a function or an element. */
-export function encode(message: PageMessage | CoreMessage): string {
-  return stringify(message, message.kind === 'answer' ? { ...REDUCERS, List: packLongList } : REDUCERS);
+export function encode(message: PageMessage | CoreMessage, packed?: PackedAhead): string {
+  const List = (value: unknown) => packed?.get(value) ?? packLongList(value);
+  return stringify(message, message.kind === 'answer' ? { ...REDUCERS, List } : REDUCERS);
 }
 
 export function decodeCoreMessage(text: string): CoreMessage {

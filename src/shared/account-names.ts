@@ -17,3 +17,11 @@ export function stripAccountSuffix(name: string): string {
 export function isAccountSuffix(word = ''): boolean {
   return SUFFIXES.has(word.replace(/\P{L}/gu, '').toUpperCase());
 }
+
+/** What all the names begin with, without the word on which they part: "ACME SEPA" and "ACME SWIFT" give "ACME". */
+export function commonBeginning(names: readonly string[]): string {
+  let common = names[0] ?? '';
+  while (!names.every((name) => name.startsWith(common))) common = common.slice(0, -1);
+  const endsInWord = names.some((name) => /^[\p{L}\p{N}]/u.test(name.slice(common.length)));
+  return endsInWord ? common.replace(/[^\p{L}\p{N}]+[\p{L}\p{N}]+$/u, '') : common;
+}

@@ -14,7 +14,9 @@ export function uniqueBy<Item>(items: Iterable<Item>, keyOf: (item: Item) => unk
 
 /** The items by key; of two with one key, the later stays. */
 export function indexBy<Item, Key>(items: Iterable<Item>, keyOf: (item: Item) => Key): Map<Key, Item> {
-  return new Map(Array.from(items, (item) => [keyOf(item), item]));
+  const index = new Map<Key, Item>();
+  for (const item of items) index.set(keyOf(item), item);
+  return index;
 }
 
 export function getOrCreate<Key, Value>(map: Map<Key, Value>, key: Key, create: () => Value): Value {

@@ -14,9 +14,9 @@ const CASH = /^cash /;
 
 /**
  * The conflict rules' own refusals: a budget line that changed elsewhere, a payment's or an order's step that another has
- * overtaken, a bank's row from its former holder.
+ * overtaken, a bank's row from its former holder, a delivery that would bring more than was ordered after what others noted.
  */
-const CONFLICT_CODES = '2173, 2175, 2176, 2891';
+const CONFLICT_CODES = '2173, 2175, 2176, 2891, 2896';
 
 type Views = { mac: Mac; facts: Facts }[];
 
@@ -148,7 +148,7 @@ export function problemsAtRest(office: Office): string[] {
   );
 }
 
-/** Whether a payslip is paid exactly when a bank has paid it. */
+/** Whether a payslip is paid exactly when a bank has paid it. It is open as long as its payment. */
 function payslipProblems(office: Office, name: string, facts: Facts): string[] {
   return [...facts].flatMap(([fact, status]) => {
     if (!fact.startsWith('payslip ')) return [];
@@ -157,7 +157,8 @@ function payslipProblems(office: Office, name: string, facts: Facts): string[] {
     const isPaid = references
       .flatMap((reference) => transfersOf(office, reference))
       .some((transfer) => transfer.isPaid);
-    return isPaid === (status === 'paid')
+    const mayBeOpen = references.some((reference) => statusesIfPaid(office.model.bill(reference)).length > 1);
+    return isPaid === (status === 'paid') || (isPaid && mayBeOpen)
       ? []
       : [`${name} shows ${fact} as ${status}, and it is ${isPaid ? '' : 'not '}paid.`];
   });

@@ -1,4 +1,4 @@
-import { addDays, localDay } from '#shared/days';
+import { addDays, dayParts, localDay } from '#shared/days';
 import { AURELIA } from '../sync-log';
 import type { AppWindow } from './app';
 import { openProvisioning } from './provisioning';
@@ -19,6 +19,18 @@ export async function endLately(app: AppWindow, party: string): Promise<string> 
   app.sandbox.network.budget.write(AURELIA, 'rec.period', qzid, { ...body, starts_on, ends_on });
   await app.bridge.syncLogNow(null);
   return starts_on.slice(0, 4);
+}
+
+/** Lets the charter have begun last year and last until tomorrow, and calls off all others. */
+export async function onlyOverNewYear(app: AppWindow, party: string): Promise<void> {
+  const { budget, provisioning } = app.sandbox.network;
+  const today = localDay();
+  for (const { qzid, body } of provisioning.of(AURELIA).all('rec.period')) {
+    const days = { starts_on: `${dayParts(today).year - 1}-12-28`, ends_on: addDays(today, 1) };
+    const changes = body.name === party ? days : { status: 'cancelled' as const };
+    budget.write(AURELIA, 'rec.period', qzid, { ...body, ...changes });
+  }
+  await app.bridge.syncLogNow(null);
 }
 
 /** Opens the close of a charter's advance in provisioning. */

@@ -1,7 +1,7 @@
 /** What the jobs of a maintenance line cost against its plan: overruns, jobs that nobody planned, and jobs put off. */
 import { isPayment, WAITING_BILLS } from '#shared/budget/engine/figures';
 import { HEADS } from '#shared/budget/heads';
-import { netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
+import { belongsToYear, netParts, placeMoney, settledOf } from '#shared/budget/report/placement';
 import type { BudgetReport, MoneyItem } from '#shared/budget/report/records';
 import type {
   Deferral,
@@ -176,9 +176,8 @@ function outsideJobs(desk: Desk, year: Year, heads: readonly string[], jobs: rea
   const input = inputOf(desk.budget, year);
   const settled = settledOf(input.money);
   const orders = jobs.flatMap((job) => job.orders.map(({ order }) => order));
-  const { from, to } = daysOf(year.plan.body);
   return placeMoney(input)
-    .filter(({ m: { date, order, target } }) => date >= from && date <= to && !orders.includes(order ?? target))
+    .filter(({ m: item }) => belongsToYear(year.plan.body, item) && !orders.includes(item.order ?? item.target))
     .flatMap((placement) =>
       netParts(placement, settled).flatMap(({ line, amount }) => {
         const body = year.lines.find(({ qzid }) => qzid === line)?.body;

@@ -1,7 +1,9 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
 import { convert, minorDigits } from '#shared/budget/engine/convert';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
+import { billDayOf, concerns, costAsPaid } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { addDays, daysBetween, isDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -24,6 +26,9 @@ const RATE_LOOKBACK_DAYS = 7;
 
 /** In its own currency. */
 type Unconverted = MoneyItem & { currency: string };
+
+/** The day that each counted bill is for. */
+type BillDays = ReadonlyMap<string, string>;
 
 interface BankLine {
   target: string;
@@ -97,13 +102,21 @@ function splitOf(
   }));
 }
 
-function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPaidBy: Map<unknown, string>) {
+function paymentsOf(
+  budgets: Budgets,
+  companyUid: string,
+  plan: PlanBody,
+  billPaidBy: Map<unknown, string>,
+  billDays: BillDays,
+) {
   const { log, directory } = budgets.network;
-  const { from, to } = daysOf(plan);
   const lines = [...log.states(companyUid, 'txn')].map(([target, state]): BankLine => {
     const data = record(state.data);
     return { target, state, data, date: text(data.date) };
   });
+  const billOf = ({ target, state }: BankLine) => billPaidBy.get(target) ?? billPaidBy.get(state.transfer_id) ?? null;
+  const year = daysOf(plan);
+  const isOfYear = (line: BankLine) => concerns(year, { date: line.date, for_date: billDays.get(billOf(line) ?? '') });
   const sizeOf = ({ data }: BankLine) => Math.abs(numberOr(data.amount, 0));
   const arrivals = Map.groupBy(
     lines.filter(({ data }) => data.direction === 'in'),
@@ -118,7 +131,7 @@ function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPa
   const placed = new Map([...log.states(companyUid, 'rec.alloc').values()].map((alloc) => [alloc.target, alloc]));
 
   return lines
-    .filter((line) => line.data.direction === 'out' && line.date >= from && line.date <= to && sizeOf(line) > 0)
+    .filter((line) => line.data.direction === 'out' && sizeOf(line) > 0 && isOfYear(line))
     .flatMap((line) => {
       const { target, state, data, date } = line;
       const currency = text(data.currency) || plan.currency;
@@ -138,24 +151,25 @@ function paymentsOf(budgets: Budgets, companyUid: string, plan: PlanBody, billPa
         counterparty: partner,
         text: joinPresent([partner, reference, narrative]),
         what: joinPresent([partner, reference || narrative]) || 'Bank line',
-        settles: billPaidBy.get(target) ?? billPaidBy.get(state.transfer_id) ?? null,
+        settles: billOf(line),
         via: data.cardLast4 ? 'card' : 'bank',
         own_transfer: isOwn && !toReserve,
         reserve_in: toReserve,
         cash_topup: boxed.has(target),
         open: { transferId: text(data.id) },
       };
+      item.for_date = billDayOf(item, billDays);
       return currency === plan.currency ? splitOf(item, state, placed.get(target)?.amount_minor) : [item];
     });
 }
 
 /** A move is signed as it changes its box. */
-function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>): Unconverted[] {
+function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>, billDays: BillDays): Unconverted[] {
   return [...moves].flatMap(([target, move]) => {
     const amount = integerOrNull(move.amount_minor);
     if (!amount || !isDay(move.date) || move.kind === 'sale' || isOneOf(move.state, ['pending', 'void'])) return [];
     const bill = text(move.bill).replace('qz:bill:', '');
-    return {
+    const item: Unconverted = {
       kind: 'cash_move',
       type: 'cash.move',
       target,
@@ -168,6 +182,7 @@ function cashOf(moves: Map<string, JsonRecord>, billPaidBy: Map<unknown, string>
       settles: bill ? `qz:bill:${bill}` : (textOrNull(move.order) ?? billPaidBy.get(target) ?? null),
       move: text(move.kind),
     };
+    return { ...item, for_date: billDayOf(item, billDays) };
   });
 }
 
@@ -201,10 +216,17 @@ function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyI
     const { txn, cash_move } = record(payment);
     if (txn || cash_move) billPaidBy.set(txn || cash_move, bill);
   }
-  const { from, to } = daysOf(plan);
-  return [
-    ...billsOf(bills, budgets.periodsOf(companyUid)).filter(({ date }) => date <= to),
-    ...paymentsOf(budgets, companyUid, plan, billPaidBy),
-    ...cashOf(log.states(companyUid, 'cash.move'), billPaidBy).filter(({ date }) => date >= from && date <= to),
-  ].map((item) => converted(item, plan));
+  const year = daysOf(plan);
+  const owed = billsOf(bills, budgets.periodsOf(companyUid));
+  const counted = owed.filter(({ state }) => COUNTED_BILLS.has(state));
+  const billDays = new Map(counted.map(({ target, date, for_date }) => [target, for_date ?? date]));
+  const money = [
+    ...owed.filter((bill) => bill.date <= year.to || concerns(year, bill)),
+    ...paymentsOf(budgets, companyUid, plan, billPaidBy, billDays),
+    ...cashOf(log.states(companyUid, 'cash.move'), billPaidBy, billDays),
+  ]
+    .filter((item) => item.kind === 'bill' || concerns(year, item))
+    .map((item) => converted(item, plan));
+  costAsPaid(money);
+  return money;
 }

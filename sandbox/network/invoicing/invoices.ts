@@ -204,7 +204,7 @@ export class Invoices {
     const pdf = await this.pdf(invoice);
     const file = { role: 'invoice', name: `${number}.pdf`, mime: 'application/pdf', bytes: pdf.length };
     const docs = [{ ...file, sha256: office.vault.putFile(companyUid, pdf) }];
-    request.fields.docs = docs;
+    Object.assign(request.fields, { docs, invoice_id: invoice.id });
     const bill = this.#billOf(invoice);
     if (bill && client.tolvik_uid) {
       office.vault.putFile(client.tolvik_uid, pdf);

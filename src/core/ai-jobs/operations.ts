@@ -23,8 +23,8 @@ function allowed(id: number): number {
 
 export const aiJobOperations = {
   rereadStatus: (_sender: Sender, id: number) => rereadStatus(idOf(id)),
-  rereadRun: (_sender: Sender, id: number) => rereadBatch(idOf(id)),
-  rereadAll: (_sender: Sender, id: number, capUsd: number) => rereadAll(idOf(id), runCap(capUsd)),
+  rereadRun: (_sender: Sender, id: number) => rereadBatch(allowed(id)),
+  rereadAll: (_sender: Sender, id: number, capUsd: number) => rereadAll(allowed(id), runCap(capUsd)),
   rereadStop: (_sender: Sender, id: number) => {
     rereadStop(idOf(id));
     return { ok: true };
@@ -38,7 +38,7 @@ export const aiJobOperations = {
       auto: typeof patch?.auto === 'boolean' ? patch.auto : undefined,
       capUsd: typeof patch?.capUsd === 'number' ? patch.capUsd : undefined,
     }),
-  readerCompanySet: (_sender: Sender, id: number, auto: boolean) => setCompanyReader(idOf(id), auto === true),
+  readerCompanySet: (_sender: Sender, id: number, auto: boolean) => setCompanyReader(allowed(id), auto === true),
 
   aiForce: async (_sender: Sender, input: ForceInput) => {
     const mcId = input ? forcedCompany(input) : null;

@@ -51,12 +51,28 @@ export function isBusyStatus(status: number): boolean {
   return status === 429 || status >= 500;
 }
 
+function isTimeOut(message: unknown): boolean {
+  return /timed out/i.test(String(message));
+}
+
+/** No access, no model left, or a service that is busy or down. */
+const UNASKED_STATUSES = [401, 403, 404, 429, 502, 503, 529];
+
+/**
+ * Whether no model could be asked. That says nothing about the item, so it is not one of the two failures after which
+ * the item is given up. A request that timed out is: a large file may time out, and be paid for, every time.
+ */
+export function isUnasked(error: unknown): boolean {
+  if (!(error instanceof ClaudeError)) return false;
+  return error.status === 0 ? !isTimeOut(error.message) : UNASKED_STATUSES.includes(error.status);
+}
+
 /** The reader's sentence for a failed call. */
 export function aiFailureWords(status: number | null | undefined, message?: unknown): string {
   if (isAiAuthWords(message)) return message;
   if (status === 401 || status === 403) return 'Reading documents is set up by Tolvik — ask Tolvik to switch it on.';
   if (status === 0) {
-    return /timed out/i.test(String(message))
+    return isTimeOut(message)
       ? 'Tolvik’s reader took too long — try again in a minute.'
       : 'Tolvik’s reader could not be reached — check the internet connection and try again.';
   }

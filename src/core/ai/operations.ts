@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { errorText } from '#shared/errors';
-import { text } from '#shared/values';
+import { idOf, text } from '#shared/values';
 import { claudeStatus, clearOwnKey, modelsCredential, storeOwnKey } from './credentials';
 import { verifyKey } from './messages';
 import { type DoorStatus, doorStatus } from './models';
@@ -23,7 +23,7 @@ async function claudeVerifyKey(): Promise<{ ok: boolean; error?: string }> {
 export const aiOperations = {
   aiStatus: (_sender: Sender) => doorStatus(),
   aiCheck: (_sender: Sender) => aiCheck(),
-  claudeStatus: (_sender: Sender) => claudeStatus(),
+  claudeStatus: (_sender: Sender, id?: number) => claudeStatus(idOf(id)),
   claudeSetKey: (_sender: Sender, key: string) => storeOwnKey(text(key)),
   claudeClearKey: (_sender: Sender) => clearOwnKey(),
   claudeVerifyKey: (_sender: Sender) => claudeVerifyKey(),

@@ -20,6 +20,12 @@ function settingsChange(sent: unknown): JsonRecord {
   return record(sent);
 }
 
+/** The features keep copies of a company's figures under keys of their own, and not everyone at this Mac may see those. */
+function forPages(settings: Settings): Settings {
+  const own = Object.entries(settings).filter(([key]) => isKeyOf(key, DEFAULT_SETTINGS));
+  return { ...DEFAULT_SETTINGS, ...Object.fromEntries(own) };
+}
+
 function saveWalletLayout(mcId: number, layout: Partial<WalletLayout>): void {
   if (!isRecord(layout)) throw new Error('That is not an order of accounts and cards.');
   setWalletLayout(mcId, layout);
@@ -27,8 +33,8 @@ function saveWalletLayout(mcId: number, layout: Partial<WalletLayout>): void {
 
 export const appOperations = {
   // Payments can no longer be switched off, whatever an older version stored.
-  getSettings: () => Object.assign(getSettings(), { payments_enabled: true }),
-  setSettings: (_sender: Sender, change: Partial<Settings>) => setSettings(settingsChange(change)),
+  getSettings: () => ({ ...forPages(getSettings()), payments_enabled: true }),
+  setSettings: (_sender: Sender, change: Partial<Settings>) => forPages(setSettings(settingsChange(change))),
   walletGetLayout: (_sender: Sender, id: number) => getWalletLayout(idOf(id)),
   walletSetLayout: (_sender: Sender, id: number, layout: Partial<WalletLayout>) => saveWalletLayout(idOf(id), layout),
 

@@ -53,12 +53,10 @@ export const reactions: Signals = {
 };
 
 function forgetSyncState({ companyUid, connectionUid, wasPrimary, wasLast }: DeletedClient): void {
-  if (wasLast) {
-    dropCompanyLog(companyUid);
-    forgetCompanyVault(companyUid);
-  } else {
-    forgetBankInVault(companyUid, connectionUid, wasPrimary);
-  }
+  // The company's records lay with its primary, and are read again for the bank that takes its place.
+  if (wasLast || wasPrimary) dropCompanyLog(companyUid);
+  if (wasLast) forgetCompanyVault(companyUid);
+  else forgetBankInVault(companyUid, connectionUid, wasPrimary);
 }
 
 /** The work that follows a history sync of any kind of bank. None of it delays the caller. */

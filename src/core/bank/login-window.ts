@@ -42,12 +42,15 @@ export async function openBankLogin(mcId: number): Promise<LoginWindowResult> {
 
   const { promise: finished, resolve: finish } = Promise.withResolvers<LoginWindowResult>();
   const bankHost = URL.parse(client.bank_url)?.hostname ?? '';
+  let isSignedIn = false;
   const stopWatching = host()
     .partition(client.bank_partition)
     .onCookieChanged((cookie, removed) => {
-      if (!removed && isSessionCookie(cookie, bankHost)) after(SETTLE_MS, () => finish({ ok: true }));
+      if (removed || !isSessionCookie(cookie, bankHost)) return;
+      isSignedIn = true;
+      after(SETTLE_MS, () => finish({ ok: true }));
     });
-  void window.closed.then(() => finish(WINDOW_CLOSED));
+  void window.closed.then(() => finish(isSignedIn ? { ok: true } : WINDOW_CLOSED));
   window.loaded.catch(() => finish(WINDOW_CLOSED));
 
   const result = await finished;

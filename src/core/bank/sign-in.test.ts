@@ -54,6 +54,17 @@ test('a window that the person closes connects nothing and leaves the lease held
   expect(await core.bridge.bankOpenLogin(9999)).toEqual({ ok: false, reason: 'unknown-client' });
 });
 
+test('a window closed right after the sign-in still counts, so that the holder is checked', async () => {
+  const core = await startSignedIn();
+  const { id, holder } = await addCompanyHolder(core);
+  const { bank_partition, bank_url } = getOrThrow(id);
+  const { result, popup } = await openWindow(core);
+  await core.host.partition(bank_partition).setCookie(bank_url, { name: TOKEN_COOKIE, value: holder.openSession() });
+  popup?.close();
+  expect(await core.clock.run(result)).toEqual({ ok: true });
+  expect(core.sandbox.requests('/check')).toHaveLength(1);
+});
+
 test('logging out ends the session, frees the lease and is registered', async () => {
   const core = await startSignedIn();
   const { id } = await connectBank(core);

@@ -14,7 +14,7 @@ import { refusalLine } from './ownership/standing';
 import { noteBankSignedIn } from './portal/login';
 import { logoutFromBank, prefetchAll } from './router';
 
-type SignInWay = 'bank window' | 'sign-in form' | 'saved login' | 'Revolut setup sheet' | 'API connector';
+type SignInWay = 'bank window' | 'sign-in form' | 'saved login' | 'identify' | 'Revolut setup sheet' | 'API connector';
 
 /** `reason` is a sentence beside `refusal` or `leaseHeld`, and otherwise the login window's own word. */
 export type WindowSignIn = { ok: true } | { ok: false; reason: string; refusal?: BankRefusal; leaseHeld?: true };

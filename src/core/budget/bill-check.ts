@@ -1,9 +1,10 @@
 /** Where a bill lands in the budget, and what it does to that line. Nothing here writes. */
+import { perRun } from '#core/base/lifecycle';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
 import { placeMoney } from '#shared/budget/report/placement';
-import type { ReportInput, ReportLine } from '#shared/budget/report/records';
+import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/records';
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
 import { checkWords } from '#shared/budget/words/fill';
@@ -68,9 +69,18 @@ async function yearHolding(mcId: number, day: string): Promise<number | null> {
   return null;
 }
 
+const orderMoney = perRun(() => new WeakMap<readonly MoneyItem[], readonly MoneyItem[]>());
+
+/** A year has few orders among its money, and each bill asks for one. */
+function ordersAmong(money: readonly MoneyItem[]): readonly MoneyItem[] {
+  const orders = orderMoney().get(money) ?? money.filter(({ kind }) => kind === 'order');
+  orderMoney().set(money, orders);
+  return orders;
+}
+
 /** The owner's money that an order holds on a line. */
-export function orderOpenOn(input: ReportInput, order: string, line: string): number {
-  const money = input.money.filter(({ target }) => target === order || target.startsWith(`${order}#`));
+function orderOpenOn(input: ReportInput, order: string, line: string): number {
+  const money = ordersAmong(input.money).filter(({ target }) => target === order || target.startsWith(`${order}#`));
   const parts = placeMoney({ ...input, money }).flatMap((placement) => placement.parts);
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }

@@ -15,6 +15,7 @@ import { joinPresent } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
 import { isPositiveInteger, parseJson, record, text } from '#shared/values';
 import { cashLinkedLines } from './book/linked-lines';
+import { postedMoves } from './book/logged-moves';
 import { announceChange } from './forecast/service';
 
 const NEWEST_LINES = 200;
@@ -56,17 +57,24 @@ function newestWithdrawals(mcId: number): WithdrawalRow[] {
   `).all(...scope.args);
 }
 
+/** The withdrawals of which the log told that they went into a box, also where the cash book was never read. */
+function boxedElsewhere(mcId: number): Set<string> {
+  const topUps = postedMoves(mcId).filter(({ kind, txn }) => kind === 'top_up' && txn);
+  return new Set(topUps.map(({ txn }) => text(txn).toLowerCase()));
+}
+
 /** Those that still wait, the newest first. What went into a cash box is accounted for there. */
 export function atmLines(mcId: number): AtmLine[] {
   try {
     const allocs = allocsOf(mcId);
     const boxed = cashLinkedLines(mcId);
+    const boxedIds = boxedElsewhere(mcId);
     const formerIds = formerTxnIds(mcId);
     return newestWithdrawals(mcId).flatMap(({ qzid, date, ...row }) => {
       const isBoxed = boxed[txnKey(row.managed_client_id, row.transfer_id)];
       if (!qzid || !date || isBoxed) return [];
       const ids = [qzid, ...(formerIds.get(row.managed_client_id)?.(row.transfer_id) ?? [])];
-      if (ids.some((id) => Object.hasOwn(allocs, id))) return [];
+      if (ids.some((id) => Object.hasOwn(allocs, id) || boxedIds.has(id))) return [];
       const { partnerName, reference, narrative } = record(parseJson(row.data));
       return {
         target: qzid,

@@ -5,7 +5,7 @@ import type { Bridge } from '#bridge/page-bridge';
 import { backgroundIdle } from '#core/base/background';
 import { listLinks } from '#core/documents/transaction-links';
 import { ACCOUNTS } from '#sandbox/demo/books/accounts';
-import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { CashAnswer } from '#shared/cash/forecast';
 import { sumBy } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -38,8 +38,8 @@ async function forecast({ bridge, mcId }: Asker, query?: CashQuery): Promise<Cas
   return answer;
 }
 
-async function drafted(core: Asker, index = 0) {
-  const answer = await forecast(core);
+async function drafted(core: Asker, index = 0, change: Partial<CashAnswer> = {}) {
+  const answer = { ...(await forecast(core)), ...change };
   const topup = answer.topups[index];
   if (!topup) throw new Error('No such top-up is proposed.');
   const { call } = done(await core.bridge.cashcallDraft(core.mcId, topup, answer));
@@ -217,16 +217,35 @@ describe('a funding request', () => {
     });
   });
 
+  test('sent or cancelled without an answer is listed as the service has it', async () => {
+    const core = await startWithCash();
+    const { bridge, sandbox, mcId } = core;
+    const { id } = await drafted(core);
+    const stored = async () => {
+      await backgroundIdle();
+      core.host.machine.online = false;
+      const calls = await listed(core);
+      core.host.machine.online = true;
+      return calls;
+    };
+    sandbox.dropNext(/\/send$/);
+    expect(await bridge.cashcallSend(mcId, id, null)).toMatchObject({ ok: false, offline: true });
+    expect(await stored()).toMatchObject([{ state: 'sent' }]);
+    sandbox.dropNext(/\/cancel$/);
+    expect(await bridge.cashcallCancel(mcId, id, 'Not needed')).toMatchObject({ ok: false, offline: true });
+    expect(await stored()).toMatchObject([{ state: 'cancelled' }]);
+  });
+
   test('drafted offline outlasts a restart, a busy service and a lost answer, and arrives once', async () => {
     const core = await startWithCash();
     const { sandbox, mcId } = core;
     await forecast(core);
     core.host.machine.online = false;
     await drafted(core);
-    const { id } = await drafted(core);
+    const { id } = await drafted(core, 0, { currency: 'USD' });
     await core.restart();
     core.host.machine.online = false;
-    expect(await listed(core)).toMatchObject([{ id, queued: true, state: 'drafted' }]);
+    expect(await listed(core)).toMatchObject([{ id, queued: true, state: 'drafted', currency: 'USD' }]);
 
     core.host.machine.online = true;
     expect(await core.bridge.cashcallSend(mcId, id, null)).toMatchObject({ error: expect.stringContaining('waiting') });
@@ -309,7 +328,9 @@ test('cash that goes into a box costs nothing until it is spent there, and is re
   }));
   const core = await startWithCash({ rows });
   const { bridge, sandbox, clock, mcId, lines, sync } = core;
-  const box = sandbox.network.cashBook.boxFor(AURELIA, 'EUR').head.id;
+  const books = sandbox.network.cashBook;
+  const held = books.boxFor(AURELIA, 'EUR');
+  const box = held.head.id;
   const waiting = () => bridge.cashAtm(mcId);
   const move = (withdrawal?: AtmLine) =>
     bridge.cashBankLine(mcId, box, mcId, withdrawal?.transferId.split(':')[1] ?? '', 'top_up');
@@ -325,6 +346,11 @@ test('cash that goes into a box costs nothing until it is spent there, and is re
   expect(report?.totals).toEqual(sandbox.network.budget.reportOf(AURELIA, 2026)?.totals);
 
   const [small] = await waiting();
+  const elsewhere = books.book(held, { kind: 'top_up', amount_minor: 20_000, txn: small?.target, by: null });
+  await sync();
+  expect(await waiting()).toEqual([]);
+  books.voidMove(held, elsewhere, 'Not ours', DEMO_PEOPLE.captain.uid);
+  await sync();
   const receipt = join(temporaryFolder(), 'receipt.pdf');
   writeFileSync(receipt, 'receipt');
   const shares = [{ line: lines.O07, amount_minor: 20_000, receipt }];

@@ -53,6 +53,12 @@ test('the matrix leaves out the suspended, and places each of the crew and the p
   });
 });
 
+test('somebody who was just invited is told by their e-mail address', async () => {
+  const { bridge, matrix } = await start();
+  await bridge.peopleCall('invite', aurelia.uid, { email: 'nina@example.com', role: 'crew', title: null });
+  expect((await matrix()).people.map(({ name }) => name)).toContain('nina@example.com');
+});
+
 test('a new department shows in the very next read, though this Mac held the old one', async () => {
   const { bridge, clock, mcId, rowOf } = await start();
   startSyncLog();

@@ -42,7 +42,8 @@ function personRow(member: JsonRecord, local: Map<string, Member>): MatrixPerson
   return {
     uid,
     membership: text(member.membership_uid),
-    name: text(person.name) || known?.name || uid,
+    // Somebody who was invited gives a name at the first sign-in.
+    name: text(person.name) || known?.name || text(records(person.emails)[0]?.email) || uid,
     role: text(member.role) || 'crew',
     dept,
     lead,

@@ -89,11 +89,12 @@ async function scanInbox(mcId: number): Promise<void> {
 /** Files are read one at a time, across all companies. A call while a scan runs does nothing. */
 export async function scanOnce(): Promise<void> {
   const run = state();
-  if (run.scanning || !isConfigured()) return;
+  if (run.scanning) return;
   run.scanning = true;
   try {
     for (const mcId of primaryIds()) {
-      if (!isInactive(mcId)) await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
+      if (!isInactive(mcId) && isConfigured(mcId))
+        await attempt(`auto-ingest: inbox of client ${mcId}`, () => scanInbox(mcId));
     }
   } finally {
     run.scanning = false;

@@ -138,10 +138,15 @@ function* companyList<Row extends BriefRow, Doc extends DocumentBrief>(
   scope = scopeSql(mcId),
 ): Steps<(Doc & ListFacts)[]> {
   const primary = primaryOf(mcId);
-  const copies = oneOfEach(yield* newestFirst(scope, options, form), primary);
+  const all = yield* newestFirst(scope, options, form);
+  yield;
+  const copies = oneOfEach(all, primary);
   const documents = options.records ? yield* recordsOf(copies, primary) : copies.map(({ doc }) => doc);
   const retired = new Set(sql<number>(RETIRED_DOCUMENTS).pluck().all());
-  return documents.map((doc) => (retired.has(doc.id) ? { ...doc, retired: true } : doc));
+  const listed = documents.map((doc) => (retired.has(doc.id) ? { ...doc, retired: true as const } : doc));
+  // To hand over a long list is work enough for a turn of its own.
+  yield;
+  return listed;
 }
 
 export function companyInvoicesInSteps(mcId: number, options: ListOptions = {}): Steps<ListedDocument[]> {
@@ -264,7 +269,7 @@ const PAID_BILL_LOOKUP = `SELECT id, external_ref AS fact FROM parsed_invoices
   WHERE id IN ${WANTED} AND source = 'bill' AND id IN (SELECT source_invoice_id FROM outgoing_payments)`;
 
 /** The table is made when the first bill is filed. */
-function hasFiledBills(): boolean {
+export function hasFiledBills(): boolean {
   return sql("SELECT 1 FROM sqlite_schema WHERE name = 'bill_documents'").get() !== undefined;
 }
 

@@ -1,7 +1,9 @@
-/** Who may change a company's documents. Each answers the id that a page gave; one that names nothing passes. */
-import { assertRole } from '#core/identity/access';
+/** Who may see and change a company's documents. Most answer the id that a page gave; one that names nothing passes. */
+import { assertRole, mayStillRead } from '#core/identity/access';
 import { sql } from '#core/store/db';
+import { getOrThrow } from '#core/store/managed-clients';
 import { idOf } from '#shared/values';
+import type { DocumentLinkDto } from './links/lists';
 
 interface Owned {
   managed_client_id: number;
@@ -13,6 +15,33 @@ function ownedDocument(invoiceId: number): Owned | undefined {
     SELECT managed_client_id, EXISTS (SELECT 1 FROM document_links WHERE invoice_id = parsed_invoices.id) AS isLinked
     FROM parsed_invoices WHERE id = ?
   `).get(invoiceId);
+}
+
+const IS_PAYSLIP = "(source = 'payslip' OR document_type = 'payslip')";
+
+/** The crew find their receipts among the company's documents, but not what their colleagues earn. */
+export function withoutHiddenPay<Paper extends { id: number }>(mcId: number, papers: Paper[]): Paper[] {
+  if (mayStillRead(mcId, 'docs.read')) return papers;
+  const hidden = new Set(sql<number>(`SELECT id FROM parsed_invoices WHERE ${IS_PAYSLIP}`).pluck().all());
+  return papers.filter(({ id }) => !hidden.has(id));
+}
+
+/** The address of a payslip opens it for anyone, also for those who see its payment but no documents. */
+export function withoutPayslipAddresses(mcId: number, links: DocumentLinkDto[]): DocumentLinkDto[] {
+  if (mayStillRead(mcId, 'docs.read')) return links;
+  return links.map((link) => {
+    const isPayslip = link.doc.source === 'payslip' || link.doc.documentType === 'payslip';
+    return isPayslip ? { ...link, doc: { ...link.doc, capabilityUrl: null } } : link;
+  });
+}
+
+/** 0, which names no document, for a payslip that the person may not see. */
+export function shownDocument(given: unknown): number {
+  const id = idOf(given);
+  const payer = sql<number>(`SELECT managed_client_id FROM parsed_invoices WHERE id = ? AND ${IS_PAYSLIP}`)
+    .pluck()
+    .get(id);
+  return payer === undefined || mayStillRead(payer, 'docs.read') ? id : 0;
 }
 
 /** A document whose payments the person may choose. */
@@ -35,5 +64,20 @@ export function changeableLink(given: unknown): number {
   const id = idOf(given);
   const owner = sql<number>('SELECT managed_client_id FROM document_links WHERE id = ?').pluck().get(id);
   if (owner !== undefined) assertRole(owner, 'docs.add');
+  return id;
+}
+
+/** A file or invoice that hangs on a transfer. */
+export function changeableAttachment(given: unknown): number {
+  const id = idOf(given);
+  const owner = sql<number>('SELECT managed_client_id FROM transaction_links WHERE id = ?').pluck().get(id);
+  if (owner !== undefined) assertRole(owner, 'docs.add');
+  return id;
+}
+
+/** The bank whose payments are to be documented, or excused from it. */
+export function attachableBank(given: unknown): number {
+  const { id } = getOrThrow(idOf(given));
+  assertRole(id, 'docs.add');
   return id;
 }

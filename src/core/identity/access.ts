@@ -201,9 +201,18 @@ export function assertCan(mcId: number, ability: NeededAbility): void {
   if (refusal) throw new NotAllowed(refusal);
 }
 
-/** As `assertCan`, for everyday work that goes on offline and after the sign-in has expired. */
+function roleRefusal(mcId: number, ability: NeededAbility): string | null {
+  return check(mcId, (access) => refusalOf(access, ability, { lasting: true }), why);
+}
+
+/** As `canAct`, for everyday work that goes on offline and after the sign-in has expired. */
+export function hasRole(mcId: number, ability: NeededAbility): boolean {
+  return roleRefusal(mcId, ability) === null;
+}
+
+/** As `assertCan`, for the same work as `hasRole`. */
 export function assertRole(mcId: number, ability: NeededAbility): void {
-  const refusal = check(mcId, (access) => refusalOf(access, ability, { lasting: true }), why);
+  const refusal = roleRefusal(mcId, ability);
   if (refusal) throw new NotAllowed(refusal);
 }
 

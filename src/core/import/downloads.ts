@@ -6,6 +6,7 @@ import { writeFileAtomic } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
 import { scheduleConsolidate } from '#core/documents/consolidate';
 import { type DocumentRow, documentRow, IMPORTED_SOURCES, updateDocument } from '#core/documents/rows';
+import { isOnline } from '#core/network/installation';
 import { sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { mapConcurrently, SingleFlights } from '#shared/async';
@@ -90,11 +91,13 @@ async function fetchOnce(id: number): Promise<string | null> {
     return null;
   } catch (error) {
     const message = errorText(error, 300);
+    // A laptop that starts offline a few times must not give up a file that nobody refused it.
+    const attempts = isOnline() ? 1 : 0;
     sql(`
       UPDATE parsed_invoices
-      SET download_status = 'failed', download_error = ?, download_attempts = download_attempts + 1
+      SET download_status = 'failed', download_error = ?, download_attempts = download_attempts + ?
       WHERE id = ? AND file_path = ''
-    `).run(message, id);
+    `).run(message, attempts, id);
     return message;
   }
 }

@@ -2,6 +2,7 @@
 import { emit } from '#bridge/events';
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
+import { hasRole } from '#core/identity/access';
 import { companyNameOf, listEntities } from '#core/store/companies';
 import type { FileFilter } from '#host/host';
 import type { ReadOverride } from '#shared/import/lines';
@@ -31,9 +32,10 @@ async function chooseFile(parent: Sender, title: string, filters: FileFilter[]):
   return path ?? null;
 }
 
-/** Every company on this computer once, as the managed client that stands for it. */
+/** Each company into which the person may import, as the managed client that stands for it. */
 function companies(): { id: number; label: string }[] {
-  return listEntities().map(({ id, label }) => ({ id, label: companyNameOf(id) || label }));
+  const open = listEntities().filter(({ id }) => hasRole(id, 'docs.add'));
+  return open.map(({ id, label }) => ({ id, label: companyNameOf(id) || label }));
 }
 
 export const importOperations = {

@@ -38,7 +38,13 @@ export async function create(mcId: number, formKind: string, body: JsonRecord, s
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
   const key = draftKey(uid, formKind);
-  const answer = await client.create(uid, { ...body, draft_key: key.take() });
+  const ask = () => client.create(uid, { ...body, draft_key: key.take() });
+  let answer = await ask();
+  if (answer.ok && answer.existing && answer.invoice.state === 'canceled') {
+    // Made by an earlier try whose answer was lost, and cancelled since.
+    key.forget();
+    answer = await ask();
+  }
   if (!answer.ok) return refusal(primary, answer);
   key.forget();
   const { invoice, existing } = answer;

@@ -87,23 +87,33 @@ function periodIn({ qzid, name, starts_on, ends_on }: JsonRecord): OwnerCharterP
   return { qzid: text(qzid), name: textOrNull(name), starts_on: from, ends_on: to, nights };
 }
 
-/** The owner's own weeks aboard that are still to be invoiced, as far as this Mac can tell. */
-async function ownerPeriods(primary: number, year: number): Promise<OwnerCharterPeriod[]> {
+async function servedPeriods(primary: number, year: number): Promise<JsonRecord[] | null> {
   const answer = isOnline() ? await charters(primary, year).catch(() => null) : null;
   const served = answer?.ok ? record(answer.data).owner_charters : null;
-  const open = Array.isArray(served)
-    ? records(served).filter(({ invoiced }) => !invoiced)
+  return Array.isArray(served) ? records(served).filter(({ invoiced }) => !invoiced) : null;
+}
+
+/** The owner's own weeks aboard, of this year and the last, that are still to be invoiced as far as this Mac can tell. */
+async function ownerPeriods(primary: number, year: number): Promise<OwnerCharterPeriod[]> {
+  const current = await servedPeriods(primary, year);
+  const open = current
+    ? [...current, ...((await servedPeriods(primary, year - 1)) ?? [])]
     : periodsOf(primary)
         .map(({ qzid, body }): JsonRecord => ({ ...body, qzid }))
         .filter(({ owner_charter, status }) => owner_charter === true && status !== 'cancelled');
   return open.map(periodIn).sort((a, b) => compareText(a.starts_on, b.starts_on));
 }
 
+/** Whether a name begins with these words, and not with longer ones: "Jeanneau" is not "Jean". */
+function beginsWith(name: string, words: string): boolean {
+  return name.startsWith(words) && !/^\p{L}/u.test(name.slice(words.length));
+}
+
 /** The owner among the company's clients: by the full name where one bears it, else by the first name. */
 function ownerAmong(clients: readonly InvoiceClient[], owner: string | null): InvoiceFormData['owner'] {
   if (!owner) return null;
   for (const beginning of [owner, owner.split(' ', 1)[0] ?? owner]) {
-    const client = clients.find(({ name, tolvik_uid }) => tolvik_uid && name.startsWith(beginning));
+    const client = clients.find(({ name, tolvik_uid }) => tolvik_uid && beginsWith(name, beginning));
     if (client?.tolvik_uid) return { name: client.name, tolvik_uid: client.tolvik_uid };
   }
   return null;

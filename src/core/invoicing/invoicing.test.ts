@@ -4,6 +4,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { LABELS } from '#shared/labels';
 import { inKeychain } from '#testing/addon';
 import { startDevice } from '#testing/device';
+import { logPlan } from '#testing/fixtures/budget';
 import { startInvoicing } from '#testing/fixtures/invoicing';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { readPdf } from '#testing/pdf';
@@ -34,6 +35,14 @@ describe('an invoice from draft to paid', () => {
       error: 'A 0% line needs its exemption note.',
     });
     expect(await bridge.invCreate(mcId, '', typed())).toMatchObject({ code: 2889, error: 'Not a draft' });
+  });
+
+  test('a draft whose answer was lost and that was cancelled since is made anew', async () => {
+    const { bridge, mcId, sandbox, typed } = await startInvoicing();
+    sandbox.dropNext('POST /invoices');
+    await bridge.invCreate(mcId, 'order:1', typed());
+    succeeded(await bridge.invCancel(mcId, 1));
+    expect(await bridge.invCreate(mcId, 'order:1', typed())).toMatchObject({ existing: false, invoice: { id: 2 } });
   });
 
   test('money that came by bank is recorded once it is confirmed, and never above what is due', async () => {
@@ -211,6 +220,7 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
   const { network } = sandbox;
   const { uid } = DEMO_COMPANIES.personal;
   network.invoicing.addClient(AURELIA, 'Helena Marine Ltd', { tolvik_uid: HOLDING });
+  network.invoicing.addClient(AURELIA, 'Helena Vossberg', { tolvik_uid: DEMO_COMPANIES.boreas.uid });
   network.invoicing.addClient(AURELIA, 'Helena Voss', { tolvik_uid: uid });
   const bill = (currency: string | null, amount = '9000') => {
     const made = network.bills.create(AURELIA, { source: { channel: 'api' }, money: { amount, currency } }, null);
@@ -233,7 +243,12 @@ test('the forms offer clients, rates, bills and the owner’s weeks, also withou
   expect(Object.keys(succeeded(await bridge.invRead(mcId)).facts.charters)).toEqual(['CH-7']);
 
   const bills = succeeded(await bridge.invNewData(mcId, 'bills')).data;
-  expect(bills.clients.map(({ name }) => name)).toEqual(['Azure Coast Charters', 'Helena Marine Ltd', 'Helena Voss']);
+  expect(bills.clients.map(({ name }) => name)).toEqual([
+    'Azure Coast Charters',
+    'Helena Marine Ltd',
+    'Helena Voss',
+    'Helena Vossberg',
+  ]);
   expect(bills.taxes.map(({ rate_percent }) => rate_percent)).toEqual(['20.00', '10.00', '5.50']);
   expect(bills.bills).toMatchObject([{ bill: dollars, payee: 'A bill', amount_minor: 9000, currency: 'USD' }]);
   const { data } = succeeded(await bridge.invNewData(mcId, 'owner_charter'));
@@ -304,10 +319,26 @@ test('a charterer is asked once for what the yacht has spent past the advance', 
   const again = succeeded(await clock.run(bridge.invTopupData(mcId, period)));
   expect(again.data).toMatchObject({ topup_minor: 1_500_000, invoice: null });
 
-  const { invoice: wrong } = succeeded(await clock.run(bridge.invTopup(mcId, period, 1_500_000)));
+  succeeded(await clock.run(bridge.invTopup(mcId, period, 1_500_000)));
   const { invoicing } = sandbox.network;
-  invoicing.cancel(invoicing.find(AURELIA, wrong?.id ?? 0), DEMO_PEOPLE.manager, 'Wrong broker');
+  const cancelNewest = () => {
+    const [newest] = invoicing.of(AURELIA);
+    if (newest) invoicing.cancel(newest, DEMO_PEOPLE.manager, 'Wrong broker');
+  };
+  cancelNewest();
   expect(succeeded(await clock.run(bridge.invTopupData(mcId, period))).data.invoice).toBeNull();
+  // Nor does a try whose answer was lost stand in the way, once its invoice is cancelled.
+  sandbox.dropNext('topup-request');
+  await clock.run(bridge.invTopup(mcId, period, 1_500_000));
+  cancelNewest();
+  expect(await clock.run(bridge.invTopup(mcId, period, 1_500_000))).toMatchObject({ invoice: { state: 'sent' } });
+  // Nor once it is paid, when as much is asked for again.
+  sandbox.dropNext('topup-request');
+  await clock.run(bridge.invTopup(mcId, period, 500_000));
+  const [lost] = invoicing.of(AURELIA);
+  const paid = { amount_minor: 500_000, paid_on: '2026-06-15', by_label: null, gateway: 'Offline', reference: null };
+  if (lost) invoicing.record(lost, paid);
+  expect(await clock.run(bridge.invTopup(mcId, period, 500_000))).toMatchObject({ invoice: { state: 'sent' } });
 });
 
 test('the owner’s week is offered until it is invoiced, and again once that draft is deleted on its page', async () => {
@@ -332,6 +363,15 @@ test('the owner’s week is offered until it is invoiced, and again once that dr
   await routes.request(url, { method: 'POST', body: new URLSearchParams({ do: 'delete' }) });
   expect(await offered()).toHaveLength(1);
   expect(succeeded(await bridge.invRead(mcId))).toMatchObject({ list: { items: [] }, details: {} });
+
+  // A week of last December is often invoiced in January.
+  logPlan(sandbox, {}, { fiscal_year: 2025 });
+  provisioning.of(AURELIA).put('rec.period', 'qz:rec:winter', {
+    ...week,
+    starts_on: '2025-12-27',
+    ends_on: '2026-01-03',
+  });
+  expect(await offered()).toMatchObject([{ qzid: 'qz:rec:winter' }, { qzid: period }]);
 });
 
 test('a supplier invoices what was received, and again once that invoice is cancelled', async () => {

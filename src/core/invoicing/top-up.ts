@@ -70,8 +70,14 @@ export async function topup(mcId: number, period: string, amount_minor: number) 
   if (!isOnline()) return OFFLINE;
   const { primary, uid } = company;
   const key = draftKey(uid, `topup:${period}:${amount_minor}`);
-  const body = { amount_minor, draft_key: key.take(), notify: true };
-  const answer = await apaStep(primary, period, 'topup-request', body);
+  const ask = () => apaStep(primary, period, 'topup-request', { amount_minor, draft_key: key.take(), notify: true });
+  let answer = await ask();
+  const isPast = answer.ok ? invoiceOf(answer.data.invoice)?.state === 'paid' : answer.code === CODES.wrongState;
+  if (isPast) {
+    // An earlier try, whose answer was lost, made an invoice that has been paid or cancelled since.
+    key.forget();
+    answer = await ask();
+  }
   if (!answer.ok) {
     const { code, error, offline } = answer;
     return fail(refusalWords(code, error), code, offline ? { offline: true } : {});

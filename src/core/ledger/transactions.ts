@@ -22,7 +22,7 @@ import {
 import type { CategorySource } from '#shared/categories';
 import { getOrCreate } from '#shared/collections';
 import { DETAIL_FIELDS } from '#shared/transfer-detail';
-import { integerOrNull, isPresent, isRecord, list, parseJson, recordOrNull } from '#shared/values';
+import { integerOrNull, isPresent, isRecord, type JsonRecord, list, parseJson, recordOrNull } from '#shared/values';
 import { bankQzidOf } from './bank-ids';
 import { buildFilter, searchTerms } from './transaction-filter';
 import { giveNotice, wantsNotices } from './write-notices';
@@ -103,10 +103,23 @@ export function keyOf(txn: Partial<BankTransaction>): string {
   return `x:${[txn.date, txn.time, txn.amount, txn.currency, txn.partnerAccount, narrative, txn.walletLabel].join('|')}`;
 }
 
-/** The record's JSON without the bank's own row and without what the ledger adds when it is read. */
+/** What neither is stored with a record nor shared: the bank's own row, and what the ledger adds when it is read. */
+const NOT_OF_THE_RECORD = {
+  raw: undefined,
+  firstSeenAt: undefined,
+  updatedAt: undefined,
+  category: undefined,
+  categorySource: undefined,
+  categorySplit: undefined,
+};
+
+/** The fields to store or share. Those left out stand as undefined, which JSON omits: over a ledger that is quicker. */
+export function recordFields(txn: Partial<StoredTransaction>): JsonRecord {
+  return { ...txn, ...NOT_OF_THE_RECORD };
+}
+
 export function storedData(txn: Partial<StoredTransaction>): string {
-  const { raw, firstSeenAt, updatedAt, category, categorySource, categorySplit, ...kept } = txn;
-  return JSON.stringify(kept);
+  return JSON.stringify(recordFields(txn));
 }
 
 /** The record in a row's `data`. Throws when the text is not JSON. */
@@ -323,13 +336,19 @@ export function categoryOf(mcId: number, key: string): { category: string | null
   return sql<{ category: string | null; source: string | null }>(query).get(mcId, key) ?? null;
 }
 
-/** Whether any row of a short list has a category or a split. */
+/** Whether any row of a short list has a category or a split. A bank whose rows are all new costs no look at each. */
 export function anyCategorised(mcId: number, keys: readonly string[]): boolean {
   // Joined one by one, each is found by its key. With an IN, SQLite may rather read an index of the whole bank.
-  const from = (table: string) =>
+  const listed = (table: string) =>
     `FROM json_each(@keys) AS wanted CROSS JOIN ${table} ON managed_client_id = @mcId AND transfer_id = wanted.value`;
-  const query = `SELECT EXISTS (SELECT 1 ${from('bank_transactions')} WHERE category IS NOT NULL)
-    OR EXISTS (SELECT 1 ${from('category_allocations')})`;
+  const query = `SELECT CASE WHEN
+      EXISTS (
+        SELECT 1 FROM bank_transactions INDEXED BY idx_bank_txns_category
+        WHERE managed_client_id = @mcId AND category IS NOT NULL
+      ) OR EXISTS (SELECT 1 FROM category_allocations WHERE managed_client_id = @mcId)
+    THEN EXISTS (SELECT 1 ${listed('bank_transactions')} WHERE category IS NOT NULL)
+      OR EXISTS (SELECT 1 ${listed('category_allocations')})
+    END`;
   const asked = { mcId, keys: JSON.stringify(keys) };
   return sql<number>(query).pluck().get(asked) === 1;
 }

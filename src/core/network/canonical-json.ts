@@ -2,7 +2,7 @@
  * The JSON text that the sync log hashes and signs. Shared records and the vault each have a canonical
  * form of their own, which orders keys differently: the three are not interchangeable.
  */
-import { isRecord } from '#shared/values';
+import { isRecord, type JsonRecord } from '#shared/values';
 
 const ARRAY_INDEX = /^(0|[1-9]\d*)$/;
 const PLAIN_NAME = /^[A-Za-z_]\w*$/;
@@ -26,9 +26,7 @@ function isArrayIndex(key: string): boolean {
   return ARRAY_INDEX.test(key) && Number(key) <= LARGEST_ARRAY_INDEX;
 }
 
-function orderedKeys(keys: string[]): string[] {
-  // Nearly every key is a plain name, whose order as text is already its order as bytes.
-  if (keys.every((key) => PLAIN_NAME.test(key))) return keys.sort();
+function inByteOrder(keys: string[]): string[] {
   const indices = keys.filter(isArrayIndex).sort((left, right) => Number(left) - Number(right));
   const names = keys
     .filter((key) => !isArrayIndex(key))
@@ -37,11 +35,24 @@ function orderedKeys(keys: string[]): string[] {
   return [...indices, ...names.map(({ key }) => key)];
 }
 
+function writeFields(value: JsonRecord): string {
+  const keys = Object.keys(value);
+  // Nearly every key is a plain name: its order as text is already its order as bytes, and nothing in it is escaped.
+  const arePlain = keys.every((key) => PLAIN_NAME.test(key));
+  let fields = '';
+  for (const key of arePlain ? keys.sort() : inByteOrder(keys)) {
+    const field = value[key];
+    if (field === undefined) continue;
+    const name = arePlain ? `"${key}"` : JSON.stringify(key);
+    fields += `${fields && ','}${name}:${write(field)}`;
+  }
+  return fields;
+}
+
 function write(value: unknown): string {
-  if (Array.isArray(value)) return `[${Array.from(value, write).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
-  const keys = orderedKeys(Object.keys(value).filter((key) => value[key] !== undefined));
-  return `{${keys.map((key) => `${JSON.stringify(key)}:${write(value[key])}`).join(',')}}`;
+  if (value === null) return 'null';
+  if (isRecord(value)) return `{${writeFields(value)}}`;
+  return Array.isArray(value) ? `[${Array.from(value, write).join(',')}]` : (JSON.stringify(value) ?? 'null');
 }
 
 export function canonicalJson(value: unknown): string {

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { bankBudget, budgetHost } from '#core/bank/request-budget';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForInvoice } from '#core/documents/links/lists';
+import { listRecords } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import type { Holder } from '#sandbox/portal/holder';
@@ -87,7 +88,7 @@ describe('exactly once', () => {
     expect(await device.bridge.paymentList(mcId)).toMatchObject([{ status: 'executed' }]);
     await core.clock.run(device.bridge.syncLogNow(null));
     await core.clock.run(core.bridge.syncLogNow(null));
-    expect(await core.bridge.recordsList(core.mcId, 'payment')).toMatchObject([
+    expect(listRecords(core.mcId, 'payment')).toMatchObject([
       { body: { app_status: 'executed', idempotency_key: interrupted?.idempotencyKey } },
     ]);
   });

@@ -4,6 +4,7 @@ import type { PaymentQuote } from '#core/bank/records';
 import * as router from '#core/bank/router';
 import { host } from '#core/base/host';
 import { getInvoice } from '#core/documents/ingest/stored';
+import { shownDocument } from '#core/documents/rights';
 import { assertCan, canAct } from '#core/identity/access';
 import { changed, markDirtyLazy } from '#core/sharing/changed';
 import { withRecordEntries } from '#core/sharing/records';
@@ -52,7 +53,8 @@ function changeBeneficiaries<Result>(mcId: number, write: () => Result): Result 
 }
 
 export const paymentOperations = {
-  paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) => draftOfDocument(idOf(documentId)),
+  paymentDraftFromInvoice: (_sender: Sender, _id: number, documentId: number) =>
+    draftOfDocument(shownDocument(documentId)),
   paymentBeneficiaryLookup: (_sender: Sender, id: number, iban: string) =>
     router.lookupBeneficiaryBank(idOf(id), text(iban)),
   paymentInternalRecipientLookup: (_sender: Sender, id: number, fromAccount: string, number: string) =>

@@ -3,7 +3,7 @@ import { withRecordEntries } from '#core/sharing/records';
 import { databaseNow, sql } from '#core/store/db';
 import type { Contract, Employee, EmployeeInput } from '#shared/payroll/records';
 import { collapseSpaces } from '#shared/text';
-import type { JsonRecord } from '#shared/values';
+import { idOf, type JsonRecord } from '#shared/values';
 import { accountOf, textOf, upperOf } from './fields';
 import { deleteRow, isNamedIn, saveRow, updateRow } from './rows';
 
@@ -65,9 +65,23 @@ function shared<Result>(mcId: number, write: () => Result): Result {
   return withRecordEntries(mcId, write, TABLE);
 }
 
+/** Salaries go to the contract's account. One that was the employee's too must not stay behind when theirs changes. */
+function followAccount(mcId: number, { id, iban: old }: Employee, { iban, bic }: Employee): void {
+  if (!iban || iban === old) return;
+  sql(
+    `UPDATE payroll_contracts SET employee_iban = @iban, employee_bic = @bic, updated_at = CURRENT_TIMESTAMP
+     WHERE managed_client_id = @mcId AND employee_id = @id AND employee_iban IS @old`,
+  ).run({ mcId, id, old, iban, bic });
+}
+
 /** Null when the id names no employee of the company. */
 export function saveEmployee(mcId: number, input: EmployeeInput): Employee | null {
-  return shared(mcId, () => getEmployee(mcId, writeEmployee(mcId, input)));
+  return shared(mcId, () => {
+    const before = getEmployee(mcId, idOf(input.id));
+    const saved = getEmployee(mcId, writeEmployee(mcId, input));
+    if (before && saved) followAccount(mcId, before, saved);
+    return saved;
+  });
 }
 
 export function removeEmployee(mcId: number, id: number): void {

@@ -7,9 +7,11 @@ import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf, scopeSql } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { errorText } from '#shared/errors';
+import { compactIban } from '#shared/iban';
 import type { PaymentDraft } from '#shared/payment-draft';
 import { type AppPayStatus, isSent, machineStateOfBody } from '#shared/payment-states';
-import { isOneOf, text } from '#shared/values';
+import { periodLabel } from '#shared/payroll/periods';
+import { isOneOf, type JsonRecord, text } from '#shared/values';
 
 interface PaidBy {
   paymentId: number;
@@ -105,11 +107,27 @@ export function paidBesidesRefusal(asked: Pick<PaymentRow, 'id' | 'source_invoic
     : null;
 }
 
-/** The number of the payslip or the settlement that is to be paid. */
-function numberOf(mcId: number, { payslipId, settlementId }: PaymentDraft): string | null {
-  const [table, id] = payslipId ? ['payroll_payslips', payslipId] : ['payroll_settlements', settlementId];
-  const find = sql<string | null>(`SELECT ref FROM ${table} WHERE managed_client_id = ? AND id = ?`);
-  return find.pluck().get(mcId, id ?? null) || null;
+interface Issued {
+  ref: string | null;
+  period: string;
+}
+
+/** A reference without the document number in it, which a long one may have lost. */
+function wordsOf(reference: string): string {
+  return reference.replace(/QZ[YS]-[\w-]+/, '').trim();
+}
+
+/** Whether a logged payment seems to pay what is owed. Issued on two devices, it may have had two numbers. */
+function paysOwed(state: JsonRecord, owed: PaymentDraft, { ref, period }: Issued): boolean {
+  const reference = text(state.reference);
+  // "QZY-1-202606-1" also stands in "QZY-1-202606-12".
+  if (ref && reference.split(/[^\w-]+/).includes(ref)) return true;
+  return (
+    reference.includes(periodLabel(period)) &&
+    wordsOf(reference) === wordsOf(text(owed.reference)) &&
+    compactIban(text(state.beneficiary_iban)) === compactIban(owed.beneficiaryIban) &&
+    state.amount === owed.amount
+  );
 }
 
 /**
@@ -119,17 +137,24 @@ function numberOf(mcId: number, { payslipId, settlementId }: PaymentDraft): stri
 export function paidElsewhereRefusal(payerId: number, owed: PaymentDraft): string | null {
   const primary = primaryOf(payerId);
   const companyUid = companyUidOf(primary);
-  const payments = companyUid ? keptStates(companyUid, 'pay') : [];
-  const number = numberOf(primary, owed);
-  // A long reference is cut, and may have lost its number. "QZY-1-202606-1" also stands in "QZY-1-202606-12".
-  const paysIt = (reference: string) =>
-    number !== null && (reference.split(/[^\w-]+/).includes(number) || reference === owed.reference?.trim());
-  const rowStatus = sql<string>('SELECT status FROM outgoing_payments WHERE idempotency_key = ?').pluck();
-  const isPaid = payments.some(({ state }) => {
-    if (!paysIt(text(state.reference))) return false;
+  const { payslipId, settlementId } = owed;
+  const [table, id] = payslipId ? ['payroll_payslips', payslipId] : ['payroll_settlements', settlementId ?? null];
+  const issued = sql<Issued>(`SELECT ref, period FROM ${table} WHERE managed_client_id = ? AND id = ?`).get(
+    primary,
+    id,
+  );
+  if (!companyUid || !issued) return null;
+  const rowOf = sql<{ status: string; paysAnother: number }>(
+    `SELECT status, EXISTS (SELECT 1 FROM ${table} WHERE document_id = source_invoice_id AND id <> ?) AS paysAnother
+     FROM outgoing_payments WHERE idempotency_key = ?`,
+  );
+  const isPaid = keptStates(companyUid, 'pay').some(({ state }) => {
+    if (!paysOwed(state, owed, issued)) return false;
+    const own = rowOf.get(id, text(state.idempotency_key));
+    // Each device numbers what it issues by itself, so that two people's payslips may have one number.
+    if (own?.paysAnother) return false;
     // A payment that has just failed here may still stand in the log.
-    const own = rowStatus.get(text(state.idempotency_key));
-    const status = own ?? machineStateOfBody(state);
+    const status = own?.status ?? machineStateOfBody(state);
     const isInDoubt = !own && status === 'cancelled' && Boolean(state.error || state.bank_transfer_id);
     return isInDoubt || !isOneOf(status, ['failed', 'cancelled']);
   });

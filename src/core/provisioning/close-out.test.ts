@@ -10,7 +10,7 @@ import { type CharterAccount, checklistOf, draftOf } from '#shared/provisioning/
 import { ORDER_ENDS, ORDER_STATES } from '#shared/provisioning/order/states';
 import { text } from '#shared/values';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 
 const TRIP = 'qz:rec:charter-in-june';
@@ -83,7 +83,8 @@ test('a charter goes from its statement to a refund in To Pay and a true-up, and
 });
 
 test('the chef, who orders for the charters, reads their advances but not what they earn', async () => {
-  const { bridge, mcId, clock, aboard, sync } = await startProvisioning('chef');
+  const core = await startProvisioning('captain');
+  const { bridge, mcId, clock, aboard, sandbox } = core;
   const captain = aboard('captain');
   const charter = {
     kind: 'charter',
@@ -93,11 +94,21 @@ test('the chef, who orders for the charters, reads their advances but not what t
   };
   captain.put('rec.period', TRIP, charter);
   captain.payIn(TRIP, { minor: 1_000_000 });
-  await sync();
-  expect(await clock.run(bridge.provTrips(mcId, 2026))).toMatchObject({
-    charters: [{ apa: { received_minor: 1_000_000 }, week: null }],
-    year: { fees_minor: 0 },
-  });
+  await core.sync();
+  const trips = () => clock.run(bridge.provTrips(mcId, 2026));
+  const earned = { charters: [{ week: { fee_minor: 9_000_000 } }], year: { fees_minor: 9_000_000 } };
+  const advancesOnly = { charters: [{ apa: { received_minor: 1_000_000 }, week: null }], year: { fees_minor: 0 } };
+  expect(await trips()).toMatchObject(earned);
+
+  // Neither is shown what the other's reading left on the Mac that they share.
+  await signIn(core, sandbox, 'chef');
+  core.setOnline(false);
+  expect((await trips()).charters).toEqual([]);
+  core.setOnline(true);
+  expect(await trips()).toMatchObject(advancesOnly);
+  await signIn(core, sandbox, 'captain');
+  core.setOnline(false);
+  expect(await trips()).toMatchObject(earned);
 });
 
 test('a draft charges crew food by its terms, and holds back what is on order as far as it is due back', () => {

@@ -3,7 +3,7 @@
  * the records with the stock moves, and the records with the budget. What was read is shared until the data changes.
  */
 import { log } from '#core/base/log';
-import { listInSteps, mapInSteps, promptly } from '#core/base/steps';
+import { eachInSteps, listInSteps, mapInSteps, promptly } from '#core/base/steps';
 import { maintJobs, windowOf } from '#core/budget/inputs';
 import { type StoredOrders, storedOrders } from '#core/budget/inputs/orders';
 import { untilDataChanges } from '#core/budget/inputs/shared-reads';
@@ -30,6 +30,7 @@ import { billsOf } from './bills/rows';
 import { companyNames, nameIn, tolvikLinks } from './heard';
 import { peopleOf } from './members';
 import { todayOf, whoOf, zoneOf } from './state';
+import { type Holdings, takeMove } from './stock/levels';
 import { eachRow } from './store/records';
 
 const ROWS_PER_STEP = 500;
@@ -80,7 +81,9 @@ function* readRecords(primary: number, { orders, items, receipts }: StoredOrders
 function* readStock(primary: number) {
   const moves = yield* mapInSteps(eachRow(primary, 'prov.move'), 2 * ROWS_PER_STEP, ({ body }) => body);
   const counts = yield* listInSteps(eachRow(primary, 'prov.count'), ROWS_PER_STEP / 10);
-  return { moves, counts };
+  const held: Holdings = new Map();
+  yield* eachInSteps(moves, 4 * ROWS_PER_STEP, (move) => takeMove(held, move));
+  return { moves, held, counts };
 }
 
 function recordsOf(primary: number) {
@@ -108,13 +111,16 @@ export async function recordDataOf(mcId: number) {
     return { role: member?.role ?? 'crew', lead: member?.lead ? member.dept : null };
   }
 
+  const planCurrency = planForView(primary, dayParts(today).year)?.plan.body.currency ?? 'EUR';
+
   return {
     ...stored,
     mcId: primary,
     today,
     tz: zoneOf(primary),
     now: nowSeconds(),
-    currency: planForView(primary, dayParts(today).year)?.plan.body.currency ?? 'EUR',
+    currency: planCurrency,
+    toPlan: (minor: number, currency: string, day: string) => toPlan(minor, currency, planCurrency, day),
     viewer,
     people,
     memberOf,
@@ -191,7 +197,6 @@ export async function orderDataOf(mcId: number) {
     year_ends_on: year && windowOf(year.input.plan.body).to,
     apa: advances(data, year),
     apaQzid,
-    toPlan: (minor: number, currency: string, day: string) => toPlan(minor, currency, data.currency, day),
   };
 }
 

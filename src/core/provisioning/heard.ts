@@ -2,10 +2,13 @@
 import { DEPARTMENTS } from '#shared/budget/heads';
 import { groupsOf, uniqueBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
+import { OWNER_PERIOD } from '#shared/provisioning/vocabulary';
+import { compareText } from '#shared/text';
 import { isRecord, type JsonRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
-import { allergensPath, HOME_PATH, homePath, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
+import { allergensPath, homePath, OWNER_FILE_PATH, orderPath, SUPPLIERS_PATH } from './client/routes';
 import { lastAnswer } from './client/transport';
 import { type Department, knownCompanyName, peopleOf } from './members';
+import { waitingSheets } from './store/records';
 
 /** A guest's allergies, each a record with `allergen` and `severity`. */
 export interface GuestAllergies {
@@ -24,24 +27,28 @@ function heard(mcId: number, path: string): JsonRecord {
   return lastAnswer(mcId, path)?.data ?? {};
 }
 
+/** Provisioning's home, of whichever department it was last looked at, and then the earlier answers. */
+function heardHomes(mcId: number): JsonRecord[] {
+  const answers = [null, ...DEPARTMENTS].flatMap((dept) => lastAnswer(mcId, homePath(dept)) ?? []);
+  return answers.sort((a, b) => compareText(b.at, a.at)).map(({ data }) => data);
+}
+
 export type HeardLine = ReturnType<typeof heardLines>[number];
 
 export function heardDepartment(mcId: number): Department | null {
-  const { dept, lead } = record(heard(mcId, HOME_PATH).me);
+  const { dept, lead } = record(heardHomes(mcId)[0]?.me);
   return typeof dept === 'string' ? { dept, lead: lead === true } : null;
 }
 
-/** From whichever department's home was looked at. */
 export function heardTimeZone(mcId: number): string | null {
-  const told = [null, ...DEPARTMENTS].map((dept) => textOrNull(heard(mcId, homePath(dept)).time_zone));
+  const told = heardHomes(mcId).map(({ time_zone }) => textOrNull(time_zone));
   return told.find(Boolean) ?? null;
 }
 
 /** A department's lines of the budget, where they are in the currency. */
 export function heardLines(mcId: number, dept: string, currency: string) {
-  const home = heard(mcId, HOME_PATH);
-  const told =
-    home.currency === currency ? records(home.departments).find((department) => department.dept === dept) : null;
+  const homes = heardHomes(mcId).filter((home) => home.currency === currency);
+  const told = homes.flatMap(({ departments }) => records(departments)).find((department) => department.dept === dept);
   return records(told?.lines).map((line) => ({
     qzid: text(line.line),
     head: textOrNull(line.head),
@@ -56,7 +63,7 @@ export function heardLines(mcId: number, dept: string, currency: string) {
 
 /** Only the next trip's are told. */
 export function heardPrefs(mcId: number, period: string): { in: number; of: number; allergies: number } | null {
-  const { period: next, prefs } = record(heard(mcId, HOME_PATH).next_trip);
+  const { period: next, prefs } = record(heardHomes(mcId)[0]?.next_trip);
   if (next !== period || !isRecord(prefs)) return null;
   return { in: numberOr(prefs.in, 0), of: numberOr(prefs.of, 0), allergies: numberOr(prefs.allergies, 0) };
 }
@@ -71,7 +78,7 @@ function namedIn({ me, orders, recent_orders }: JsonRecord) {
 
 /** Crew cannot read the membership records, so the service's answers help out. */
 export function nameIn(mcId: number, people = peopleOf(mcId)): (person: string | null | undefined) => string | null {
-  const told = ['prov/orders', HOME_PATH].flatMap((path) => namedIn(heard(mcId, path)));
+  const told = [heard(mcId, 'prov/orders'), ...heardHomes(mcId)].flatMap(namedIn);
   return (person) => {
     const uid = bareUid(person);
     return (uid && (people.get(uid)?.name ?? told.find((known) => known.uid === uid && known.name)?.name)) || null;
@@ -111,15 +118,34 @@ function guestOf({ guest, allergens, allergies }: JsonRecord): GuestAllergies {
   return { guest: text(guest), allergies: records(isRecord(given) ? Object.values(given) : given) };
 }
 
+/** With what the sheets that still wait here say. An allergy that one takes off counts until the service has heard of it. */
+function withWaiting(mcId: number, period: string, served: GuestAllergies[]): GuestAllergies[] {
+  const waiting = waitingSheets(mcId, period).map(guestOf);
+  if (waiting.length === 0) return served;
+  return groupsOf([...waiting, ...served], ({ guest }) => [guest]).map((ofGuest) => ({
+    guest: ofGuest[0].guest,
+    allergies: uniqueBy(
+      ofGuest.flatMap(({ allergies }) => allergies),
+      ({ allergen }) => allergen,
+    ),
+  }));
+}
+
 export function tripAllergies(mcId: number, period: string): GuestAllergies[] {
   const answer = heard(mcId, allergensPath(period));
-  return answer.period === period ? records(answer.guests).map(guestOf) : [];
+  return withWaiting(mcId, period, answer.period === period ? records(answer.guests).map(guestOf) : []);
+}
+
+/** Whether the service has told what this trip's guests must not have. */
+export function hasToldAllergies(mcId: number, order: string, period: string, isOwners: boolean): boolean {
+  if (!isOwners) return heard(mcId, allergensPath(period)).period === period;
+  return [OWNER_FILE_PATH, orderPath(order)].some((path) => lastAnswer(mcId, path) !== null);
 }
 
 /** Whoever may not read the owner's file learns from each order of an owner's trip whom its lines concern. */
 export function ownerAllergies(mcId: number, ownerTripOrders: readonly string[]): GuestAllergies[] {
   const file = lastAnswer(mcId, OWNER_FILE_PATH);
-  if (file) return records(file.data.sheets).map(guestOf);
+  if (file) return withWaiting(mcId, OWNER_PERIOD, records(file.data.sheets).map(guestOf));
   const lines = ownerTripOrders.flatMap((order) => records(heard(mcId, orderPath(order)).allergens));
   const mentions = lines.flatMap(({ guests }) => records(guests));
   return groupsOf(mentions, ({ guest }) => [text(guest)]).map((ofGuest) => ({

@@ -6,6 +6,7 @@ import { rulesOf } from '#shared/budget/rules/approvals';
 import { dec } from '#shared/budget/words/formats';
 import { countBy, sumBy } from '#shared/collections';
 import { listedFor, readsBudget } from '#shared/provisioning/order/access';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
 import { compareText } from '#shared/text';
@@ -78,7 +79,7 @@ function deliveries(data: OrderData, dept: string | null) {
 /** What a submitter may approve alone waits for nobody. */
 async function toApprove(data: OrderData, dept: string | null) {
   const waiting = (await routed(data, dept)).filter(({ routing }) => routing.approver !== 'self');
-  const minor = sumBy(waiting, ({ body }) => body.est_minor);
+  const minor = sumBy(waiting, ({ body }) => data.toPlan(body.est_minor, currencyOf(body), data.today)?.[0] ?? 0);
   const over = waiting.filter(({ routing }) => routing.check?.level === 'over').length;
   const forJobs = waiting.filter(({ body }) => body.for?.maint || body.for?.due_on);
   const due = earliest(forJobs.map(({ body }) => body.for?.due_on));

@@ -27,7 +27,7 @@ import {
 import { provCodeSentence } from './client/refusals';
 import { send } from './client/transport';
 import { offRefusal } from './state';
-import { CODES } from './workflow/guards';
+import { CODES, syncSoon } from './workflow/guards';
 
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
 const TOKEN_LENGTH = 32;
@@ -156,5 +156,8 @@ export async function importRun(primary: number, input: ImportInput) {
     ...(Object.keys(mapping).length > 0 && { mapping }),
   };
   const read = (data: JsonRecord) => ({ answer: importAnswer(kind, dry_run, data, categories) });
-  return send(primary, 'POST', 'imports', body, read, { budgetOnly: true });
+  const answer = await send(primary, 'POST', 'imports', body, read, { budgetOnly: true });
+  if (answer.ok || !answer.offline || dry_run) return answer;
+  syncSoon(primary);
+  return { ...answer, error: 'No answer came. The list may have been imported — look before you import it again' };
 }

@@ -3,6 +3,7 @@ import { refusal } from '#core/budget/refusal';
 import { isOnline } from '#core/network/installation';
 import { companyUidOf, queueEntry } from '#core/sharing/outbox';
 import { mintQzid } from '#core/sharing/program-ids';
+import { indexBy, unique } from '#shared/collections';
 import { ALLERGENS, OWNER_PERIOD, SEVERITY } from '#shared/provisioning/vocabulary';
 import {
   clippedOrNull,
@@ -19,6 +20,7 @@ import {
 import { provCodeSentence } from './client/refusals';
 import { send } from './client/transport';
 import { state } from './state';
+import { waitingSheets } from './store/records';
 import { CODES, demand, syncedOrLate, whileOn } from './workflow/guards';
 
 const LONGEST_LABEL = 64;
@@ -57,12 +59,18 @@ function assertSheetReader(mcId: number): void {
   demand(state(mcId).can.prefs, provCodeSentence(CODES.sheetsNotYours), CODES.sheetsNotYours);
 }
 
+/** A sheet that is changed again before it was sent must not go back to what the service has of it. */
+function withWaiting(served: readonly JsonRecord[], waiting: readonly JsonRecord[]): JsonRecord[] {
+  const changed = indexBy(waiting, ({ prefs: id }) => id);
+  return unique([...served.map((sheet) => changed.get(sheet.prefs) ?? sheet), ...changed.values()]);
+}
+
 export function prefs(mcId: number, period: string) {
   return whileOn(mcId, async () => {
     assertSheetReader(mcId);
     const answer = await send(mcId, 'GET', `prov/prefs?period=${encodeURIComponent(period)}`, null, (data) => ({
       period: textOrNull(data.period) ?? period,
-      sheets: records(data.sheets).map(sheetOf),
+      sheets: withWaiting(records(data.sheets), waitingSheets(mcId, period)).map(sheetOf),
     }));
     return answer.ok ? { ...answer, stale_at: answer.stale_at ?? null } : answer;
   });

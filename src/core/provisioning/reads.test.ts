@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keep } from '#core/budget/network/rates';
 import { currentPersonUid } from '#core/identity/session-store';
 import type { OrderBody } from '#shared/provisioning/records';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
@@ -146,7 +147,10 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
     [id('apa')]: orderBody([{ allergens: ['nuts'] }, {}], { for: { period: CHARTER } }),
     [id('over')]: { ...orderBody(1, { ...SUBMITTED, submitted: { by: currentPersonUid() } }), check: over },
   });
-  expect((await bridge.provOrder(mcId, id('over')))?.answer.approver).toMatchObject({ needs: 'captain' });
+  expect((await bridge.provOrder(mcId, id('over')))?.answer).toMatchObject({
+    approver: { needs: 'captain' },
+    knows_guests: false,
+  });
   expect(await bridge.provState(mcId)).toMatchObject({ on: true, dept: 'galley', lead: true, can: { budget: false } });
   await expect(bridge.provLineOrders(mcId, 'line')).rejects.toThrow();
   const line = { line: 'food', name: 'Food', budget_minor: 900_000, paid_minor: 500_000, left_minor: 400_000 };
@@ -155,13 +159,15 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
     { dept: 'deck', lines: [line] },
   ];
   answerNext('GET /prov/home', { currency: 'EUR', departments: told, time_zone: 'Pacific/Auckland' });
-  expect(await bridge.provHome(mcId)).toMatchObject({
+  expect(await bridge.provHome(mcId, 'galley')).toMatchObject({
     departments: [{ dept: 'galley', words: '€4,000 left of €9,000', lines: [{ paid_minor: 500_000 }] }],
     time_zone: 'Pacific/Auckland',
   });
   const guests = [{ guest: 'Anna', allergens: [{ allergen: 'nuts', severity: 'severe' }, { allergen: 'egg' }] }];
   answerNext('GET /prov/allergens', { period: CHARTER, guests });
-  expect((await bridge.provOrder(mcId, id('apa')))?.answer.allergens).toEqual([
+  const order = await bridge.provOrder(mcId, id('apa'));
+  expect(order?.answer.knows_guests).toBe(true);
+  expect(order?.answer.allergens).toEqual([
     { n: 1, allergens: ['nuts'], guests: [{ guest: 'Anna', allergen: 'nuts', severity: 'severe' }] },
   ]);
 });
@@ -170,7 +176,12 @@ test('stock follows its moves, and says what to order and what to count', async 
   const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
   const [store, milk, oil, belt] = [id('store'), id('milk'), id('oil'), id('belt')];
   const par = { min_milli: 10_000, max_milli: 12_000 };
-  await logged('prov.location', { [store]: { name: 'Dry store', count: { every: 'monthly' } } });
+  await logged('prov.location', {
+    [store]: { name: 'Dry store', count: { every: 'monthly' } },
+    [id('new')]: { name: 'Hold', count: { every: 'weekly', first_on: '2026-07-01' } },
+    [id('bar')]: { name: 'Bar', count: { every: 'charter_start_end' } },
+  });
+  await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2026-06-15', ends_on: '2026-06-22' } });
   await logged('prov.supplier', { [id('abc')]: { name: 'ABC', terms: 'on_account' } });
   await logged('prov.item', {
     [milk]: { name: 'Milk, whole', unit: 'l', par, pack: { size: 6 }, high_value: true, last_price: { minor: 100 } },
@@ -180,17 +191,22 @@ test('stock follows its moves, and says what to order and what to count', async 
   const arrived = { to: store, qty_milli: 4000, at: '2026-01-10T10:00:00Z' };
   await logged('prov.move', { [id('m1')]: { ...arrived, item: milk }, [id('m2')]: { ...arrived, item: oil } });
   const counted = [{ item: milk, counted_milli: 3000, expected_milli: 4000, cost_minor: 100 }];
-  await logged('prov.count', { [id('c')]: { location: store, at: '2026-01-31T10:00:00Z', lines: counted } });
+  await logged('prov.count', {
+    [id('c')]: { location: store, at: '2026-01-31T10:00:00Z', lines: counted },
+    [id('today')]: { location: id('bar'), at: '2026-06-15T08:00:00Z', lines: [] },
+  });
   const delivery = { supplier: id('abc'), deliver: { to: '2026-06-01T10:00:00Z' } };
   await logged('prov.order', {
     [id('came')]: orderBody([{ item: milk, price_minor: 399, received_milli: 10_000 }], {
       state: 'received',
+      currency: 'USD',
       ...delivery,
     }),
     [id('comes')]: orderBody([
       { item: milk, qty_milli: 5000 },
       { item: oil, qty_milli: 8000 },
     ]),
+    [id('asked')]: orderBody(1000, { ...SUBMITTED, currency: 'USD' }),
   });
   const receiptAt = (at: string) => ({ order: id('came'), at });
   await logged('prov.receipt', {
@@ -198,10 +214,15 @@ test('stock follows its moves, and says what to order and what to count', async 
     [id('r2')]: receiptAt('2026-06-01T11:00:01Z'),
   });
 
+  keep({ latest: '2026-06-15', tables: { '2026-06-15': { USD: '2' } } });
   expect(await bridge.provItems(mcId)).toMatchObject({
-    stock_value_minor: 1596,
+    stock_value_minor: 798,
     items: [
-      { words: 'Below par · high value · order 6 l (1 pack) · on order', counted: true },
+      {
+        words: 'Below par · high value · order 6 l (1 pack) · on order',
+        counted: true,
+        last_price: { minor: 399, currency: 'USD' },
+      },
       { attention: ['below_min', 'critical', 'on_order'], suggest: null },
       { on_hand_milli: null, attention: ['no_count'] },
     ],
@@ -211,15 +232,20 @@ test('stock follows its moves, and says what to order and what to count', async 
     suggestions: [{ item: milk, packs: 1 }],
     covered: [{ item: oil }],
   });
-  expect((await bridge.provStock(mcId)).places).toMatchObject([{ value_minor: 1596, items: [{}, {}] }]);
+  expect((await bridge.provStock(mcId)).places).toMatchObject([{ value_minor: 798, items: [{}, {}] }, {}, {}]);
   expect(await bridge.provCounts(mcId)).toMatchObject({
-    places: [{ next_on: '2026-03-03', due: true }],
-    counts: [{ variance_minor: -100, needs_approval: true }],
+    places: [
+      { next_on: '2026-03-03', due: true },
+      { next_on: '2026-07-01', due: false },
+      { next_on: '2026-06-22', due: false },
+    ],
+    counts: [{}, { variance_minor: -100, needs_approval: true }],
   });
   answerNext('GET /prov/suppliers', { suppliers: [] });
   expect((await bridge.provSuppliers(mcId)).suppliers).toMatchObject([{ on_time_bp: 5000, payment_days: 30 }]);
   answerNext('GET /prov/home', {});
   expect((await bridge.provHome(mcId)).today).toMatchObject({
+    to_approve: { count: 1, minor: 500 },
     below_par: { words: 'milk' },
     critical_below_min: [{ item: oil }],
   });

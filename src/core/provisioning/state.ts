@@ -140,10 +140,15 @@ export function state(mcId: number) {
   };
 }
 
-/** The state, once the service has been asked for what is known too long. */
-export async function stateNow(mcId: number): Promise<ProvState> {
+async function askPilots(mcId: number): Promise<void> {
   if (pilotStale(mcId)) await askPilot(mcId, dayParts(todayOf(mcId)).year);
   if (kindOf(mcId) === 'vessel' && provPilotStale(mcId)) await askProvPilot(mcId);
+}
+
+/** The state, once the service has been asked for what is known too long. Only who has nothing to see yet waits it out. */
+export async function stateNow(mcId: number): Promise<ProvState> {
+  const asking = askPilots(mcId);
+  await (onFor(mcId) ? withTimeout(asking, BRIEF_WAIT_MS, () => null) : asking);
   return state(mcId);
 }
 

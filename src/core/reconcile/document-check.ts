@@ -181,7 +181,7 @@ export async function runDocCheck(mcId: number, options: DocCheckOptions = {}): 
   const refuse = (error: string) => ({ ok: false, checked: 0, remaining: pendingCheckCount(mcId), error });
   const runs = running();
   if (runs.has(mcId)) return refuse('A check is already running.');
-  if (!isConfigured()) return refuse(NO_API_KEY);
+  if (!isConfigured(mcId)) return refuse(NO_API_KEY);
   const rows = nextRows(mcId, options);
   if (rows.length === 0) return { ok: true, checked: 0, remaining: 0 };
   runs.add(mcId);

@@ -79,10 +79,10 @@ describe('the inbox', () => {
     const mcId = addBank();
     applyEvent(mcId, event(1, { entity_id: 'n' }), true, false);
     const items = [
-      { event: event(2), same: { sql: 'entity_id = ?', args: ['n'] } },
-      { event: event(3, { actor_kind: 'quendrill' }), same: null },
-      { event: event(4, { kind: 'bank.lease.acquired' }), same: null },
-      { event: event(5, { kind: 'budget.updated' }), same: null },
+      { event: event(2), same: [{ sql: 'entity_id = ?', args: ['n'] }] },
+      { event: event(3, { actor_kind: 'quendrill' }), same: [] },
+      { event: event(4, { kind: 'bank.lease.acquired' }), same: [] },
+      { event: event(5, { kind: 'budget.updated' }), same: [] },
     ];
     expect([mirrorLogEvents(mcId, items), mirrorLogEvents(mcId, items)]).toEqual([3, 0]);
     expect(host.shown.notifications).toMatchObject([{ title: 'Ines changed the budget' }]);
@@ -101,7 +101,7 @@ describe('the inbox', () => {
     ensureConnectionUid(second);
     const note = { transfer_id: networkTransferId(second, '1234567890'), payload: { body: 'Why?' }, offline: true };
     applyEvent(primary, event(1), true, false);
-    mirrorLogEvents(primary, [{ event: event(2, note), same: null }]);
+    mirrorLogEvents(primary, [{ event: event(2, note), same: [] }]);
 
     const [shown] = core.host.shown.notifications;
     expect(shown).toMatchObject({

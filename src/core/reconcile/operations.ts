@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
-import { changeableLink, linkableDocument } from '#core/documents/rights';
+import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
 import { assertCan, assertRole } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
@@ -95,7 +95,8 @@ export const reconcileOperations = {
     candidatesAmong(idOf(invoiceId), transactions),
   docCheckRun: (_sender: Sender, id: number) => runDocCheckAlone(forDocumentKeeper(id)),
   reconcileAuto: (_sender: Sender, id: number) => autoReconcile(forDocumentKeeper(id)),
-  reconcileQueue: (_sender: Sender, id: number) => reconcileQueue(idOf(id)),
+  reconcileQueue: (_sender: Sender, id: number) =>
+    reconcileQueue(idOf(id)).filter(({ invoice }) => shownDocument(invoice.id)),
   reconcileResolve: (_sender: Sender, invoiceId: number, transferId: string | null, txnMc?: number | null) =>
     reconcileResolve(linkableDocument(invoiceId), text(transferId), typeof txnMc === 'number' ? txnMc : undefined),
   reconcileStrictStatus: (_sender: Sender, id: number) => ({ pending: pendingStrictCount(idOf(id)) }),

@@ -9,6 +9,7 @@ import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading'
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { addBank, COMPANY_UID } from '#testing/ledger';
+import { reconcileResolve } from './auto';
 import { runDocCheck } from './document-check';
 import { resolveDuplicateLinks } from './duplicate-links';
 
@@ -115,20 +116,23 @@ describe('the strict pass', () => {
     addPayment(mcId, 'stranger', 100, { partnerName: 'Zed' });
     addPayment(otherBank, 'right', 100.01, PAID);
     const paid = await addSample();
-    const [wrong, proforma, split] = [
+    const [wrong, unseen, proforma, split] = [
       await addSample({ total: 70 }),
+      await addSample({ total: 70.5 }),
       await addSample({ total: 71, type: 'proforma' }),
       await addSample({ total: 72 }),
     ];
-    linkDocument(wrong, 'a');
+    linkDocument(wrong, addPayment(mcId, 'a', 69));
+    linkDocument(unseen, 'not on this Mac');
     linkDocument(proforma, 'b');
     linkDocument(split, 'c', { allocatedAmount: 10 });
     addPayment(mcId, 'another', 73, PAID);
     const dismissed = await addSample({ total: 73 });
     await core.bridge.reconcileResolve(dismissed, null);
     const result = await core.clock.run(core.bridge.reconcileStrictRun(mcId));
-    expect(result).toMatchObject({ ok: true, checked: 5, linked: 1, unlinked: 1, remaining: 0 });
-    expect([paid, wrong, proforma, split, dismissed].map(paymentsOf)).toEqual([['right'], [], ['b'], ['c'], []]);
+    expect(result).toMatchObject({ ok: true, checked: 6, linked: 1, unlinked: 1, remaining: 0 });
+    const payments = [['right'], [], ['not on this Mac'], ['b'], ['c'], []];
+    expect([paid, wrong, unseen, proforma, split, dismissed].map(paymentsOf)).toEqual(payments);
     expect(documentRow(paid)?.linked_transfer_mc).toBe(otherBank);
   });
 
@@ -158,6 +162,28 @@ describe('the strict pass', () => {
     expect(await core.clock.run(core.bridge.aiForce({ task: 'check.strict', invoiceId: id }))).toEqual({ ok: true });
     expect(paymentsOf(id)).toEqual(['p']);
     expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 1 });
+  });
+
+  test('a payment keeps the papers that stand beside its invoice', async () => {
+    const [invoice, proof] = [await addSample(), await addSample({ number: 'copy' }, { source: 'bank_attachment' })];
+    linkDocument(invoice, addPayment(mcId, 'p', 100, PAID));
+    linkDocument(proof, 'p', { by: 'auto', role: 'payment_proof' });
+    expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ checked: 2, unlinked: 0 });
+    expect([invoice, proof].map(paymentsOf)).toEqual([['p'], ['p']]);
+  });
+
+  test('what a person links or dismisses while the model reads is left as it is', async () => {
+    addPayment(mcId, 'p', 100, PAID);
+    addPayment(mcId, 'q', 200, PAID);
+    const [linked, dismissed] = [await addSample(), await addSample({ total: 200 })];
+    core.sandbox.model.script('merchant match', ({ files }) => {
+      if (files[0]?.reading?.total === 100) linkDocument(linked, addPayment(mcId, 'instalment', 60, PAID));
+      else reconcileResolve(dismissed, '');
+      return { match: files[0]?.reading?.total === 100 ? null : 0, confidence: 1 };
+    });
+    await core.clock.run(core.bridge.reconcileStrictRun(mcId));
+    expect([linked, dismissed].map(paymentsOf)).toEqual([['instalment'], []]);
+    expect(await core.bridge.reconcileStrictStatus(mcId)).toEqual({ pending: 0 });
   });
 
   test('a model that keeps failing costs a document none of its links', async () => {

@@ -39,6 +39,8 @@ import { type Answer, type HttpMethod, personCall } from '#core/network/client';
 import { apiRootBase, personUrl } from '#core/network/endpoint';
 import { deviceId, isOnline } from '#core/network/installation';
 import { forgetProvAnswers } from '#core/provisioning/client/transport';
+import { endReading } from '#core/sharing/left-out';
+import { nameUnsentRows } from '#core/sharing/outbox/signing';
 import { forgetKeyAsks } from '#core/sharing/pass/companions/keys';
 import { remove } from '#core/store/remove-client';
 import { resumeAfterSignIn as resumeSyncLog } from '#core/sync/engine';
@@ -101,9 +103,16 @@ function announceSession(): void {
   emit('sessionChanged', status());
 }
 
+/** The next person may not write, or not read, all that this one did. */
+function leaveToNext(): void {
+  nameUnsentRows();
+  endReading();
+}
+
 function storeSignIn(person: Person, token: string, expiresAt: string | null, pkcs8: Uint8Array): void {
   saveDeviceKey(person.uid, pkcs8);
   const previousUid = loadSession()?.person.uid;
+  if (previousUid !== undefined && previousUid !== person.uid) leaveToNext();
   saveSession({
     token,
     expiresAt,
@@ -211,6 +220,7 @@ export async function signOut({ removeData = false }: { removeData?: boolean } =
   forgetKeyAsks();
   forgetProvAnswers();
   await attempt('[one-login] forgetting the device group', forgetGroupOnSignOut);
+  await attempt('[sync] leaving to the next person', leaveToNext);
   clearSessionFile();
   clearAllDeviceKeys();
   clearAllDeviceEncKeys();

@@ -68,6 +68,15 @@ function attestedCashBook(cashBook: CashBookSection) {
   };
 }
 
+/** What a confirmation attests beyond its row, so that one issued later, in another state, is another document. */
+function attestedPayment({ transactions: [txn] }: StatementRequest): object {
+  if (!txn) return {};
+  const { partnerName, partnerAccount, reference, narrative, bankReference, state } = txn;
+  return {
+    pay: { party: partnerName, acct: partnerAccount, ref: reference ?? narrative, br: bankReference, st: state },
+  };
+}
+
 export function statementHash(request: StatementRequest, rows: readonly StatementRow[], more: object = {}): string {
   const company = isCompany(request);
   return fingerprintOf({
@@ -158,6 +167,8 @@ function hashOf(request: StatementRequest, rows: readonly StatementRow[], data: 
       return certificateHash(request);
     case 'vat':
       return vatStatementHash(request, data);
+    case 'payment_confirmation':
+      return statementHash(request, rows, attestedPayment(request));
     case 'vat_return':
       return statementHash(request, rows, data.vatReturn ? sealedFigures(data.vatReturn) : {});
     default:

@@ -57,7 +57,9 @@ describe('exporting', () => {
     core.host.answers.saveFile.push(savedTo);
     expect(await bridge.exportHistory(csv)).toEqual({ ok: true, savedTo, rowsExported: 7 });
     expect(readFileSync(savedTo, 'utf8')).toContain('INV-paint');
-    expect(await bridge.statementsIssued(mcId)).toMatchObject([{ format: 'csv', signed: true, movements: 7 }]);
+    expect(await bridge.statementsIssued(mcId)).toMatchObject([
+      { format: 'csv', signed: true, movements: 7, savedTo, fileThere: true },
+    ]);
     expect(column("SELECT detail ->> 'rows' FROM access_event_outbox WHERE kind = 'export.created'")).toEqual([7]);
   });
 

@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { issuedPath, listIssued } from '#core/archive/statements';
 import { host } from '#core/base/host';
 import { openDocumentFile } from '#core/documents/open';
-import { mayRead } from '#core/identity/access';
+import { assertRole, mayRead } from '#core/identity/access';
 import { primaryOf, scopeIds } from '#core/store/companies';
 import { perCompany } from '#core/store/per-company';
 import { idOf, text } from '#shared/values';
@@ -39,10 +39,14 @@ export const statementOperations = {
   taxesBuildPack: (_sender: Sender, id: number, from: string, to: string, label: string) =>
     buildTaxPack(idOf(id), text(from), text(to), text(label)),
   taxesAccountantGet: perCompany((_sender: Sender, id: number) => getAccountant(idOf(id))),
-  taxesAccountantSet: perCompany((_sender: Sender, id: number, accountant: AccountantInput) =>
-    setAccountant(idOf(id), accountant),
-  ),
-  taxesSetHomeCountry: perCompany((_sender: Sender, id: number, code: string) => setHomeCountry(idOf(id), text(code))),
+  taxesAccountantSet: perCompany((_sender: Sender, id: number, accountant: AccountantInput) => {
+    assertRole(idOf(id), 'docs.add');
+    return setAccountant(idOf(id), accountant);
+  }),
+  taxesSetHomeCountry: perCompany((_sender: Sender, id: number, code: string) => {
+    assertRole(idOf(id), 'docs.add');
+    setHomeCountry(idOf(id), text(code));
+  }),
   taxesPrepareBundle: (_sender: Sender, id: number, request: BundleArguments) =>
     prepareBundle(idOf(id), readBundle(request)),
 } satisfies Operations;

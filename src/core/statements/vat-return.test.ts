@@ -46,6 +46,7 @@ test('only one currency counts, and a refund from another state is not deducted'
   expect(vatReturn.outputByRate.map((line) => line.rate)).toEqual([18, 5]);
   expect(vatReturn.note).toContain('12.50 EUR of input VAT from other states');
   expect(vatReturn.note).not.toContain('⚠');
+  expect(vatReturn.note).toContain('Documents in USD are not in these figures');
 
   const { words } = await pageOf(statementRequest({ docType: 'vat_return' }), statementData({ vatReturn }));
   expect(words).toContain('Net VAT refundable EUR 80.50');

@@ -89,14 +89,22 @@ function deductibleIn(summary: VatSummary, currency: string): number | null {
   return bucketCurrencies(summary).length > 1 ? null : summary.claimableTotal;
 }
 
+function currenciesNote(summary: VatSummary, currency: string): string | null {
+  const currencies = bucketCurrencies(summary);
+  if (deductibleIn(summary, currency) === null) {
+    return `⚠ This period spans multiple currencies (${currencies.join(', ')}); only the ${currency} portion is shown, and deductible input VAT could not be split per currency (shown as 0). Build a separate return per currency and confirm reclaimable VAT manually.`;
+  }
+  const left = currencies.filter((code) => code !== currency);
+  return left.length > 0 ? `Documents in ${left.join(', ')} are not in these figures: add them by hand.` : null;
+}
+
 function noteOf(summary: VatSummary, country: string, currency: string): string {
   const refund = summary.claimableByCurrency[currency]?.refund ?? 0;
   const sentences = [
     `Return worksheet for ${country}, ${currency}. Figures are computed from documented, fiscally-verified invoices in the period; deductible input VAT is what Tolvik’s VAT engine found deductible in this state’s return, document by document, with the law it rests on. Box numbers are shown only where they are certain; map the other lines with the form’s instructions. Verify against your local filing rules before submission — this is a worksheet, not a certified electronic return.`,
     refund !== 0 &&
       `${refund.toFixed(2)} ${currency} of input VAT from other states is reclaimed by refund (Directive 2008/9/EC) and is not deducted here.`,
-    deductibleIn(summary, currency) === null &&
-      `⚠ This period spans multiple currencies (${bucketCurrencies(summary).join(', ')}); only the ${currency} portion is shown, and deductible input VAT could not be split per currency (shown as 0). Build a separate return per currency and confirm reclaimable VAT manually.`,
+    currenciesNote(summary, currency),
   ];
   return joinPresent(sentences, ' ');
 }

@@ -24,6 +24,7 @@ const FURTHER_SETTING_PREFIXES = [
   'bank-lease',
   'bank_given_up',
   'ownership_recheck',
+  'fiscal_company',
   'topay0250:view',
 ] as const;
 

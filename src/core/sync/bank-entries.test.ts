@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { saveCardBalance, saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
 import { jsonSetting } from '#core/store/settings';
@@ -30,6 +31,15 @@ test('a Mac without the lease shares nothing', async () => {
   saveWalletAccounts(mcId, [walletAccount()]);
   upsertTransactions(mcId, [bankTransaction()]);
   expect(newEntries()).toEqual([]);
+});
+
+test('a failed check of the lease keeps no payment from the colleagues', async () => {
+  const { mcId } = await startBank();
+  saveWalletAccounts(mcId, [walletAccount()]);
+  newEntries();
+  recordLeaseState(mcId, { status: 'unknown', safeguard: 'network' });
+  upsertTransactions(mcId, [bankTransaction()]);
+  expect(newEntries()).toEqual(['txn upsert']);
 });
 
 test('rows wait until the bank is known, which is said once', async () => {

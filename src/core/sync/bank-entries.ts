@@ -3,12 +3,12 @@
  * All of this runs inside the ledger's write, and a refresh that changed nothing queues nothing.
  */
 
-import { bankLeaseState } from '#core/bank/lease/state';
+import { bankLeaseState, heldNetworkLeaseId } from '#core/bank/lease/state';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { allocationOf } from '#core/ledger/allocations';
 import { bankQzidOf } from '#core/ledger/bank-ids';
-import { anyCategorised, categoryOf, storedRecordOf } from '#core/ledger/transactions';
+import { anyCategorised, categoryOf, recordFields, storedRecordOf } from '#core/ledger/transactions';
 import { bankOwnWalletId, isNetworkWalletId, walletRefs } from '#core/ledger/wallet-identity';
 import { onBankWrite, type WriteNotice } from '#core/ledger/write-notices';
 import { entryAt } from '#core/network/entry';
@@ -16,7 +16,7 @@ import { queueEachIfChanged, queueIfChanged, sharingCompany } from '#core/sharin
 import { accountQzid, cardQzid, txnQzid } from '#core/sharing/program-ids';
 import { networkTransferIds } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
-import type { BankMoney, StoredTransaction, WalletAccount, WalletCard } from '#shared/bank-records';
+import type { BankMoney, WalletAccount, WalletCard } from '#shared/bank-records';
 import { chunk, uniqueBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { type JsonRecord, text } from '#shared/values';
@@ -64,12 +64,6 @@ function without(fields: object, keys: readonly string[]): JsonRecord {
   return Object.fromEntries(Object.entries(fields).filter(([key]) => !keys.includes(key)));
 }
 
-/** Without what the ledger adds to a transaction for itself. The category travels beside the data. */
-function txnData(row: Partial<StoredTransaction>): JsonRecord {
-  const { raw, firstSeenAt, updatedAt, category, categorySource, categorySplit, ...data } = row;
-  return data;
-}
-
 function categoryFields(mcId: number, key: string): JsonRecord {
   const chosen = categoryOf(mcId, key);
   const split = allocationOf(mcId, key);
@@ -88,7 +82,7 @@ function onTxns(mcId: number, bank: Bank, rows: Notice<'txn'>['rows']): void {
     const categorised = anyCategorised(mcId, keys);
     const entries = batch.map(({ key, row }) => {
       const category = categorised ? categoryFields(mcId, key) : NO_CATEGORY;
-      const state = { transfer_id: networkIdOf(mcId, key), data: txnData(row), ...ofBank, ...category };
+      const state = { transfer_id: networkIdOf(mcId, key), data: recordFields(row), ...ofBank, ...category };
       return { object: txnQzid(bank.qzid, key), type: 'txn', state };
     });
     queueEachIfChanged(mcId, entries);
@@ -168,7 +162,9 @@ function onCardBalance(mcId: number, bank: Bank, { cardId, balance, cards }: Not
 
 function holdsLease(mcId: number): boolean {
   try {
-    return bankLeaseState(mcId).status === 'held';
+    const { status } = bankLeaseState(mcId);
+    // A check without an answer says nothing against the lease, and what is not shared now never will be.
+    return status === 'held' || (status === 'unknown' && heldNetworkLeaseId(mcId) !== null);
   } catch (error) {
     log.warn(`[sync] mc=${mcId}: bank lease not read — ${errorText(error, 120)}`);
     return false;

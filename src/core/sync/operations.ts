@@ -1,5 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { readYearAhead } from '#core/budget/service/report';
+import { readChartsAhead } from '#core/company/overview/chart-facts';
 import { syncLogEnabled } from '#core/network/registry';
 import { dropAllRefused, dropOutboxRow, requeueRefused } from '#core/sharing/outbox/refused';
 import { idOf, idOrNull } from '#shared/values';
@@ -22,6 +23,7 @@ export const syncOperations = {
   syncLogPrefer: (_sender: Sender, id: number | null) => {
     setPreferred(idOrNull(id));
     readYearAhead(idOrNull(id));
+    readChartsAhead(idOrNull(id));
   },
 
   async syncLogNow(_sender: Sender, id: number | null) {

@@ -1,9 +1,9 @@
 /** How a company, and the person's other companies, are recognised on a document. */
-import { scopeIds } from '#core/store/companies';
+import { primaryOf, scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { getOrCreate, unique, uniqueBy } from '#shared/collections';
-import { isOneOf, isPresent, parseJson, records, text, trimmedOrNull } from '#shared/values';
+import { isOneOf, isPresent, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type CompanyIdentity, type CompanyMatch, isCompany } from './company-names';
 import type { VatParty } from './document';
 
@@ -41,11 +41,20 @@ function distinctTexts(values: unknown[]): string[] {
   return unique(values.map(trimmedOrNull).filter(isPresent));
 }
 
+/** The VAT numbers of the profile that a person saved: suppliers print the one of their own country. */
+function registeredNumbers(mcId: number): unknown[] {
+  const body = sql<string>('SELECT body FROM vat_profiles WHERE managed_client_id = ?').pluck().get(primaryOf(mcId));
+  return records(record(parseJson(body)).registrations).map(({ vatNumber }) => vatNumber);
+}
+
 export function companyOf(mcId: number): CompanyIdentity {
   const banks = scopeIds(mcId).map((id) => ({ card: cardFactsOf(id), client: managed.get(id) }));
   return {
     names: distinctTexts(banks.flatMap(({ card, client }) => [card?.legal_name, client?.legal_name, client?.label])),
-    vatIds: distinctTexts(banks.flatMap(({ card, client }) => [card?.vat_number, client?.vat_number])),
+    vatIds: distinctTexts([
+      ...banks.flatMap(({ card, client }) => [card?.vat_number, client?.vat_number]),
+      ...registeredNumbers(mcId),
+    ]),
   };
 }
 

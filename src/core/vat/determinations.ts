@@ -149,16 +149,21 @@ export function parseDetermination(body: string | null): VatDetermination | null
 /** One profile serves every document of an assessment, and with its supplier rules it can outweigh them. */
 const profileTexts = new WeakMap<object, string>();
 
+/** Nearly every key is one, in which nothing is escaped. */
+const PLAIN_NAME = /^\w+$/;
+
 /** Compact JSON with the keys of every object in code-unit order, and absent members left out. */
 function sortedJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(sortedJson).join(',')}]`;
+  if (value === null) return 'null';
   if (!isRecord(value)) return JSON.stringify(value) ?? 'null';
   let members = '';
   for (const key of Object.keys(value).sort()) {
     const member = value[key];
     if (member === undefined) continue;
     const written = key === 'profile' && isRecord(member) ? profileText(member) : sortedJson(member);
-    members += `${members && ','}${JSON.stringify(key)}:${written}`;
+    const name = PLAIN_NAME.test(key) ? `"${key}"` : JSON.stringify(key);
+    members += `${members && ','}${name}:${written}`;
   }
   return `{${members}}`;
 }

@@ -72,9 +72,10 @@ function entry(nature: KnownNature, words: string, unlessFollowedBy?: string): {
  * "customs clearance" is a tax and not an agent's service. See `wholeWords` for the notation.
  */
 const WORDS = [
+  // Not M/Y Carina, whose name is the Croatian for customs.
   entry(
     'tax',
-    `customs…, carin…, dogan…, aduan…, douane…, zoll…, import vat…, import duty…, import duties…,
+    `customs…, (?<![ms]/[yv] )carin…, dogan…, aduan…, douane…, zoll…, import vat…, import duty…, import duties…,
     dua, c88, mrn`,
   ),
   entry(

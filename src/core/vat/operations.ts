@@ -3,6 +3,7 @@ import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
 import { assertCan } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
+import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { idOf, isRecord, record, text } from '#shared/values';
@@ -16,7 +17,7 @@ import { exportVatRun } from './frozen-runs/files';
 import { profileConfirmed } from './law/activities';
 import { standardRates } from './law/countries';
 import type { KnownNature } from './natures';
-import { runVatBatch } from './passes';
+import { runFiscalCheck, runVatBatch } from './passes';
 import { vatLineAnswers } from './passes/line-answers';
 import { suggestVat } from './passes/suggestions';
 import { getVatProfile, saveVatProfile } from './profile';
@@ -24,7 +25,7 @@ import { deriveVatProfile } from './profile/derive';
 import type { VatProfileInput } from './profile/record';
 import { type Supplier, setSupplierRule } from './profile/supplier-rules';
 import { prepareVatRun } from './runs';
-import type { VatRunPreview } from './runs/record';
+import type { ShownVatRun, VatRunPreview } from './runs/record';
 import { checkTaxId } from './tax-numbers';
 import { requesterFor, viesCheck } from './vies';
 import { storeVies } from './vies/answers';
@@ -66,9 +67,16 @@ function needsTyping({ scope, confidence }: TxnVatClassification): boolean {
   return scope === 'review' || (scope === 'outside' && confidence === 'probable');
 }
 
-/** Of a year's movements, which can be tens of thousands, the screens list those that a person should type or confirm. */
-function forScreen({ summary, items }: VatRunPreview): VatRunPreview {
-  return { summary, items: { ...items, transactions: items.transactions.filter(needsTyping) } };
+/** A year has tens of thousands of movements, and an answer of some pages for each document. */
+function forScreen({ summary, items }: VatRunPreview): ShownVatRun {
+  const documents = items.documents.map(({ invoiceId, date, vendor, number, supplierVat }) => ({
+    invoiceId,
+    date,
+    vendor,
+    number,
+    supplierVat,
+  }));
+  return { summary, items: { documents, transactions: items.transactions.filter(needsTyping) } };
 }
 
 function freezePrepared(mcId: number, shownHash: string): Outcome<{ run: FrozenRunSummary }> {
@@ -90,7 +98,10 @@ export const vatOperations = {
   },
   vatProfileSave: async (_sender: Sender, id: number, input: VatProfileInput) => {
     if (!isRecord(input)) throw new Error('That is not a VAT profile.');
+    assertCan(idOf(id), 'docs.add');
     const profile = saveVatProfile(getOrThrow(idOf(id)).id, input, authorLabel());
+    // A new registration is one more number under which suppliers may address the company.
+    for (const bank of scopeIds(idOf(id))) await runFiscalCheck(bank);
     await assessCompany(idOf(id));
     return profile;
   },

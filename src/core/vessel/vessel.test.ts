@@ -132,6 +132,9 @@ test('papers in the library are read three an hour, once each, and within the mo
   setSettings({ reader_monthly_cap_usd: 0.14 });
   expect(await callsAfterOpening()).toBe(3);
   setSettings({ reader_monthly_cap_usd: 0.15 });
+  sandbox.setOffline(true);
+  expect(await clock.run(backfillVesselPapers(mcId, { force: true }))).toMatchObject({ read: 0 });
+  sandbox.setOffline(false);
   expect(await backfillVesselPapers(mcId, { force: true })).toMatchObject({ read: 2 });
   expect(monthSpendUsd()).toBeCloseTo(0.15);
   setSettings({ reader_monthly_cap_usd: 0 });

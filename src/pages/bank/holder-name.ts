@@ -1,9 +1,11 @@
 /** The account holder is the name that the bank holds the accounts under, not the company's nickname in the app. */
-import { isAccountSuffix, stripAccountSuffix } from '#shared/account-names';
+import { commonBeginning, isAccountSuffix, stripAccountSuffix } from '#shared/account-names';
+import { isPortalKind } from '#shared/bank-kinds';
+import type { WalletAccount } from '#shared/bank-records';
 import { hasIbanShape } from '#shared/iban';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
-import { bankState } from './state';
+import { bankKindOf, bankState } from './state';
 
 const MIN_HOLDER_LENGTH = 4;
 
@@ -12,10 +14,14 @@ type Name = string | null | undefined;
 /** What the names of all the accounts begin with. A lone account called "Main" names no holder. */
 export function deriveAccountHolder(accountNames: readonly Name[]): string | null {
   const names = accountNames.map((name) => name?.trim() ?? '').filter(Boolean);
-  let common = names[0] ?? '';
-  while (!names.every((name) => name.startsWith(common))) common = common.slice(0, -1);
-  const holder = stripAccountSuffix(common);
-  return holder.length >= MIN_HOLDER_LENGTH && !isAccountSuffix(holder) ? holder : null;
+  const holder = stripAccountSuffix(commonBeginning(names));
+  const isName = holder.length >= MIN_HOLDER_LENGTH && !isAccountSuffix(holder) && !looksLikeNumber(holder);
+  return isName ? holder : null;
+}
+
+/** Wise and Revolut name an account after its currency or purpose, and the network's copy does not carry the bank's name. */
+export function isNamedByHolder({ id }: WalletAccount, bankKind: string | null | undefined): boolean {
+  return isPortalKind(bankKind) && !String(id).startsWith('acct:');
 }
 
 interface HolderSources {
@@ -33,12 +39,10 @@ export function bankTrueHolderName({ beneficiaryName, accountNames = [], company
 /** The holder of the accounts on screen. */
 export function panelHolderName({ beneficiaryName, companyName }: HolderSources = {}): string {
   const { cachedAccounts, holderIdentity, currentClientMeta: client } = bankState;
-  // An account that came from the network's copy does not carry the bank's name for it.
-  const namedByBank = cachedAccounts.filter(({ id }) => !String(id).startsWith('acct:'));
-  const derived = deriveAccountHolder(namedByBank.map(({ name }) => name));
+  const telling = cachedAccounts.filter((account) => isNamedByHolder(account, bankKindOf(account.bankMc)));
   return firstName(
     beneficiaryName,
-    derived && !looksLikeNumber(derived) ? derived : null,
+    deriveAccountHolder(telling.map(({ name }) => name)),
     companyName ?? holderIdentity?.companyName,
     client?.legal_name,
     client?.label,

@@ -8,6 +8,7 @@ import { timelineOf } from './funding/card-model';
 import { requestPage } from './funding/request-page';
 import { requestsPage } from './funding/requests-page';
 import { cancelConfirm, draftSheet } from './funding/sheet-models';
+import { workingView } from './funding/working';
 import { isoWeekOf } from './words';
 
 const tz = 'Europe/Monaco';
@@ -110,6 +111,19 @@ describe('funding requests', () => {
     expect(forecast?.counted?.kvs[0]?.v).toBe('Week 2 · W42 · 12–18 Oct');
   });
 
+  test('what was asked in another currency or another year is not added to this year’s', () => {
+    const last = callOf('received', { currency: 'USD', received_minor: FIRST.amount_minor, sent: { at: now } });
+    const old = callOf('received', { id: 'old', sent: { at: '2025-10-05T06:30:00Z' } });
+    const calls = [callOf('sent'), last, old];
+    expect(requestsPage(calls.slice(0, 2), context).summary[0]).toMatchObject({
+      value: '€50,000 + US$50,000',
+      sub: '€50,000 + US$50,000',
+    });
+    const { others } = requestPage(callOf('sent'), calls, { ...context, answer: null });
+    expect(others?.total).toBe('asked this year €50,000 + US$50,000');
+    expect(others?.title).toContain('US$50,000 received');
+  });
+
   test('one that went by e-mail is nowhere said to be in a To pay', () => {
     const to = { name: 'Helena Voss', email: 'helena@voss.example', linked: false };
     const cancelled = { at: now, received_minor: 2_000_000, left_minor: 3_000_000 };
@@ -117,6 +131,15 @@ describe('funding requests', () => {
       const list = requestsPage([call], { ...context, focus: call.id });
       const one = requestPage(call, [call], { ...context, answer: null });
       expect(JSON.stringify([list, one.banner, one.card, cancelConfirm(call, context)])).not.toMatch(/To pay|push/);
+    }
+  });
+
+  test('the working of a request in dollars speaks of no euros', () => {
+    const covers = { unit: 'week', first: 2, last: 3, from: '2026-10-12', to: '2026-10-25' };
+    const draft = callOf('drafted', { currency: 'USD', covers, working: { floor_minor: 0 } });
+    for (const style of ['draft', 'drafted', 'asdrafted'] as const) {
+      const working = workingView(draft, 'USD', { first: true, style });
+      expect(JSON.stringify(working)).toMatch(/Rounded up to [^€]*$/);
     }
   });
 

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { parseCashCall } from '#core/cash/forecast/records';
 import type { CashCall, OperatingNow } from '#shared/cash/forecast';
 import { CASH_DEFAULTS } from '#shared/company/rules';
-import { keptLine, screenNow, sentToday } from './forecast/held';
+import { keptLine, placeNow, screenNow, sentToday } from './forecast/held';
 import { lwCashOpening, operatingNowView } from './owner/card-models';
 import { fundingBillView } from './owner/funding-bill';
 import { moneyOutView } from './owner/money-out';
@@ -37,6 +37,15 @@ describe('the Cash tab', () => {
     const calls = ['19T08:00', '19T07:00', '18T23:00'].map((id) => request({ id, sent: { at: `2026-10-${id}:00Z` } }));
     expect(sentToday(calls, NOW)?.id).toBe('19T08:00');
     expect(sentToday(calls.slice(2), NOW)).toBeUndefined();
+  });
+
+  test('leaves the page of a request that a colleague cancelled meanwhile', () => {
+    const placeWith = (state: string) => placeNow({ kind: 'request', id: 'one' }, [request({ state })]);
+    expect(['sent', 'cancelled', 'drafted'].map(placeWith)).toEqual([
+      { kind: 'request', id: 'one' },
+      { kind: 'requests', focus: 'one' },
+      { kind: 'cash' },
+    ]);
   });
 
   test('says when a kept copy was read, and what waits to be sent', () => {

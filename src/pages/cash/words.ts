@@ -1,10 +1,11 @@
 /** The word tables and small phrases of the forecast and the funding requests. */
 import { dayLongWord, monthWord } from '#pages/budget/words/days';
 import { firstName as firstWord } from '#pages/budget/words/people';
-import { dayIn, dayOf, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
+import { dayIn, dayOf, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { format0250, span0250 } from '#shared/budget/words/screen-formats';
 import type {
   CashAnswer,
+  CashCall,
   CashCallState,
   CashItem,
   CashSeat,
@@ -12,7 +13,7 @@ import type {
   Confidence,
   TopUpCovers,
 } from '#shared/cash/forecast';
-import { maxBy } from '#shared/collections';
+import { maxBy, sumBy, unique } from '#shared/collections';
 import { isoWeek, pad2 } from '#shared/days';
 import { joinPresent } from '#shared/text';
 import type { CashChip, PageHead } from './records';
@@ -153,6 +154,13 @@ export function asOfHead({ as_of, as_of_at, time_zone }: CashAnswer): string {
 
 export function opWord({ opening }: CashAnswer): string {
   return opening.operating ? `operating account “${opening.operating.name}”` : 'operating account';
+}
+
+/** "€50,000 + US$20,000": each currency is added up by itself. `empty` is the currency of a sum of nothing. */
+export function totalOf(calls: readonly CashCall[], minorOf: (call: CashCall) => number, empty = 'EUR'): string {
+  const currencies = calls.length > 0 ? unique(calls.map(({ currency }) => currency)) : [empty];
+  const totalIn = (currency: string) => sumBy(calls, (call) => (call.currency === currency ? minorOf(call) : 0));
+  return currencies.map((currency) => money0(totalIn(currency), currency)).join(' + ');
 }
 
 /** What the head of every cash page says of the time. */

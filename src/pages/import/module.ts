@@ -1,5 +1,6 @@
 /** The one place from which every kind of import starts. */
 
+import { allAccess, can } from '#pages/account/identity';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -31,6 +32,12 @@ function startCard(title: string, text: string, action: HTMLElement): HTMLElemen
   return card({ footer: action }, eyebrow(title), el('p', {}, text));
 }
 
+/** In one company at least. Heads of department come here for their provisioning lists alone. */
+function mayAddDocuments(): boolean {
+  const access = allAccess();
+  return access.length === 0 || access.some(({ managedClientId }) => can(managedClientId, 'docs.add'));
+}
+
 export function mountImport(surface: Surface, context: MountContext): Dispose | undefined {
   const wanted = kinds.find(({ id }) => id === context.params.kind);
   if (wanted) return wanted.open(surface, context);
@@ -45,11 +52,12 @@ export function mountImport(surface: Surface, context: MountContext): Dispose | 
     grid(
       { min: 320 },
       kinds.map((kind) => startCard(kind.title, kind.text, button('Start…', { onClick: () => begin(kind) }))),
-      startCard(
-        'Bank statements and receipts',
-        'A Dext export or a bank’s CSV: read on this Mac, matched to the ledger, nothing sent before you check it.',
-        button('Open the import…', { onClick: () => bridge.importOpenWindow(null) }),
-      ),
+      mayAddDocuments() &&
+        startCard(
+          'Bank statements and receipts',
+          'A Dext export or a bank’s CSV: read on this Mac, matched to the ledger, nothing sent before you check it.',
+          button('Open the import…', { onClick: () => bridge.importOpenWindow(null) }),
+        ),
     ),
   );
   return undefined;

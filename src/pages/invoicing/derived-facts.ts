@@ -10,6 +10,7 @@ import type {
   SalesInvoice,
 } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
+import { oneOf } from '#shared/values';
 import type { InvoiceContext } from './context';
 import { dayLong, m2, timeOf, whenLong } from './words/fill';
 import { clientName } from './words/invoice';
@@ -22,6 +23,11 @@ export function isOpen({ state }: Pick<SalesInvoice, 'state'>): boolean {
 /** Invoices to a client on the service land in its To Pay. */
 export function isLinked({ client }: Pick<SalesInvoice, 'client'>): boolean {
   return Boolean(client?.tolvik_uid);
+}
+
+/** What became of a pay request by which nobody is asked for the money any more. */
+export function endOfRequest({ request }: Pick<SalesInvoice, 'request'>): string | null {
+  return oneOf(request?.state, ['cancelled', 'declined', 'expired']);
 }
 
 type PaymentEntry = Extract<InvoiceJournalEntry, { act: 'payment' }>;

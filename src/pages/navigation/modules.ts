@@ -56,13 +56,31 @@ export function getKindModule(kind: CompanyKind, id: string): ModuleDefinition |
   return kindModules.get(`${kind}:${id}`);
 }
 
+/** What loads the code of each screen that has not been opened yet. */
+const unloaded = new Map<Mount, () => Promise<Mount>>();
+
 /** A mount whose code loads when it is first opened. It does not run if the person has moved on by then. */
 export function onFirstUse(load: () => Promise<Mount>): Mount {
-  return async (surface, context) => {
+  const mountLoaded: Mount = async (surface, context) => {
+    unloaded.delete(mountLoaded);
     const mount = await load();
     const answer = context.signal.aborted ? undefined : await mount(surface, context);
     return typeof answer === 'function' ? answer : undefined;
   };
+  unloaded.set(mountLoaded, load);
+  return mountLoaded;
+}
+
+/** Loads the code of screens that may be opened next, one at a time, whenever the window has nothing else to do. */
+export async function loadWhenIdle(screens: readonly ModuleDefinition[]): Promise<void> {
+  for (const { mount } of screens) {
+    const load = unloaded.get(mount);
+    if (!load) continue;
+    unloaded.delete(mount);
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    // Whoever opens the screen is told why it cannot be loaded.
+    await load().catch(() => null);
+  }
 }
 
 export function emptyLine(sentence: string): HTMLElement {

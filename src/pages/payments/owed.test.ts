@@ -26,6 +26,8 @@ test('keeps what can be read, each currency on its own', () => {
   });
   expect(owedModel({ companies: COMPANIES, totals: { owed_to_me: [money('EUR', 9)] } }).totals.owedText).toBe('€0.09');
   expect(owedModel('nonsense').empty).toBe(true);
+  const holding = { uid: 'D', held_by_me: [money('EUR', 5)], items: [{ source: 'advance', amount_minor: 5 }] };
+  expect(owedModel({ companies: [...COMPANIES, holding] })).toMatchObject({ owing: 2, totals: { heldText: '€0.05' } });
 });
 
 test('minor units follow the decimals of their currency', () => {

@@ -130,6 +130,8 @@ export function owedModel(answer: unknown) {
     Array.isArray(given) ? moneyList(given) : perCurrency(companies.flatMap((company) => company[side]));
   return {
     companies,
+    /** How many owe something. Of the others the person only holds cash. */
+    owing: companies.filter(({ owedText, items }) => owedText || items.some(({ held }) => !held)).length,
     totals: balances(total(owed_to_me, 'owed'), total(held_by_me, 'held')),
     empty: companies.length === 0,
   };

@@ -83,16 +83,16 @@ export function mountIncome(surface: Surface, { signal }: Pick<MountContext, 'si
 }
 
 export function owedBlock(
-  { companies, totals, empty }: OwedModel,
+  { companies, owing, totals, empty }: OwedModel,
   { open }: { open?: (uid: string) => void } = {},
 ): HTMLElement {
-  const from = `From ${plural(companies.length, 'company', 'companies')} — your own money spent for them, until they pay it back.`;
+  const from = `From ${plural(owing, 'company', 'companies')} — your own money spent for them, until they pay it back.`;
   const head = row(
     { gap: 8, align: 'start', wrap: true },
     figure({
       label: 'Owed to me',
       value: totals.owedText || '—',
-      note: empty ? 'Nothing is owed to you right now.' : from,
+      note: owing === 0 ? 'Nothing is owed to you right now.' : from,
       large: true,
     }),
     totals.heldText &&

@@ -65,7 +65,9 @@ test('each currency of a run has its own figures', () => {
   ]);
 });
 
-test('a typed figure is read with either decimal mark, and a rate keeps its decimals', () => {
-  const typed = ['150,50', '3,000', '1 200.5', '23.625', '0', '', '1.234,56'];
-  expect(typed.map((value) => numberIn({ value }))).toEqual([150.5, 3000, 1200.5, 23.625, 0, null, null]);
+test('a typed figure is read with either decimal mark, three thousand never as three, and a rate with all its decimals', () => {
+  const typed = ['150,50', '3,000', '1 200.5', '0', '-20', '', '1.234,56', '3.000'];
+  expect(typed.map((value) => numberIn({ value }))).toEqual([150.5, 3000, 1200.5, 0, -20, null, null, null]);
+  const rates = ['23.625', '7,125', '0,125', 'x'];
+  expect(rates.map((value) => numberIn({ value, dataset: { rate: '' } }))).toEqual([23.625, 7.125, 0.125, null]);
 });

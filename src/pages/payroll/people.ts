@@ -61,6 +61,13 @@ function openEmployeeForm(panel: Panel, employee: Employee | null): void {
   });
 }
 
+/** Reads them again first: the form saves every field, and a colleague may have changed the account meanwhile. */
+async function editEmployee(panel: Panel, employeeId: number): Promise<void> {
+  const employees = await bridge.payrollEmployeesList(panel.mcId);
+  const employee = employees.find(({ id }) => id === employeeId);
+  if (employee) openEmployeeForm(panel, employee);
+}
+
 async function removeEmployee(panel: Panel, { id, fullName }: Employee): Promise<void> {
   const isSure = await confirmSheet({
     title: `Delete ${fullName}’s profile?`,
@@ -93,7 +100,7 @@ export function paintEmployees(panel: Panel): Content {
     crewProfileInto(host, mcId, state.person, {
       signal: panel.surface.signal,
       onBack: () => show({ person: null }),
-      onEdit: onHeld(openEmployeeForm),
+      onEdit: (employeeId) => editEmployee(panel, employeeId),
       onRemove: onHeld(removeEmployee),
       onAddContract: (employeeId) => addContractFor(panel, held(employeeId)),
     });

@@ -12,7 +12,17 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { emptyState } from '#pages/kit/states';
 import type { Provider } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
-import { group, lineList, numberIn, numberInput, openForm, plainInput, saveButton, textFields } from './panel/forms';
+import {
+  group,
+  hasUnreadAmount,
+  lineList,
+  numberIn,
+  numberInput,
+  openForm,
+  plainInput,
+  saveButton,
+  textFields,
+} from './panel/forms';
 import { fmt, packTitle } from './panel/model';
 import { type Panel, tabHead } from './panel/parts';
 
@@ -36,6 +46,7 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
 
   async function save(): Promise<void> {
     if (!name.value.trim()) return name.focus();
+    if (hasUnreadAmount(form)) return;
     await bridge.payrollProviderSave(panel.mcId, {
       ...texts.values(),
       id: provider?.id,
@@ -82,6 +93,12 @@ function openProviderForm(panel: Panel, provider: Provider | null): void {
   });
 }
 
+/** Reads it again first: the form saves every field, and a colleague may have changed the account meanwhile. */
+async function edit(panel: Panel, provider: Provider): Promise<void> {
+  const providers = await bridge.payrollProvidersList(panel.mcId);
+  openProviderForm(panel, providers.find(({ id }) => id === provider.id) ?? provider);
+}
+
 async function remove(panel: Panel, { id, name }: Provider): Promise<void> {
   const message = 'No contract names this payroll company.';
   if (!(await confirmSheet({ title: `Delete ${name}?`, message, confirmLabel: 'Delete', danger: true }))) return;
@@ -106,7 +123,7 @@ function providerCard(panel: Panel, provider: Provider): HTMLElement {
       subtitle: joinPresent([country, vatNumber]),
       chips: !iban && chip('No IBAN', 'warn', { title: 'Needed to pay the settlement' }),
       actions: [
-        button('Edit', { onClick: () => openProviderForm(panel, provider) }),
+        button('Edit', { onClick: () => edit(panel, provider) }),
         contracts === 0 && button('Delete', { kind: 'caution', onClick: () => remove(panel, provider) }),
       ],
     },

@@ -5,7 +5,7 @@ import { RULE_DEFAULTS } from '#shared/company/rules';
 import type { JsonRecord } from '#shared/values';
 import { resetOf, switchChanges } from './actions/switch-changes';
 import { matrixRows } from './departments/approval-rows';
-import { changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
+import { abilityState, changeCount, editAbility, editSeat, noEdits, seatOf } from './departments/edits';
 import { switchSentences } from './departments/words';
 import { deviceWords, lastSeenWords, managersRows, standingWords } from './list/model';
 import { memberOf, peopleListOf } from './members';
@@ -91,6 +91,12 @@ test('an edit that is taken back is none, and nobody heads no department', () =>
   editAbility(edits, chef, 'cash.keep', false);
   editSeat(edits, chef, { dept: 'galley', lead: true });
   expect(edits).toEqual(noEdits());
+});
+
+test('two people who have yet to sign in, and so have no uid, are not taken for each other', () => {
+  const [edits, first, second] = [noEdits(), person('', 'crew', []), person('', 'crew', [])];
+  editAbility(edits, second, 'payments.approve', true);
+  expect([first, second].map((each) => abilityState(edits, each, 'payments.approve').on)).toEqual([false, true]);
 });
 
 test('the notes on heads of department and switches', () => {

@@ -41,7 +41,11 @@ function decimalsOf(currency: string): number {
 /** Without thousands separators, and with a full stop before the decimals. */
 function plainDecimal(typed: string): string {
   const bare = typed.replace(/[\s'’_]/g, '');
-  if (!bare.includes('.') || !bare.includes(',')) return bare.replace(/,(?=\d{3}(\D|$))/g, '').replace(',', '.');
+  if (!bare.includes('.') || !bare.includes(',')) {
+    // Nobody groups thousands after a bare zero: "0,500" is a half, and must never be read as five hundred.
+    const ungrouped = bare.startsWith('0,') ? bare : bare.replace(/,(?=\d{3}(\D|$))/g, '');
+    return ungrouped.replace(',', '.');
+  }
   const isDecimalComma = bare.lastIndexOf(',') > bare.lastIndexOf('.');
   return isDecimalComma ? bare.replaceAll('.', '').replace(',', '.') : bare.replaceAll(',', '');
 }

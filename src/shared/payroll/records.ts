@@ -234,7 +234,7 @@ export interface Payslip extends IssueState, PayTotals {
   lines: PayslipLine[];
   notes: string[];
   isFinal: boolean;
-  /** The provider that the contract names now. */
+  /** The provider through which it is paid: the one that the contract names now. */
   providerId: number | null;
   settlementId: number | null;
   items: PayItem[];

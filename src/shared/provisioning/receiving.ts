@@ -24,7 +24,7 @@ export const OUTCOMES = [
 ] as const;
 
 const REFUSALS = ['damaged', 'refused', 'wrong_part'];
-const MAX_SERIAL_LENGTH = 64;
+export const MAX_SERIAL_LENGTH = 64;
 
 /** What the receiver says of one line. */
 export type Difference = ReceiptLine;
@@ -76,7 +76,9 @@ function valueLeft({ est_minor }: OrderLine, { received_minor, credit_minor }: R
 function effectOf(line: OrderLine, before: ReceivedLine, came: ReceiptLine) {
   const open = before.open_milli;
   const left = valueLeft(line, before);
-  const got = came.received_milli ?? 0;
+  const told = came.received_milli ?? 0;
+  // Two people may each note what came without knowing of the other. Together, no more can come than was ordered.
+  const got = Math.min(told, Math.max(0, line.qty_milli - before.received_milli));
   const worth = (milli: number) => worthOf(milli, unitPrice(line));
   const ends = (status: ReceivedLine['status'], value: number, milli = got) =>
     ({ status, milli, value, credit: left - value, open: 0 }) as const;
@@ -90,7 +92,7 @@ function effectOf(line: OrderLine, before: ReceivedLine, came: ReceiptLine) {
     case 'backordered':
       return { status: 'to_follow', milli: got, value: worth(got), credit: 0, open: open - got } as const;
     case 'substituted':
-      return ends('substituted', worthOf(came.sub?.qty_milli ?? 0, came.sub?.price_minor ?? 0));
+      return ends('substituted', worthOf(came.sub?.qty_milli ?? 0, came.sub?.price_minor ?? 0), told);
     case 'damaged':
     case 'refused':
     case 'wrong_part': {

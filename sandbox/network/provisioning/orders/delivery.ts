@@ -39,15 +39,18 @@ export function followBill(books: Books, bill: string, named: unknown): void {
   }
 }
 
-/** Takes a receipt that is in the log into the stock and into its order. What came instead of an item is not that item. */
+/**
+ * Takes a receipt that is in the log into the stock and into its order. One that was noted offline may come after later
+ * ones. What came instead of an item is not that item.
+ */
 export function bookReceipt(books: Books, receiptId: string, { order }: ReceiptBody): OrderRow {
   const row = books.order(order);
   const receipts = books.receiptsOf(order);
-  const place = receipts.findIndex(({ qzid }) => qzid === receiptId);
-  const receipt = receipts[place]?.body;
+  const receipt = receipts.find(({ qzid }) => qzid === receiptId)?.body;
   if (!receipt) return row;
-  const earlier = receipts.slice(0, place).map(({ body }) => body);
-  const [before, after] = [receivedFigures(row.body, earlier), receivedFigures(row.body, earlier, receipt)];
+  const all = receipts.map(({ body }) => body);
+  const others = all.filter((body) => body !== receipt);
+  const [before, after] = [receivedFigures(row.body, others), receivedFigures(row.body, all)];
 
   for (const { n, item } of row.body.lines) {
     const qty_milli = (after.lines[n]?.received_milli ?? 0) - (before.lines[n]?.received_milli ?? 0);

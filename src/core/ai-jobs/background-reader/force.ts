@@ -41,10 +41,14 @@ interface Outcome {
 
 export const UNKNOWN_DOCUMENT: ForceResult = { ok: false, message: 'Unknown document' };
 
+/** Until there is a new finding, the earlier one stands. */
 async function checkDocument({ mcId, invoiceId }: Subject): Promise<Outcome> {
+  const earlier = documentRow(invoiceId)?.ai_check_status ?? null;
   updateDocument(invoiceId, { ai_check_status: null });
   const { ok, checked, error } = await runDocCheckAlone(mcId, { origin: 'user', force: true, only: invoiceId });
-  return { ok: ok && checked > 0, error: error ?? 'The document could not be checked again (its file or its source)' };
+  const isChecked = ok && checked > 0;
+  if (!isChecked) updateDocument(invoiceId, { ai_check_status: earlier });
+  return { ok: isChecked, error: error ?? 'The document could not be checked again (its file or its source)' };
 }
 
 function matchStrictly({ mcId, invoiceId }: Subject): Promise<Outcome> {
@@ -84,9 +88,9 @@ export function forcedCompany({ task, invoiceId, mcId }: ForceInput): number | n
 }
 
 export async function aiForce(input: ForceInput): Promise<ForceResult> {
-  if (!isConfigured()) return { ok: false, message: NO_KEY };
-  if (!isKeyOf(input.task, JOBS)) return { ok: false, message: 'Unknown task' };
   const mcId = forcedCompany(input);
+  if (!isConfigured(mcId ?? undefined)) return { ok: false, message: NO_KEY };
+  if (!isKeyOf(input.task, JOBS)) return { ok: false, message: 'Unknown task' };
   if (mcId === null) return UNKNOWN_DOCUMENT;
   const subject = {
     mcId,

@@ -62,6 +62,11 @@ function noteFor({ setUp, capUsd, remaining }: Pick<ReaderState, 'setUp' | 'capU
   return memory().note ?? (remaining > 0 ? memory().planNote : null);
 }
 
+/** A key may be set up for one company alone. */
+function isSetUp(): boolean {
+  return isConfigured() || readerCompanies().some(({ mcId }) => isConfigured(mcId));
+}
+
 export function readerState(): ReaderState {
   const { busy, pausedUntil } = memory();
   const lines = readerCompanies().map(({ mcIds, switchKey, ...choice }) => ({
@@ -69,7 +74,7 @@ export function readerState(): ReaderState {
     status: rereadStatus(choice.mcId),
   }));
   const remaining = sumBy(lines, ({ status }) => status.remaining);
-  const facts = { setUp: isConfigured(), capUsd: deviceCapUsd(), remaining };
+  const facts = { setUp: isSetUp(), capUsd: deviceCapUsd(), remaining };
   return {
     ...facts,
     auto: lines.some(({ choice }) => choice.auto),
@@ -102,7 +107,9 @@ function wouldPass(capUsd: number, mcId?: number): boolean {
 }
 
 function wantsBatch({ mcId, auto, capUsd }: ReaderChoice): boolean {
-  return auto && (capUsd === null || !wouldPass(capUsd, mcId)) && rereadStatus(mcId).remaining > 0;
+  return (
+    auto && isConfigured(mcId) && (capUsd === null || !wouldPass(capUsd, mcId)) && rereadStatus(mcId).remaining > 0
+  );
 }
 
 function judgeBatch(reader: Memory, mcId: number, batch: RereadResult): void {
@@ -132,7 +139,7 @@ async function serveOneCompany(reader: Memory): Promise<void> {
 
 export async function tick(): Promise<void> {
   const reader = memory();
-  if (reader.busy || now() < reader.pausedUntil || !isConfigured()) return;
+  if (reader.busy || now() < reader.pausedUntil || !isSetUp()) return;
   const capUsd = deviceCapUsd();
   if (capUsd > 0 && wouldPass(capUsd)) return;
   reader.busy = true;

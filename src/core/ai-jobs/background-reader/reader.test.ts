@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
+import { documentRow, updateDocument } from '#core/documents/rows';
 import { setSettings } from '#core/store/settings';
 import { range } from '#shared/collections';
 import { DAY_MS, HOUR_MS, SECOND_MS } from '#shared/days';
@@ -59,6 +60,19 @@ test.each([
   expect(readerState()).toMatchObject({ remaining: 0, note: null, pausedUntil: null });
 });
 
+test('hours without a connection give up no document', async () => {
+  const { clock, sandbox } = await startWithDocuments(2);
+  sandbox.setOffline(true);
+  for (const _ of [1, 2, 3]) {
+    await clock.run(tick());
+    expect(readerState()).toMatchObject({ remaining: 2, pausedUntil: expect.any(String) });
+    await clock.jump(HOUR_MS);
+  }
+  sandbox.setOffline(false);
+  await clock.run(tick());
+  expect(readerState()).toMatchObject({ remaining: 0, unreadable: 0 });
+});
+
 test('a company’s choice stands over the general switch, and a device without the bank waits', async () => {
   const { mcId, bridge, clock, sandbox } = await startSignedIn({ companies: ['aurelia'] });
   setSettings({ reader_auto_companies: { [`mc:${mcId}`]: false } });
@@ -86,6 +100,7 @@ test('the maker’s lock cannot be switched on', async () => {
 
 test('a forced job says why it did nothing', async () => {
   const { mcId, ids, bridge } = await startWithDocuments(1);
+  updateDocument(ids[0] ?? 0, { ai_check_status: 'ok' });
   for (const [input, message] of [
     [{ task: 'check.doc', invoiceId: 999 }, 'Unknown document'],
     [{ task: 'check.doc', invoiceId: ids[0] }, 'The document could not be checked again (its file or its source)'],
@@ -94,4 +109,5 @@ test('a forced job says why it did nothing', async () => {
   ] as const) {
     expect(await bridge.aiForce(input)).toEqual({ ok: false, message });
   }
+  expect(documentRow(ids[0] ?? 0)?.ai_check_status).toBe('ok');
 });

@@ -99,7 +99,7 @@ export function recheckEstimate(mcId: number): RecheckEstimate {
     usd,
     ...month,
     overCap: passesCap(month, usd),
-    setUp: isConfigured(),
+    setUp: isConfigured(mcId),
     sharing: hasFeature('ai_read'),
   };
 }

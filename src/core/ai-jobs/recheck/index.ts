@@ -98,7 +98,7 @@ async function runJobs(
 }
 
 export async function recheckRun(mcId: number, tasks: readonly string[], capUsd: number): Promise<RecheckResult> {
-  if (!isConfigured()) return notRun('not-set-up');
+  if (!isConfigured(mcId)) return notRun('not-set-up');
   if (runs().has(mcId)) return notRun('busy');
   const estimate = recheckEstimate(mcId);
   const chosen = estimate.lines.filter(({ task }) => tasks.includes(task));

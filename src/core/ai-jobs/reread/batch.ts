@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { emit } from '#bridge/events';
-import { AiWaiting, type WaitReason } from '#core/ai/errors';
+import { AiWaiting, isUnasked, type WaitReason } from '#core/ai/errors';
 import { tokensUsed } from '#core/ai/messages';
 import { countsAsUnread, READER_VERSION } from '#core/ai/reading/version';
 import type { Origin } from '#core/ai/results/once';
@@ -70,7 +70,7 @@ async function readDocument(document: ReadableDocument, { origin, force }: Batch
   } catch (error) {
     if (error instanceof AiWaiting) return error;
     const mark = document.reader_version === FAILED_ONCE ? FAILED_TWICE : FAILED_ONCE;
-    if (!force) updateDocument(document.id, { reader_version: mark });
+    if (!force && !isUnasked(error)) updateDocument(document.id, { reader_version: mark });
     log.warn(`[reread] document ${document.id}: ${errorText(error, 160)}`);
     return 'failed';
   }

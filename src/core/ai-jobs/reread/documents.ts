@@ -25,6 +25,11 @@ const OLDER = "(p.reader_version != @version AND p.reader_version NOT LIKE '%:%'
 const IS_LINKED = "EXISTS (SELECT 1 FROM document_links WHERE invoice_id = p.id AND status = 'active')";
 const NEWEST_FIRST = "nullif(p.issue_date, '') DESC NULLS LAST, p.id DESC";
 
+/** Here or on another device. Its figures are the payroll's own, and a reading would replace them. */
+export function isIssuedPayslip({ source, document_type }: Pick<DocumentRow, 'source' | 'document_type'>): boolean {
+  return source === 'payslip' || (source === 'network' && document_type === 'payslip');
+}
+
 export type ReadableDocument = Pick<DocumentRow, 'id' | 'file_path' | 'reader_version'>;
 
 type DocumentCounts = Record<'total' | 'remaining' | 'unreadable' | 'older', number>;

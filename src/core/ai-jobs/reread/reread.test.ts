@@ -64,6 +64,14 @@ test('a run books its cost, keeps to its cap, and is reported against the first 
   ]);
 });
 
+test.each(['payslip', 'network'] as const)('an issued payslip of source %s keeps its figures', async (source) => {
+  const { mcId, bridge } = await startSignedIn();
+  const bytes = await invoicePdf({ total: 120 });
+  const invoiceId = addDocument(mcId, { bytes, source, document_type: 'payslip', total: 3100 });
+  expect(await bridge.aiForce({ task: 'read.doc', invoiceId })).toMatchObject({ ok: false });
+  expect(documentRow(invoiceId)).toMatchObject({ document_type: 'payslip', total: 3100 });
+});
+
 test('the CSV lists changed documents, and each recategorised payment once', async () => {
   const { mcId, bridge } = await startSignedIn();
   addPayment(mcId, 'T1');

@@ -20,7 +20,14 @@ import {
   readBatch,
 } from './batch';
 import { CompanyRuns } from './company-runs';
-import { documentCounts, dueDocuments, everyDocument, type ReadableDocument, revisitMissingFiles } from './documents';
+import {
+  documentCounts,
+  dueDocuments,
+  everyDocument,
+  isIssuedPayslip,
+  type ReadableDocument,
+  revisitMissingFiles,
+} from './documents';
 import { readerSpending } from './spending';
 
 const BATCH = 60;
@@ -168,6 +175,7 @@ export async function rereadEverything(mcId: number, capUsd: number): Promise<Lo
 export async function rereadOne(invoiceId: number): Promise<{ ok: true } | { ok: false; error: string }> {
   const row = documentRow(invoiceId);
   if (!row) return { ok: false, error: 'Unknown document' };
+  if (isIssuedPayslip(row)) return { ok: false, error: 'A payslip keeps the figures with which it was issued.' };
   if (!existsSync(row.file_path)) return { ok: false, error: 'The document’s file is not on this Mac' };
   try {
     await readAgain(invoiceId, { origin: 'user', force: true });

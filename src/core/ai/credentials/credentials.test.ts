@@ -1,9 +1,19 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { runMessage } from '#core/ai/messages';
+import { readerState } from '#core/ai-jobs/background-reader';
 import { backgroundIdle } from '#core/base/background';
 import { withCompany } from '#core/identity/company-context';
+import { refreshSetupKeys } from '#core/identity/provided-keys';
+import { categorizeStored } from '#core/ledger/categorize';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { certificatePdf } from '#sandbox/model/samples/certificate';
+import { contractPdf } from '#sandbox/model/samples/contract';
 import { SECOND_MS } from '#shared/days';
+import { temporaryFolder } from '#testing/folder';
+import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { credentialFor } from './index';
 
@@ -78,4 +88,29 @@ test('the pass is never sent to another issuer', async () => {
   core.sandbox.model.federation.assertionUrl = 'https://elsewhere.example/v1/assertion';
   await expect(credentialFor()).rejects.toMatchObject({ status: 503 });
   expect(core.sandbox.requests('POST /v1/assertion')).toEqual([]);
+});
+
+test('a key that is set up for one company reads its contracts, certificates and merchants', async () => {
+  const { bridge, clock, host, sandbox } = core;
+  const mcId = core.mcIdOf('boreas');
+  sandbox.network.features.delete('ai_federation');
+  await bridge.companiesRefresh();
+  const keys = sandbox.network.setupKeys.of(DEMO_COMPANIES.boreas.uid);
+  keys.push({ kind: 'claude', value: { api_key: sandbox.model.apiKey } });
+  await refreshSetupKeys(mcId, true);
+  expect(readerState().setUp).toBe(true);
+  expect(await bridge.claudeStatus(mcId)).toMatchObject({ configured: true });
+  expect(await bridge.claudeStatus(core.mcId)).toMatchObject({ configured: false });
+
+  const choose = (bytes: Buffer) => {
+    const path = join(temporaryFolder(), 'Scan.pdf');
+    writeFileSync(path, bytes);
+    host.answers.openFiles.push([path]);
+  };
+  choose(await contractPdf());
+  expect(await clock.run(bridge.payrollContractExtract(mcId))).toMatchObject({ fields: { monthlyAmount: 3000 } });
+  choose(await certificatePdf());
+  expect(await clock.run(bridge.crewCertificateScan(mcId))).toMatchObject({ fields: { type: 'medical' } });
+  upsertTransactions(mcId, [bankTransaction({ partnerName: 'Marina Q' })]);
+  expect(await clock.run(categorizeStored(mcId, { origin: 'user' }))).toEqual({ classified: 1 });
 });

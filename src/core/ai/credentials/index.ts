@@ -10,8 +10,8 @@ import { aiBearer, aiCompanyUid, federationOn } from './tokens';
 const KEY_NAME = 'claude';
 const KEY_PREFIX = 'sk-ant';
 
-function storedKey(): string | null {
-  return setupClaudeKey() ?? getApiKey(KEY_NAME);
+function storedKey(mcId?: number): string | null {
+  return setupClaudeKey(mcId) ?? getApiKey(KEY_NAME);
 }
 
 /** Null when the service has switched federation off. Any other refusal ends the call. */
@@ -42,9 +42,9 @@ export async function credentialFor(purpose = 'reader'): Promise<AiCredential> {
   throw new ClaudeError('Claude API key not configured', 401);
 }
 
-/** Whether a model can be called at all. AI passes skip their work when it cannot. */
-export function isConfigured(): boolean {
-  return !!storedKey() || federationOn();
+/** Whether a model can be called for that company, or the one being worked for. AI passes skip their work when it cannot. */
+export function isConfigured(mcId?: number): boolean {
+  return !!storedKey(mcId) || federationOn();
 }
 
 /** The credential for listing the vendor's models; null when there is none. */
@@ -58,8 +58,8 @@ export interface ClaudeStatus {
   federated: boolean;
 }
 
-export function claudeStatus(): ClaudeStatus {
-  return { configured: isConfigured(), setupByTolvik: setupClaudeKey() !== null, federated: federationOn() };
+export function claudeStatus(mcId?: number): ClaudeStatus {
+  return { configured: isConfigured(mcId), setupByTolvik: setupClaudeKey(mcId) !== null, federated: federationOn() };
 }
 
 export function storeOwnKey(key: string): void {

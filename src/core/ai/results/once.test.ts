@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ClaudeError } from '#core/ai/errors';
 import { validate } from '#core/ai/reading/validate';
 import { nextTurn } from '#shared/async';
 import { range } from '#shared/collections';
@@ -44,6 +45,17 @@ test('two failures settle an item until it is forced, and no failure replaces a 
   expect(row()).toMatchObject({ state: 'none', gen: 2 });
 });
 
+test.each([
+  ['Network error: fetch failed', 0, undefined],
+  ['Overloaded', 529, undefined],
+  ['Claude request timed out', 0, 'failed:2'],
+  ['Could not process PDF', 400, 'failed:2'],
+])('after "%s" (%i) twice, the item stands as %s', async (message, status, state) => {
+  const ask = () => Promise.reject(new ClaudeError(message, status));
+  for (const _ of [1, 2]) await expect(once(key, ask)).rejects.toThrow(message);
+  expect(row()?.state).toBe(state);
+});
+
 test('a run that fails late leaves the result that came meanwhile', async () => {
   const slow = Promise.withResolvers<never>();
   const first = once(key, () => slow.promise);
@@ -51,6 +63,21 @@ test('a run that fails late leaves the result that came meanwhile', async () => 
   slow.reject(new Error('late'));
   await expect(first).rejects.toThrow('late');
   expect(row()).toMatchObject({ state: 'ok', out: '"good"' });
+});
+
+test('a run that ends after another device’s counts as the later one everywhere', async () => {
+  const other = {
+    companyKey: companyKeyOf(key.mcId),
+    task: key.task,
+    subject: key.subject,
+    gen: 1,
+    state: 'ok',
+  } as const;
+  await once(key, async () => {
+    putResult({ ...other, out: 'theirs' });
+    return { out: 'ours' };
+  });
+  expect(row()).toMatchObject({ gen: 2, out: '"ours"' });
 });
 
 test('a strict fingerprint runs the job again for another input', async () => {

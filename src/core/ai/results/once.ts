@@ -1,6 +1,6 @@
 /** The gate that every AI job passes, so that no device of a company pays twice for the same item. */
 
-import { WAITING_WORDS, type WaitReason } from '#core/ai/errors';
+import { isUnasked, WAITING_WORDS, type WaitReason } from '#core/ai/errors';
 import { bankLeaseState } from '#core/bank/lease/state';
 import { perRun } from '#core/base/lifecycle';
 import { canAct, isInactive } from '#core/identity/access';
@@ -10,7 +10,7 @@ import { now } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { companyKeyOf, hasResult, networkUidOf, storedOf } from './index';
-import { nextGeneration, type Ran, type ResultKey, type RunResult, recordFailure, recordSuccess } from './recording';
+import { type Ran, type ResultKey, type RunResult, recordFailure, recordSuccess } from './recording';
 
 /** How long a run waits for the company's log, which may hold its result already. A person waits less. */
 const BARRIER_MS = 20 * SECOND_MS;
@@ -38,7 +38,8 @@ export type Outcome<Out> =
 
 type BatchItem = Pick<OnceKey, 'subject' | 'fp' | 'has'>;
 type BatchBase = Omit<OnceKey, keyof BatchItem>;
-type BatchRun<Out> = (subjects: string[]) => Promise<Map<string, Omit<RunResult<Out>, 'ref'>>>;
+/** Null stands for an item about which no model could be asked. One without any answer has failed. */
+type BatchRun<Out> = (subjects: string[]) => Promise<Map<string, Omit<RunResult<Out>, 'ref'> | null>>;
 
 export interface BatchOutcome<Out> {
   status: 'stored' | 'waiting' | 'ran';
@@ -110,19 +111,18 @@ async function runOne<Out>(key: OnceKey, run: () => Promise<RunResult<Out>>): Pr
   // Another device's result may have arrived during the wait.
   if (!isDue(key)) return storedOutcome(key);
 
-  const gen = nextGeneration(key);
   let result: RunResult<Out>;
   try {
     result = await run();
   } catch (error) {
-    recordFailure(key, key.force);
+    if (!isUnasked(error)) recordFailure(key, key.force);
     throw error;
   }
   waits().last = undefined;
-  return recordSuccess(key, gen, result);
+  return recordSuccess(key, result);
 }
 
-/** Runs the job for one item, unless that has been done or is being done. A failure is recorded and passed on. */
+/** Runs the job for one item, unless that has been done or is being done. A failure is passed on; the item's own is recorded. */
 export async function once<Out>(key: OnceKey, run: () => Promise<RunResult<Out>>): Promise<Outcome<Out>> {
   const id = flightId(key);
   const running = key.force ? undefined : flights().get(id);
@@ -146,15 +146,15 @@ async function runBatch<Out>(keys: OnceKey[], run: BatchRun<Out>): Promise<Map<s
   try {
     answers = await run(keys.map((key) => key.subject));
   } catch (error) {
-    for (const key of keys) recordFailure(key, key.force);
+    if (!isUnasked(error)) for (const key of keys) recordFailure(key, key.force);
     throw error;
   }
   waits().last = undefined;
   const outcomes = new Map<string, Ran<Out>>();
   for (const key of keys) {
     const answer = answers.get(key.subject);
-    if (answer) outcomes.set(key.subject, recordSuccess(key, nextGeneration(key), answer));
-    else recordFailure(key, key.force);
+    if (answer) outcomes.set(key.subject, recordSuccess(key, answer));
+    else if (answer === undefined) recordFailure(key, key.force);
   }
   return outcomes;
 }

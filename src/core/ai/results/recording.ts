@@ -35,10 +35,6 @@ export interface Ran<Out> {
   model: string | null;
 }
 
-export function nextGeneration({ mcId, task, subject }: ResultKey): number {
-  return (getResult(companyKeyOf(mcId), task, subject)?.gen ?? 0) + 1;
-}
-
 function share(mcId: number, body: AiReadBody, { out, ref }: RunResult<unknown>): void {
   const about = `[ai] ${body.task} ${body.subject.slice(0, 24)}`;
   const fitted = fitForEntry(body.task, out);
@@ -54,8 +50,13 @@ function share(mcId: number, body: AiReadBody, { out, ref }: RunResult<unknown>)
   }
 }
 
-export function recordSuccess<Out>(key: ResultKey, gen: number, result: RunResult<Out>): Ran<Out> {
+/**
+ * The generation follows the row as it is now. Another device's result may have arrived during the run, and of two with
+ * one generation the other devices would keep the earlier, and this one its own.
+ */
+export function recordSuccess<Out>(key: ResultKey, result: RunResult<Out>): Ran<Out> {
   const { mcId, task, subject, fp = null } = key;
+  const gen = (getResult(companyKeyOf(mcId), task, subject)?.gen ?? 0) + 1;
   const { out = null, model = null } = result;
   const state = out === null ? 'none' : 'ok';
   const facts = { task, subject, fp, gen, model, at: nowIso(), usd: round6(result.usd ?? 0), state } as const;

@@ -36,6 +36,19 @@ export function markFailed(uid: string, key: string, words: string): void {
   `).run(uid, key, `qz:doc:${key}`, words);
 }
 
+/** For a company whose files the service refuses as a whole. */
+export function postponeDownloads(uid: string, words: string): void {
+  sql(`
+    UPDATE sync_blobs SET last_error = ?, next_at = datetime(CURRENT_TIMESTAMP, '+10 minutes')
+    WHERE company_uid = ? AND dest IS NOT NULL AND fetched_at IS NULL
+  `).run(words, uid);
+}
+
+/** What the service refused to one person, it may take from the next. */
+export function endWaits(): void {
+  sql('UPDATE sync_blobs SET next_at = NULL WHERE next_at IS NOT NULL').run();
+}
+
 /** There is no file to send. One that is still on its way here keeps its download as it is. */
 export function markUnreadable(uid: string, key: string, words: string): void {
   sql(`

@@ -1,13 +1,20 @@
 /** Fetches the files that other devices' document entries name. */
 import { writeFileAtomic } from '#core/base/files';
+import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { uidOf } from '#core/network/company-calls';
-import { networkTransport } from '#core/network/vault/transport';
+import { VaultError } from '#core/network/vault/errors';
+import { isTransient } from '#core/network/vault/state';
+import { type FetchedBlobs, networkTransport } from '#core/network/vault/transport';
+import { companiesOnThisMac } from '#core/sharing/context';
+import { memory } from '#core/sharing/memory';
 import { docIsSql } from '#core/sharing/outbox/hooks/documents';
 import { primaryIdForUid } from '#core/store/companies';
-import { sql, transaction } from '#core/store/db';
+import { placeholders, sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
-import { markFailed, markFetched } from './blobs';
+import { singleFlight } from '#shared/async';
+import { errorText } from '#shared/errors';
+import { markFailed, markFetched, postponeDownloads } from './blobs';
 
 const DOWN_PER_PASS = 40;
 
@@ -17,12 +24,15 @@ interface WantedFile {
   dest: string;
 }
 
+/** Those of a company that has left this Mac would only take the places of others. */
 function dueFiles(prefer: string | null): WantedFile[] {
+  const companies = companiesOnThisMac();
   return sql<WantedFile>(`
     SELECT company_uid AS uid, sha256, dest FROM sync_blobs
     WHERE dest IS NOT NULL AND fetched_at IS NULL AND (next_at IS NULL OR next_at <= CURRENT_TIMESTAMP)
+      AND company_uid IN (${placeholders(companies)})
     ORDER BY company_uid IS ? DESC, attempts, rowid LIMIT ${DOWN_PER_PASS}
-  `).all(prefer);
+  `).all(...companies, prefer);
 }
 
 function placeFile({ uid, sha256, dest }: WantedFile, bytes: Uint8Array): void {
@@ -36,19 +46,36 @@ function placeFile({ uid, sha256, dest }: WantedFile, bytes: Uint8Array): void {
   });
 }
 
+/** Null when the service refuses the company, whose files then wait and do not hold up those of others. */
+async function fetchFiles(uid: string, primaryId: number, files: WantedFile[]): Promise<FetchedBlobs | null> {
+  try {
+    return await networkTransport(primaryId).getMany(files.map((file) => file.sha256));
+  } catch (error) {
+    if (!(error instanceof VaultError) || isTransient(error)) throw error;
+    postponeDownloads(uid, errorText(error, 160));
+    return null;
+  }
+}
+
 /** A file that neither came nor was refused stays due for the next pass. */
 export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetched: number; missing: number }> {
   const counts = { fetched: 0, missing: 0 };
   for (const [uid, files] of Map.groupBy(dueFiles(prefer), (file) => file.uid)) {
     const primaryId = primaryIdForUid(uid);
     if (primaryId === null || !uidOf(primaryId)) continue;
-    const { got, missing } = await networkTransport(primaryId).getMany(files.map((file) => file.sha256));
+    const answer = await fetchFiles(uid, primaryId, files);
+    // Removed while its files were on their way, the company must leave nothing behind.
+    if (primaryIdForUid(uid) === null) continue;
+    if (!answer) {
+      counts.missing += files.length;
+      continue;
+    }
     for (const file of files) {
-      const bytes = got.get(file.sha256);
+      const bytes = answer.got.get(file.sha256);
       if (bytes) {
         placeFile(file, bytes);
         counts.fetched += 1;
-      } else if (missing.has(file.sha256)) {
+      } else if (answer.missing.has(file.sha256)) {
         markFailed(uid, file.sha256, `not on ${SERVICE_NAME} yet`);
         counts.missing += 1;
       }
@@ -56,4 +83,18 @@ export async function fetchPendingBlobs(prefer: string | null): Promise<{ fetche
   }
   if (counts.fetched > 0) log.info(`[sync] ${counts.fetched} document(s) fetched`);
   return counts;
+}
+
+async function fetchAll(): Promise<void> {
+  for (let settled = 1; settled > 0; ) {
+    const { fetched, missing } = await fetchPendingBlobs(memory().prefer);
+    settled = fetched + missing;
+  }
+}
+
+const state = perRun(() => ({ fetchAll: singleFlight(fetchAll) }));
+
+/** Pass after pass, until nothing more comes: on a quiet log, the next pull can be long in coming. */
+export function fetchDocuments(): Promise<void> {
+  return state().fetchAll();
 }

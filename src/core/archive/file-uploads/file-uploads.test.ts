@@ -1,9 +1,14 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { userDataPath } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { documentRow, updateDocument } from '#core/documents/rows';
 import { sql } from '#core/store/db';
+import * as managed from '#core/store/managed-clients';
+import { remove } from '#core/store/remove-client';
+import { startSyncLog } from '#core/sync/engine';
+import type { Sandbox } from '#sandbox/sandbox';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
@@ -11,8 +16,9 @@ import { parseStamp } from '#shared/stamps';
 import { addDocument } from '#testing/fixtures/documents';
 import { column } from '#testing/fixtures/store';
 import { outboxRows } from '#testing/outbox';
-import { startSignedIn } from '#testing/sign-in';
-import { AURELIA } from '#testing/sync-log';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING } from '#testing/sync-log';
+import { scheduleDocHostFlush } from '../hosting';
 import { docsDue, pushPendingDocs } from '.';
 import { fetchPendingBlobs } from './downloads';
 import { planPass } from './plan';
@@ -74,4 +80,76 @@ test('publishing a document whose file is still on its way leaves the download t
   expect(await clock.run(fetchPendingBlobs(null))).toEqual({ fetched: 1, missing: 1 });
   expect([documentRow(id)?.download_status, readFileSync(dest, 'utf8')]).toEqual(['ok', 'from a colleague']);
   expect(column('SELECT last_error FROM sync_blobs ORDER BY rowid')).toEqual([null, 'not on Tolvik Online yet']);
+});
+
+/** A colleague's document, of which only the entry has come. */
+function writeDocument({ network }: Sandbox, companyUid: string, content = `of ${companyUid}`): void {
+  const sha256 = network.vault.putFile(companyUid, content);
+  const entry = { type: 'doc', object: `qz:doc:${sha256}`, state: { sha256, name: 'berth.pdf' } };
+  network.log.write(companyUid, { ...FROM_COLLEAGUE, ...entry });
+}
+
+test('many documents arrive whole, though nothing more happens in the log', async () => {
+  const { bridge, clock, sandbox } = await startSignedIn({ ...EMPTY_LOGS, as: 'manager', companies: ['aurelia'] });
+  for (const index of range(90)) writeDocument(sandbox, AURELIA, `berth ${index}`);
+  await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
+  expect(column("SELECT count(*) FROM parsed_invoices WHERE download_status = 'ok'")).toEqual([90]);
+});
+
+test('the documents of a company that left this Mac come again when it is back', async () => {
+  const { mcId, bridge, clock, sandbox } = await startSignedIn({
+    ...EMPTY_LOGS,
+    as: 'manager',
+    companies: ['aurelia'],
+  });
+  writeDocument(sandbox, AURELIA);
+  const sync = () => clock.run(bridge.syncLogNow(null).then(() => fetchPendingBlobs(null)));
+  await sync();
+  expect(column('SELECT download_status FROM parsed_invoices')).toEqual(['ok']);
+  remove(mcId);
+  managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });
+  await clock.run(bridge.companiesRefresh());
+  await sync();
+  const [path] = column("SELECT file_path FROM parsed_invoices WHERE download_status = 'ok'");
+  expect(readFileSync(String(path), 'utf8')).toBe(`of ${AURELIA}`);
+});
+
+test('a company that is removed while its files arrive leaves nothing behind', async () => {
+  const { mcId, bridge, clock, sandbox } = await startSignedIn({
+    ...EMPTY_LOGS,
+    as: 'manager',
+    companies: ['aurelia'],
+  });
+  writeDocument(sandbox, AURELIA);
+  sandbox.intercept('POST /vault/fetch', ({ proceed }) => {
+    remove(mcId);
+    return proceed();
+  });
+  await clock.run(bridge.syncLogNow(null).then(backgroundIdle));
+  expect(sandbox.requests('POST /vault/fetch')).toHaveLength(1);
+  expect(existsSync(userDataPath('managed-clients', String(mcId)))).toBe(false);
+});
+
+test('a company that the service refuses does not keep the files of others waiting', async () => {
+  const companies = ['aurelia', 'holding'] as const;
+  const { bridge, clock, sandbox } = await startSignedIn({ ...EMPTY_LOGS, as: 'owner', companies: [...companies] });
+  for (const uid of [AURELIA, HOLDING]) writeDocument(sandbox, uid);
+  sandbox.network.vault.settings.notKept.add(AURELIA);
+  await clock.run(bridge.syncLogNow(null));
+  await clock.run(fetchPendingBlobs(AURELIA));
+  expect(column('SELECT download_status FROM parsed_invoices ORDER BY id')).toEqual(['pending', 'ok']);
+});
+
+test('what waits because a colleague without access was signed in goes up with the next person', async () => {
+  const core = await startSignedIn({ as: 'manager', companies: ['aurelia'] });
+  startSyncLog();
+  await core.clock.advance(MINUTE_MS);
+  await signIn(core, core.sandbox, 'supplier');
+  const id = addDocument(core.mcId, { bytes: 'a bill' });
+  scheduleDocHostFlush();
+  await core.clock.advance(90 * MINUTE_MS);
+  expect(documentRow(id)?.host_status).toBe('failed');
+  await signIn(core, core.sandbox, 'manager');
+  await core.clock.advance(MINUTE_MS);
+  expect(documentRow(id)?.host_status).toBe('uploaded');
 });

@@ -12,7 +12,7 @@ import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { errorText } from '#shared/errors';
 import { parseStamp } from '#shared/stamps';
-import { earliestRetry, isUploaded } from './blobs';
+import { earliestRetry, endWaits, isUploaded } from './blobs';
 import { planPass, UP_PER_PASS } from './plan';
 import { uploadDoc, uploadFailed } from './upload';
 
@@ -38,6 +38,12 @@ export function docsDue(): boolean {
 
 export function docsMayWait(): void {
   state().lookAgain = true;
+}
+
+/** Someone has signed in. */
+export function retryFilesNow(): void {
+  endWaits();
+  docsMayWait();
 }
 
 function pendingIds(uid: string): number[] {

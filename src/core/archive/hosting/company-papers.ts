@@ -50,14 +50,14 @@ function hostablePapers(mcIds: readonly number[], inVault: ReadonlySet<string>) 
     SELECT external_ref AS ref, file_path AS path, hosted_url AS url, mime_type AS mime, name FROM company_documents
     WHERE managed_client_id IN (${placeholders(mcIds)}) AND hosted_url <> '' AND file_path <> ''
       AND NOT EXISTS (SELECT 1 FROM settings WHERE key = ? || external_ref)
-    LIMIT ${PAPERS_PER_PUSH}
   `).all(...mcIds, HOSTED_PREFIX);
-  return papers.flatMap((paper) => {
+  const hostable = papers.flatMap((paper) => {
     const capability_id = capabilityOfPaper(paper.ref);
     // An address of another scheme is not ours to serve.
     const sha256 = paper.url.endsWith(`=${capability_id}`) ? hashFile(paper.path)?.sha256 : undefined;
     return sha256 && inVault.has(sha256) ? [{ ...paper, capability_id, sha256 }] : [];
   });
+  return hostable.slice(0, PAPERS_PER_PUSH);
 }
 
 /** Answers how many papers became served. After a failure the next push tries again. */

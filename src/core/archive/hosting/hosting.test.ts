@@ -4,6 +4,7 @@ import { userDataPath, writeFileAtomic } from '#core/base/files';
 import { ensureCapabilities } from '#core/documents/hosting';
 import { documentRow } from '#core/documents/rows';
 import { pushVault } from '#core/sync/vault/push';
+import { range } from '#shared/collections';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
@@ -23,7 +24,11 @@ test('a push publishes the documents and company papers that its version holds',
   rmSync(documentRow(gone)?.file_path ?? '');
   const paper = userDataPath('registry.pdf');
   writeFileAtomic(paper, 'a paper');
-  insertRow('company_documents', { external_ref: 'paper-1', managed_client_id: mcId, file_path: paper });
+  const filed = { managed_client_id: mcId, file_path: paper };
+  for (const index of range(50)) {
+    insertRow('company_documents', { ...filed, external_ref: `old-${index}`, hosted_url: 'https://elsewhere.example' });
+  }
+  insertRow('company_documents', { ...filed, external_ref: 'paper-1' });
   expect(await clock.run(publishDocumentNow(kept))).toMatchObject({
     status: 'pending',
     error: 'goes up with the next sync — a minute or two',
@@ -31,7 +36,9 @@ test('a push publishes the documents and company papers that its version holds',
 
   await clock.run(pushVault(mcId));
   expect(await served(documentRow(kept)?.capability_url)).toBe('kept');
-  expect(await served(column('SELECT hosted_url FROM company_documents')[0])).toBe('a paper');
+  expect(await served(column("SELECT hosted_url FROM company_documents WHERE external_ref = 'paper-1'")[0])).toBe(
+    'a paper',
+  );
   expect(documentRow(gone)).toMatchObject({ host_status: 'failed', host_error: 'the file is not on this Mac' });
 });
 

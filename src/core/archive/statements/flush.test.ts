@@ -36,13 +36,12 @@ test('records are posted a batch at a time, and one that fails waits for the nex
 });
 
 test('without older keys nothing is posted, and the vault marks what it carried', async () => {
-  const { bridge, clock } = await startOfflineCore();
+  const { bridge } = await startOfflineCore();
   const mcId = addBank();
   await expect(bridge.archiveConfigSet({ token: 'secret' })).rejects.toThrow('archive token');
   await bridge.archiveConfigSet({ endpoint: 'https://archive.example' });
   issue(mcId, 'carried');
-  await clock.advance(1000);
   issue(mcId, 'later');
-  expect(markArchivedInVault([mcId], '2026-06-15T10:00:00.900Z')).toBe(1);
+  expect(markArchivedInVault(['carried', 'elsewhere'])).toBe(1);
   expect(await bridge.archiveFlush()).toMatchObject({ pending: 1, uploaded: 1, lastError: null });
 });

@@ -5,7 +5,7 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { refuseWebPage } from '#core/base/stray-page';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
-import { placeholders, sql } from '#core/store/db';
+import { sql } from '#core/store/db';
 import { singleFlight, withAbortAfter } from '#shared/async';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -93,12 +93,11 @@ export function setArchiveConfig(patch: EndpointPatch): ArchiveStatus {
   return getArchiveStatus();
 }
 
-/** Marks what was recorded up to an ISO time, and answers how many. Never throws: the vault has them all the same. */
-export function markArchivedInVault(mcIds: number[], upTo: string): number {
-  const until = upTo.replace('T', ' ').replace(/(\.\d+)?Z$/, '');
+/** Marks the records that the vault holds, and answers how many were not yet. Never throws: the vault has them all the same. */
+export function markArchivedInVault(hashes: readonly string[]): number {
   try {
-    const pending = `uploaded = 0 AND created_at <= ? AND managed_client_id IN (${placeholders(mcIds)})`;
-    return sql(`${MARK_UPLOADED} WHERE ${pending}`).run(until, ...mcIds).changes;
+    const pending = 'uploaded = 0 AND hash IN (SELECT value FROM json_each(?))';
+    return sql(`${MARK_UPLOADED} WHERE ${pending}`).run(JSON.stringify(hashes)).changes;
   } catch (error) {
     log.warn(`[statementArchive] records not marked as archived — ${errorText(error, 160)}`);
     return 0;

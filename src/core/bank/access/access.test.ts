@@ -6,7 +6,9 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { parseJson, text } from '#shared/values';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
+import { EUR_ACCOUNT, portalRows } from '#testing/fixtures/portal';
 import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
+import { column } from '#testing/fixtures/store';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { pendingAdd } from './pending-add';
 
@@ -107,6 +109,26 @@ test('a bank added first joins the company that its holder matches, or leaves no
   expect(await bridge.bankIdentifyAttach(id, uid)).toMatchObject({ ok: true });
   expect(pendingAdd(id)).toBeNull();
   expect(await bridge.bankAddDiscard(id)).toEqual({ ok: false });
+});
+
+test('a bank that its company has already is signed in to there, and counts once', async () => {
+  const core = await startSignedIn();
+  const { bridge, clock } = core;
+  const { uid, name } = DEMO_COMPANIES.aurelia;
+  const accounts = [{ ...EUR_ACCOUNT, iban: 'GB82WEST12345698765432' }];
+  const { id, holder } = await connectBank(core, { accounts, rows: portalRows(3) });
+  await clock.run(bridge.bankLogout(id));
+  const added = await bridge.bankAddFirst('tolvik', id);
+  if (!added.ok) throw new Error(added.error);
+  await signInToBank(core, core, added.managedClientId, holder);
+  holder.addRows(portalRows(2));
+
+  expect(await clock.run(bridge.bankIdentifyAttach(added.managedClientId, uid))).toEqual({ ok: true, name });
+  await clock.advance(10 * SECOND_MS);
+  expect(get(added.managedClientId)).toBeNull();
+  expect(await bridge.bankIsLoggedIn(id)).toBe(true);
+  expect(await bridge.bankEntityOverview(id)).toMatchObject({ totals: { EUR: EUR_ACCOUNT.amount } });
+  expect(column('SELECT managed_client_id FROM bank_transactions')).toEqual(Array(5).fill(id));
 });
 
 test('a login leaves this Mac only when the network service has it', async () => {

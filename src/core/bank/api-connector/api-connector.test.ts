@@ -16,7 +16,7 @@ const unused = () => Promise.reject(new Error('The base never calls this.'));
 /** A bank that answers from memory. */
 class MemoryBank extends ApiConnector {
   readonly kind = 'wise';
-  protected readonly chain = new RequestChain(0);
+  protected readonly chain = new RequestChain(0, () => 'key');
   accounts: WalletAccount[] | null = null;
   rows: BankTransaction[] = [];
   readonly periodsRead: string[] = [];
@@ -108,10 +108,11 @@ describe('an API connector', () => {
 
 test('a request chain spaces each client’s tasks, also after a failure, and runs none of a dead client', async () => {
   const clock = startClock();
-  const chain = new RequestChain(1000);
+  const chain = new RequestChain(1000, () => 'key');
   const start = now();
   const startedAfter = async () => now() - start;
-  chain.markDead(3, 'Revoked.');
+  chain.markDead(3, 'key', 'Revoked.');
+  chain.markDead(2, 'an earlier key', 'Revoked.');
   const tasks = [
     chain.run(1, unused),
     chain.run(1, startedAfter),

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import { setSyncState } from '#core/ledger/transactions';
 import { saveWalletAccounts, saveWalletCards } from '#core/ledger/wallets';
+import { mintConnectionUid } from '#core/store/companies/connections';
+import { rememberNetworkBanks } from '#core/store/companies/network-banks';
+import { getOrThrow, setConnectionUid } from '#core/store/managed-clients';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { startOfflineCore } from '#testing/core';
 import { connectBank, signInToBank } from '#testing/fixtures/bank';
@@ -8,6 +11,7 @@ import { portalRows } from '#testing/fixtures/portal';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
+import { connectionUidOf, peekConnectionUid } from '../ownership/standing';
 import { bankAnswered } from './answered';
 
 const at = (time: string) => `2026-06-15T${time}:00.000Z`;
@@ -50,6 +54,18 @@ test('the overview sums a company’s banks, and is as old as the stalest', asyn
     error: expect.stringContaining('update the app'),
   });
   expect(await bridge.bankAddConnection(addBank(), 'new')).toMatchObject({ error: expect.stringContaining('UID') });
+});
+
+test('a bank without a uid does not take that of the company’s other bank', async () => {
+  await startOfflineCore();
+  const original = mintConnectionUid();
+  const [first, second] = [addBank({ tolvik_uid: COMPANY_UID }), addBank({ tolvik_uid: COMPANY_UID })];
+  setConnectionUid(first, null);
+  rememberNetworkBanks(COMPANY_UID, [{ connection_uid: original, is_legacy_alias: true }]);
+  expect(peekConnectionUid(first)).toBe(original);
+  setConnectionUid(second, original);
+  const own = connectionUidOf(first);
+  expect([getOrThrow(first).connection_uid, own === original]).toEqual([own, false]);
 });
 
 test('a disconnected bank keeps its rows, and is connected again by an accepted sign-in', async () => {

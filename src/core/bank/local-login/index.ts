@@ -13,7 +13,7 @@ import { refusalLine } from '../ownership/standing';
 import type { GoodStanding } from '../ownership/verdict';
 import { programmaticLogin } from '../portal/login';
 import { ENTER_LOGIN_WORDS, savedStatus, saveLogin } from '../saved-logins';
-import { classifyFailure } from '../saved-logins/failures';
+import { classifyFailure, WRONG_CODE_WORDS } from '../saved-logins/failures';
 import { bankConnected } from '../sign-in';
 
 const SAVED_PASSWORD_REFUSED = 'The bank no longer accepts the saved password — type it again.';
@@ -57,7 +57,8 @@ export async function runFormLogin(form: LoginForm): Promise<FormSignIn> {
   if (!lease.ok) return { status: 'failed', error: lease.message, leaseHeld: true };
 
   const login = await programmaticLogin(id, username, password, otp || undefined);
-  if (login.status === 'needs_otp') return login;
+  // Asked for again, the code that was typed is a wrong one.
+  if (login.status === 'needs_otp') return otp ? { status: 'failed', error: WRONG_CODE_WORDS } : login;
   if (login.status === 'failed') {
     const isStoredPasswordWrong = !otp && !form.password && classifyFailure(login, 'password') === 'refused';
     if (!isStoredPasswordWrong) return { status: 'failed', error: login.error };

@@ -42,3 +42,13 @@ test('without a keychain the sign-in goes on and nothing is written', async () =
   const { id } = await rememberLogin({ hasKeychain: false });
   expect(hasBankCredentials(id)).toBe(false);
 });
+
+test('a code that the bank asks for again is named as wrong', async () => {
+  const { core, id, holder } = await rememberLogin();
+  core.sandbox.failNext('/api/client/token', { status: 401, body: { message: 'Invalid OTP' } });
+  const { username, password } = holder.state;
+  expect(await core.clock.run(core.bridge.bankLoginProgrammatic(id, username, password, '1'))).toEqual({
+    status: 'failed',
+    error: 'That code was not accepted — try again.',
+  });
+});

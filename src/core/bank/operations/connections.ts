@@ -9,6 +9,7 @@ import { bankEntityOverview, paymentSources } from '../entity';
 import { addConnection, disconnectConnection } from '../entity/connections';
 import type { CertificateOptions, ConnectorStatus } from '../records';
 import { connectorStatus, generateBankCertificate, getCapabilities, listBankProfiles } from '../router';
+import { holdersBank } from './cards';
 
 export interface ConnectorFacts extends ConnectorStatus {
   /** The bank's keys are being fetched. */
@@ -50,5 +51,5 @@ export const bankConnectionOperations = {
   bankConnectorStatus: (_sender: Sender, id: number) => connectorFacts(idOf(id)),
   bankProfiles: (_sender: Sender, id: number) => listBankProfiles(idOf(id)),
   bankGenerateCertificate: (_sender: Sender, id: number, options?: CertificateOptions) =>
-    generateBankCertificate(idOf(id), options ?? {}),
+    generateBankCertificate(holdersBank(id), options ?? {}),
 } satisfies Operations;

@@ -12,6 +12,7 @@ import { clearForClient } from '../read-cache';
 import type { ConnectorInput, ConnectorStatus } from '../records';
 import * as router from '../router';
 import { bankConnected } from '../sign-in';
+import { holdersBank } from './cards';
 
 /** With `refusal`, the bank is not the company's, or that could not be checked. */
 export type Authorisation = ConnectorStatus & { refusal?: BankRefusal };
@@ -101,9 +102,9 @@ async function switchProfile(mcId: number, profileId: string): Promise<ProfileCh
 /** Setting up and ending an API bank's connection, and any bank's session. */
 export const bankConnectorOperations = {
   bankConnectorConfigure: (_sender: Sender, id: number, input: ConnectorInput) =>
-    router.connectorConfigure(idOf(id), parseInput(input)),
+    router.connectorConfigure(holdersBank(id), parseInput(input)),
   bankConnectorAuthorize: (_sender: Sender, id: number) => authorize(idOf(id)),
-  bankConnectorForget: (_sender: Sender, id: number) => forget(idOf(id)),
+  bankConnectorForget: (_sender: Sender, id: number) => forget(holdersBank(id)),
   bankUseProfile: (_sender: Sender, id: number, profileId: string) => switchProfile(idOf(id), text(profileId)),
   bankSessionInfo: (_sender: Sender, id: number) => router.getSessionInfo(idOf(id)),
   bankPingSession: (_sender: Sender, id: number) => router.pingSession(idOf(id)),

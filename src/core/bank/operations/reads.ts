@@ -1,4 +1,5 @@
 import type { Operations, Sender } from '#bridge/operations';
+import { keepFunding } from '#core/archive/owner-view/snapshot/bank-view';
 import { attempt } from '#core/base/background';
 import { kick } from '#core/ledger/counterparties/resolve';
 import { countStored, getStoredOne, mergeDetail, storedPage } from '#core/ledger/transactions';
@@ -91,7 +92,10 @@ export const bankReadOperations = {
 
   bankAllTransactions: (_sender: Sender, id: number, query?: ListParams) =>
     router.getAllTransactions(idOf(id), checkedQuery(query)),
-  bankFundingInstructions: (_sender: Sender, id: number, accountNumber: string) =>
-    router.getFundingInstructions(idOf(id), text(accountNumber)),
+  async bankFundingInstructions(_sender: Sender, id: number, accountNumber: string) {
+    const instructions = await router.getFundingInstructions(idOf(id), text(accountNumber));
+    keepFunding(idOf(id), text(accountNumber), instructions);
+    return instructions;
+  },
   bankCacheStaleness: (_sender: Sender, id: number) => router.getCacheStaleness(idOf(id)),
 } satisfies Operations;

@@ -2,15 +2,17 @@ import type { Operations, Sender } from '#bridge/operations';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { bankCredentialsStatus, clearBankCredentials } from '#core/store/bank-credentials';
 import { idOf, text } from '#shared/values';
+import { attachBank } from '../access/known-bank';
 import { fetchBankLease, guardBankConnection } from '../lease';
 import { macLoginRetired, runFormLogin } from '../local-login';
-import { attachIdentified, identifyOffer } from '../ownership/identify';
+import { identifyOffer } from '../ownership/identify';
 import { ownershipState } from '../ownership/standing';
 import { resumeBankRequests } from '../request-budget';
 import { isLoggedIn } from '../router';
 import { listLogins, removeLogin, retrySave, savedStatus } from '../saved-logins';
 import { cancelSavedLogin, finishSavedLogin, startSavedLogin } from '../saved-logins/sign-in';
 import { signInThroughWindow, signOutOfBank } from '../sign-in';
+import { holdersBank } from './cards';
 
 /** The ways into and out of a bank, with its lease, its ownership and its saved logins. */
 export const bankSignInOperations = {
@@ -34,7 +36,7 @@ export const bankSignInOperations = {
       remember: Boolean(remember),
       rememberOnNetwork: Boolean(rememberOnNetwork),
     }),
-  bankLogout: (_sender: Sender, id: number) => signOutOfBank(idOf(id)),
+  bankLogout: (_sender: Sender, id: number) => signOutOfBank(holdersBank(id)),
 
   bankCredentialsStatus: (_sender: Sender, id: number) =>
     macLoginRetired(idOf(id)) ? { saved: false, username: null } : bankCredentialsStatus(idOf(id)),
@@ -54,7 +56,7 @@ export const bankSignInOperations = {
   bankOwnershipState: (_sender: Sender, id: number) => ownershipState(idOf(id)),
   bankIdentifyOffer: (_sender: Sender, id: number) => identifyOffer(idOf(id)),
   async bankIdentifyAttach(_sender: Sender, id: number, companyUid: string) {
-    const result = await attachIdentified(idOf(id), text(companyUid));
+    const result = await attachBank(idOf(id), text(companyUid));
     if (result.ok) markKeyringDirtyLazy('roster');
     return result;
   },

@@ -1,5 +1,5 @@
 /** What a bank says about its holder, in the form in which the network service compares it with a company. */
-import { stripAccountSuffix } from '#shared/account-names';
+import { commonBeginning, stripAccountSuffix } from '#shared/account-names';
 import type { BankKind } from '#shared/bank-kinds';
 import type { WalletAccount } from '#shared/bank-records';
 import { unique } from '#shared/collections';
@@ -109,13 +109,7 @@ export function buildEvidence(kind: BankKind, read: FirstRead | null): Ownership
 export function deriveHolderFromAccountNames(accountNames: string[]): string | null {
   const names = accountNames.map(trimmedOrNull).filter(isPresent);
   if (names.length === 0) return null;
-  const holder = stripAccountSuffix(names.reduce(commonBeginning));
+  const holder = stripAccountSuffix(commonBeginning(names));
   const isAccountNumber = /^\d+$|^[A-Z]{2}\d{2}[A-Z0-9]{8,30}$|\d{6}/i.test(holder.replace(/[\s-]/g, ''));
   return isAccountNumber || holder.length < MIN_HOLDER_CHARS ? null : holder;
-}
-
-function commonBeginning(left: string, right: string): string {
-  let length = 0;
-  while (length < left.length && left[length] === right[length]) length += 1;
-  return left.slice(0, length);
 }

@@ -1,10 +1,13 @@
 /** A bank signed in to without a company is offered to those that its holder matches. Only the person attaches it. */
 
 import { emit } from '#bridge/events';
+import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { inTurns } from '#core/base/steps';
 import { hasFeature } from '#core/identity/features';
 import { sessionActive } from '#core/identity/session-store';
+import { tellAllStored } from '#core/ledger/stored-notices';
 import { personCall, statusWords } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { personUrl } from '#core/network/endpoint';
@@ -20,9 +23,11 @@ import { normalizeCompanyUid } from '#shared/managed-client';
 import { plural } from '#shared/text';
 import { clearPending, pendingAdd } from '../access/pending-add';
 import { recordAccessEvent } from '../access-events';
+import { guardBankConnection } from '../lease';
+import { recordLeaseState } from '../lease/state';
 import { buildEvidence, givesEvidence, isEmptyEvidence, type OwnershipEvidence } from './evidence';
 import { readFirst, reportedKindOf } from './first-read';
-import { type IdentifyOffer, parseIdentify } from './offer';
+import { type IdentifyOffer, type NamedCompany, parseIdentify } from './offer';
 import { storeEvidence } from './standing';
 
 const OFFER_LIFE_MS = 23 * HOUR_MS;
@@ -88,12 +93,17 @@ export function identifyOffer(mcId: number): ShownOffer | null {
   return offer && pending ? { ...offer, hint: pending.hint, pending: true } : offer;
 }
 
-export function attachIdentified(
-  mcId: number,
-  companyUid: string,
-): { ok: true; name: string } | { ok: false; error: string } {
+/** The company with that uid, while the bank is offered to it. */
+export function offeredCompany(mcId: number, companyUid: string): NamedCompany | undefined {
+  const wanted = normalizeCompanyUid(companyUid);
+  return freshOffer(mcId)?.offer.offered.find(({ uid }) => uid === wanted);
+}
+
+export type Attachment = { ok: true; name: string } | { ok: false; error: string };
+
+export function attachIdentified(mcId: number, companyUid: string): Attachment {
   const kept = freshOffer(mcId);
-  const company = kept?.offer.offered.find(({ uid }) => uid === normalizeCompanyUid(companyUid));
+  const company = offeredCompany(mcId, companyUid);
   if (!kept || !company) {
     const error = `This bank can only be added to a company ${SERVICE_NAME} matched to its holder — sign in to the bank again.`;
     return { ok: false, error };
@@ -111,5 +121,13 @@ export function attachIdentified(
   recordAccessEvent(mcId, 'bank.connect', { via: 'identify', decision, assurance, connection: connectionUid });
   const how = `${assurance ?? 'accept'}${tolvikAdmin ? ', Tolvik admin' : ''}`;
   logIdentify(mcId, `added to the company ${SERVICE_NAME} matched (${how})`);
+  background(`[identify] mc=${mcId}: sharing what was read before`, () => inTurns(tellAllStored(mcId)));
+  background(`[identify] mc=${mcId}: taking the lease`, () => takeLease(mcId));
   return { ok: true, name };
+}
+
+/** Until now no colleague could know of the session. Without an answer this Mac goes on as the one that reads the bank. */
+async function takeLease(mcId: number): Promise<void> {
+  const { state } = await guardBankConnection(mcId);
+  if (state.status === 'unknown') recordLeaseState(mcId, { status: 'held', safeguard: 'local-only' });
 }

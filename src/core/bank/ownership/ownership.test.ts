@@ -2,11 +2,13 @@ import { expect, test } from 'vitest';
 import { countStored } from '#core/ledger/transactions';
 import { snapshotWallets } from '#core/ledger/wallets';
 import { onBankWrite } from '#core/ledger/write-notices';
+import { installBankHooks } from '#core/sync/bank-entries';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { addCompanyHolder, connectBank, signInToBank } from '#testing/fixtures/bank';
 import { connectPortal, portalRows, USD_ACCOUNT } from '#testing/fixtures/portal';
 import { addBank, column } from '#testing/fixtures/store';
+import { outboxRows } from '#testing/outbox';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { pushEvidence, stopBankPush, stoppedBankLanes } from './standing';
 
@@ -127,4 +129,19 @@ test('a bank without a company is offered to the one its holder matches, for 23 
     name: boreas.name,
   });
   expect(column(`SELECT tolvik_uid FROM managed_clients WHERE id = ${id}`)).toEqual([boreas.uid]);
+});
+
+test('a bank that is added to a company brings what was read before, and its lease', async () => {
+  const core = await startSignedIn();
+  installBankHooks();
+  const id = addBank('New bank', { tolvik_uid: null });
+  const { holder } = await connectPortal(core, { id, signedIn: false, profile: { companyName: boreas.name } });
+  holder.addRows(portalRows(3));
+  await signInToBank(core, core, id, holder);
+  expect([countStored(id), outboxRows('txn').length]).toEqual([3, 0]);
+
+  expect(await core.bridge.bankIdentifyAttach(id, boreas.uid)).toMatchObject({ ok: true });
+  await core.clock.settle();
+  expect(['txn', 'account', 'card'].map((type) => outboxRows(type).length)).toEqual([3, 2, 1]);
+  expect(core.sandbox.network.bankLeases.held(boreas)).toHaveLength(1);
 });

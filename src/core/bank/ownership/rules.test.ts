@@ -6,6 +6,7 @@ import { readCheck } from './verdict';
 test.each([
   [['ACME MARINE LTD EUR', 'ACME MARINE LTD USD SAVINGS'], 'ACME MARINE LTD'],
   [['Acme Marine - Main (EUR)'], 'Acme Marine'],
+  [['ACME MARINE LTD-SEPA', 'ACME MARINE LTD-SWIFT'], 'ACME MARINE LTD'],
   [['DE89 3704 0044', 'DE89 3704 9911'], null],
   [['Account 1234567'], null],
   [['Operating EUR', 'Charter USD'], null],

@@ -4,9 +4,9 @@ import { uidOf } from '#core/network/company-calls';
 import { recall, remember } from '#core/network/remembered';
 import { type Lane, requeueStoppedLane } from '#core/sharing/outbox/lanes';
 import { isPrimary } from '#core/store/companies';
-import { ensureConnectionUid } from '#core/store/companies/connections';
+import { adoptConnectionUid, ensureConnectionUid } from '#core/store/companies/connections';
 import { networkOriginalBank } from '#core/store/companies/network-banks';
-import { get, setConnectionUid } from '#core/store/managed-clients';
+import { get } from '#core/store/managed-clients';
 import { settingKeys, textSetting } from '#core/store/settings';
 import { SERVICE_NAME } from '#shared/addresses';
 import { type BankRefusal, refusalTitle } from '#shared/bank-refusal-words';
@@ -140,9 +140,8 @@ export function peekConnectionUid(mcId: number): string | null {
 
 /** Null only for an unknown managed client. */
 export function connectionUidOf(mcId: number): string | null {
-  const known = peekConnectionUid(mcId);
-  if (known && known !== get(mcId)?.connection_uid) setConnectionUid(mcId, known);
-  return known ?? ensureConnectionUid(mcId);
+  adoptConnectionUid(mcId, peekConnectionUid(mcId));
+  return ensureConnectionUid(mcId);
 }
 
 /** The network service's word for the managed client's bank. */

@@ -13,7 +13,7 @@ import { WebbankError } from '../errors';
 import { clearForClient } from '../read-cache';
 import type { BankLoginResult } from '../records';
 import { admitOrThrow, bankBudget, budgetHost } from '../request-budget';
-import { LOCK_WORDS, LOCKED_WORDS, loginDiagnostic } from '../saved-logins/failures';
+import { LOCK_WORDS, LOCKED_WORDS, loginDiagnostic, WRONG_CODE_WORDS } from '../saved-logins/failures';
 import { resetSessionReads } from './accounts';
 import { fitsHeader } from './paths';
 import { ACCEPT_JSON, call, enqueue, pageHeaders, REQUEST_TIMEOUT_MS } from './session';
@@ -131,7 +131,7 @@ function outcomeOfRefusal(httpStatus: number, body: JsonRecord, step: LoginStep)
   }
   if (step.otp !== null && httpStatus >= 400 && httpStatus < 500) {
     const isLocked = httpStatus === 429 || LOCK_WORDS.test(message);
-    return { status: 'failed', httpStatus, error: isLocked ? LOCKED_WORDS : 'That code was not accepted — try again.' };
+    return { status: 'failed', httpStatus, error: isLocked ? LOCKED_WORDS : WRONG_CODE_WORDS };
   }
   const fallback = httpStatus === 401 ? 'Incorrect username or password.' : `Login failed (HTTP ${httpStatus}).`;
   return { status: 'failed', httpStatus, error: message || fallback };

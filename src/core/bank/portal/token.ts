@@ -54,6 +54,14 @@ export async function getSessionInfo(mcId: number): Promise<PortalSessionInfo> {
   return { hasToken: cookie !== undefined, expiresAt, secondsLeft };
 }
 
+/** Leaves the first managed client signed out, and the other one, at the same address, signed in in its place. */
+export async function moveSession(from: ManagedClient, to: ManagedClient): Promise<void> {
+  for (const cookie of await partitionOf(from).cookies(from.bank_url)) {
+    await partitionOf(to).setCookie(to.bank_url, cookie);
+  }
+  await partitionOf(from).clear();
+}
+
 /** The token to send. One that the bank has refused is never sent again. */
 export async function liveToken(mcId: number, whenMissing: string): Promise<string> {
   const token = await getToken(mcId);

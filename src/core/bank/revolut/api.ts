@@ -75,7 +75,7 @@ export async function tokenRequest(
 }
 
 export class RevolutApi {
-  readonly chain = new RequestChain(REQUEST_GAP_MS);
+  readonly chain = new RequestChain(REQUEST_GAP_MS, (mcId) => revolutSecrets(mcId)?.revolut.refreshToken);
   /** A refresh voids the previous access token, so two must never run at once. */
   readonly #refreshing = new SingleFlights<number, string>();
 
@@ -103,13 +103,13 @@ export class RevolutApi {
         await sleep(retryDelayMs(answer, USUAL_RETRY_SECONDS));
         answer = await sendOnce();
       }
-      return this.#bodyOf(mcId, answer);
+      return this.#bodyOf(mcId, secrets, answer);
     });
   }
 
-  #bodyOf(mcId: number, answer: ApiAnswer): unknown {
+  #bodyOf(mcId: number, { revolut }: RevolutSecrets, answer: ApiAnswer): unknown {
     if (answer.status === 401) {
-      this.chain.markDead(mcId, 'Revolut rejected the access token — authorise again.');
+      this.chain.markDead(mcId, revolut.refreshToken, 'Revolut rejected the access token — authorise again.');
       throw apiError('Revolut', answer, 'SESSION_DEAD');
     }
     assertAnswered('Revolut', answer);
@@ -138,7 +138,7 @@ export class RevolutApi {
     } catch (error) {
       if (!(error instanceof WebbankError && [400, 401].includes(error.status))) throw error;
       const reason = 'Revolut access expired or was revoked — authorise again.';
-      this.chain.markDead(mcId, reason);
+      this.chain.markDead(mcId, refreshToken, reason);
       throw new WebbankError(reason, 401, 'SESSION_DEAD');
     }
   }

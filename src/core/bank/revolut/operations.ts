@@ -1,6 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
 import { idOf, text } from '#shared/values';
+import { holdersBank } from '../operations/cards';
 import { relayIpv4, relayOn } from '../relay';
 import { revolutSecrets } from './secrets';
 import {
@@ -30,8 +31,9 @@ export const revolutOperations = {
   bankRevolutOpened: (_sender: Sender, id: number) => markWentToRevolut(idOf(id)),
   bankRevolutCopy: (_sender: Sender, id: number, lineId: string) => revolutCopy(idOf(id), text(lineId)),
   bankRevolutClipboard: () => clipboardClientIdNow(),
-  bankRevolutClientId: (_sender: Sender, id: number, clientId: string) => revolutSaveClientId(idOf(id), text(clientId)),
-  bankRevolutReset: (_sender: Sender, id: number) => revolutReset(idOf(id)),
+  bankRevolutClientId: (_sender: Sender, id: number, clientId: string) =>
+    revolutSaveClientId(holdersBank(id), text(clientId)),
+  bankRevolutReset: (_sender: Sender, id: number) => revolutReset(holdersBank(id)),
   bankRevolutConnect: (_sender: Sender, id: number, clientId: string) => revolutConnect(idOf(id), text(clientId)),
   bankRelayGet: (_sender: Sender, id: number) => revolutRelayState(idOf(id)),
 } satisfies Operations;

@@ -5,6 +5,7 @@ import { clip, collapseSpaces } from '#shared/text';
 export const LOCK_WORDS = /ERR(?:104|005|319)|\block(?:ed)?\b|too many|blocked|wait \d+ ?min|try again in \d/i;
 export const LOCKED_WORDS =
   'The bank has locked this login for a few minutes. Nothing was retried — wait, then press Sign in again.';
+export const WRONG_CODE_WORDS = 'That code was not accepted — try again.';
 
 const MAX_LOGGED_CHARS = 80;
 

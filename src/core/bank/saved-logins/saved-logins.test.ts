@@ -48,6 +48,14 @@ test('the code step allows three codes, and an empty one is not counted', async 
   expect(await finish(PORTAL_CODE)).toMatchObject({ error: expect.stringContaining('timed out'), closed: true });
 });
 
+test('a third code that the bank left unanswered is not called a wrong one', async () => {
+  const { core, start, finish } = await withSavedLogin();
+  await start();
+  for (const code of ['1', '2']) await finish(code);
+  core.sandbox.failNext('/api/client/token', { status: 503 });
+  expect(await finish(PORTAL_CODE)).toMatchObject({ error: 'Login failed (HTTP 503).', closed: true });
+});
+
 test('a late code never reaches the bank', async () => {
   const { core, start, finish } = await withSavedLogin();
   await start();

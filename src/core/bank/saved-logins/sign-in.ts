@@ -15,7 +15,7 @@ import { afterBankLogin, ownershipPreflight } from '../ownership/check';
 import { programmaticLogin } from '../portal/login';
 import type { BankLoginResult } from '../records';
 import { bankConnected } from '../sign-in';
-import { classifyFailure, LOCKED_WORDS } from './failures';
+import { classifyFailure, LOCKED_WORDS, WRONG_CODE_WORDS } from './failures';
 import { awaitingCode, type HeldLogin, wipe } from './held';
 import { NOT_KEPT_WORDS, savedStatus, UNKNOWN_CONNECTION_WORDS } from './index';
 import { type Connection, callLogin, connectionFor, LOGIN_CODES, sayHttp } from './service';
@@ -23,6 +23,8 @@ import { type Connection, callLogin, connectionFor, LOGIN_CODES, sayHttp } from 
 const MAX_CODE_TRIES = 3;
 const DIGEST = /^[0-9a-f]{128}$/i;
 const REENTER_WORDS = 'The bank no longer accepts the saved login — type it again.';
+const THIRD_CODE_WORDS =
+  'That was the third code the bank did not accept — choose “Sign in with a code” on the bank again for a new one.';
 
 interface Markers {
   /** There is no usable saved login: offer the typed form. */
@@ -160,14 +162,10 @@ export async function finishSavedLogin(mcId: number, otp: string): Promise<Saved
   if (failure?.notSent) login.tries -= 1;
   const kind = failure ? classifyFailure(failure, 'code') : 'wrong-code';
   if (kind === 'locked') return closeCodeStep(mcId, LOCKED_WORDS);
-  if (login.tries >= MAX_CODE_TRIES) {
-    return closeCodeStep(
-      mcId,
-      'That was the third code the bank did not accept — choose “Sign in with a code” on the bank again for a new one.',
-    );
-  }
-  const error = (kind === 'unreachable' && failure?.error) || 'That code was not accepted — try again.';
-  return failed(error, { triesLeft: MAX_CODE_TRIES - login.tries });
+  const unanswered = kind === 'unreachable' ? failure?.error : null;
+  if (login.tries < MAX_CODE_TRIES)
+    return failed(unanswered || WRONG_CODE_WORDS, { triesLeft: MAX_CODE_TRIES - login.tries });
+  return closeCodeStep(mcId, unanswered || THIRD_CODE_WORDS);
 }
 
 function closeCodeStep(mcId: number, error: string): Failed {

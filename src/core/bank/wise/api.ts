@@ -74,7 +74,7 @@ async function exchange(secrets: WiseSecrets, request: WiseRequest): Promise<Api
 }
 
 export class WiseApi {
-  readonly chain = new RequestChain(REQUEST_GAP_MS);
+  readonly chain = new RequestChain(REQUEST_GAP_MS, (mcId) => wiseSecrets(mcId)?.wise.apiToken);
 
   get(mcId: number, path: string): Promise<unknown> {
     return this.call(mcId, 'GET', path);
@@ -96,7 +96,8 @@ export class WiseApi {
       if (!secrets) throw new WebbankError('Wise is not configured.', 401, 'NO_CLIENT');
       const answer = await exchange(secrets, request);
       if (answer.status === 401 && request.latch401 !== false) {
-        this.chain.markDead(mcId, 'Wise rejected the API token — reconnect with a new token.');
+        const reason = 'Wise rejected the API token — reconnect with a new token.';
+        this.chain.markDead(mcId, secrets.wise.apiToken, reason);
         throw apiError('Wise', answer, 'SESSION_DEAD');
       }
       assertAnswered('Wise', answer);

@@ -1,5 +1,6 @@
 import sodium from 'libsodium-wrappers';
 import { expect, test } from 'vitest';
+import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { countStored } from '#core/ledger/transactions';
 import { loadWalletAccounts } from '#core/ledger/wallets';
 import { get } from '#core/store/managed-clients';
@@ -110,6 +111,22 @@ test('after a rejected token nothing leaves until a token is typed again', async
     const answeredAt = await clock.run(bridge.bankProfiles(id).then(now));
     expect(answeredAt - start).toBe(seconds * SECOND_MS);
   }
+});
+
+test('a token from the network service takes the place of a rejected one', async () => {
+  const { core, profile, secret, connect } = await startWithWise();
+  const { bridge, clock, sandbox } = core;
+  const id = await connect();
+  sandbox.wise.tokens.delete(secret);
+  expect(await clock.run(bridge.bankPingSession(id))).toBe(false);
+
+  const value = { api_token: sandbox.wise.addToken([profile]).secret, profile_id: profile.state.id };
+  const connection_uid = get(id)?.connection_uid ?? '';
+  sandbox.network.setupKeys.of(DEMO_COMPANIES.aurelia.uid).push({ kind: 'wise', connection_uid, value });
+  await clock.advance(SECOND_MS);
+  expect(await refreshSetupKeys(core.mcId, true)).toMatchObject({ applied: 1 });
+  expect(await clock.run(bridge.bankPingSession(id))).toBe(true);
+  expect(await bridge.bankConnectorStatus(id)).toMatchObject({ connected: true, setupByTolvik: true });
 });
 
 test('balances become accounts, and cards that may not be read are asked for once', async () => {

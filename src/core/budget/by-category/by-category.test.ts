@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { budgetLineQzid } from '#core/sharing/program-ids';
+import { sql } from '#core/store/db';
 import { betaPace, evenSplit } from '#shared/budget/by-category';
 import type { Category } from '#shared/categories';
 import { startOfflineCore } from '#testing/core';
@@ -78,6 +79,25 @@ test('the report counts spending in the plan’s currency, and keeps the rest ap
     { annualCents: 500_000, basis: 'last12' },
     { sampleCents: 40_001 },
   ]);
+});
+
+test('the budget is shown to whoever reads or edits it, and to nobody else', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  upsertTransactions(mcId, [bankTransaction({ id: 't', date: '2026-03-01', amount: -4300 })]);
+  setCategory(mcId, 't', 'Insurance', 'manual');
+  savePlan(mcId, PLAN);
+  const shown = async () => [
+    (await bridge.budgetGetPlan(mcId, 2026)).lines.length,
+    (await bridge.budgetReport(mcId, 2026)).plan.lines.length,
+    (await bridge.budgetSuggest(mcId, 2026)).length,
+  ];
+  for (const [ability, counts] of [
+    ['budget.edit', [1, 1, 1]],
+    ['prov.request', [0, 0, 0]],
+  ] as const) {
+    sql('UPDATE account_access SET abilities = ?').run(JSON.stringify([ability]));
+    expect(await shown()).toEqual(counts);
+  }
 });
 
 test('an unsound plan is refused whole, and so is an older one from another device', async () => {

@@ -7,6 +7,7 @@ import { scopeIds } from '#core/store/companies';
 import { networkTransferIds } from '#core/store/companies/connections';
 import { minorDigits } from '#shared/budget/engine/convert';
 import { rhu } from '#shared/budget/engine/exact';
+import { billDayOf, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import type { SplitPart } from '#shared/chart-series/spending';
 import { sumBy } from '#shared/collections';
@@ -19,7 +20,7 @@ import { inPlan } from '../network/rates';
 import { allocsOf } from '../store';
 import type { BillPaidBy } from './logged-money';
 import type { MoneyWindow } from './money';
-import { eachPaymentOut } from './payments-out';
+import { eachPaymentOut, type PaymentOut, spansBeside } from './payments-out';
 
 /** The numbers under which the company's banks know the reserve's account. */
 function reserveNumbers(primary: number, account: string | null | undefined): Set<string> {
@@ -53,6 +54,13 @@ function splitByCategory(whole: MoneyItem, parts: SplitPart[]): MoneyItem[] {
   });
 }
 
+/** By bill of the window, the payment that it names. */
+function paymentsNamed({ from, to }: MoneyWindow, { txn, billDays }: BillPaidBy): Map<string, string> {
+  const isOfWindow = (day = '') => from <= day && day <= to;
+  const named = [...txn].filter(([, bill]) => isOfWindow(billDays.get(bill)));
+  return new Map(named.map(([payment, bill]) => [bill, payment]));
+}
+
 /** `boxed` are the withdrawals that went into a cash box. */
 export function* txnsOf(
   primary: number,
@@ -66,8 +74,9 @@ export function* txnsOf(
   const reserve = reserveNumbers(primary, window.reserve?.body.account);
   const networkIdOf = networkTransferIds(primary);
   const formerIds = formerTxnIds(primary);
+  const unseen = paymentsNamed(window, billPaidBy);
   const items: MoneyItem[] = [];
-  yield* eachPaymentOut(primary, window, ({ mcId, row, txn, stayedInCompany, split }) => {
+  const take = ({ mcId, row, txn, stayedInCompany, split }: PaymentOut) => {
     const currency = (row.currency || window.currency).toUpperCase();
     const amount = toMinor(row.amount ?? 0, currency);
     if (amount === 0 || !isDay(row.date)) return;
@@ -98,10 +107,18 @@ export function* txnsOf(
       cash_topup: ids.some((id) => boxed.has(id)),
       open: { transferId },
     };
+    item.for_date = billDayOf(item, billPaidBy.billDays);
+    if (!concerns(window, item)) return;
+    if (item.settles) unseen.delete(item.settles);
     // A person may have placed the whole payment before its documents split it, or only its first part since.
     const isWhole = isOwn || item.cash_topup || allocs[target]?.amount_minor === amount;
     if (currency !== window.currency.toUpperCase()) items.push(inPlan(item, currency, window.currency));
     else items.push(...splitByCategory(item, isWhole ? [] : split));
-  });
+  };
+  yield* eachPaymentOut(primary, window, take);
+  // A bill of December may have been paid in January.
+  for (const span of spansBeside(primary, window, [...unseen.values()])) {
+    yield* eachPaymentOut(primary, span, take);
+  }
   return items;
 }

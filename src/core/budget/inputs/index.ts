@@ -18,6 +18,7 @@ import {
   allocsOf,
   apaOf,
   kindOf,
+  linesEverOf,
   logSeq,
   type PlanView,
   pendingEntries,
@@ -69,13 +70,16 @@ export function approvedVersionOf(mcId: number, { plan, carried }: PlanView) {
 }
 
 /** A plan that waits for a decision is compared with what the owner last approved: of this year, or else of the last. */
-function changesBaseOf(mcId: number, { plan, lines, carried }: PlanView): ChangesBase | null {
+function changesBaseOf(mcId: number, { plan, carried }: PlanView): ChangesBase | null {
   const { status, approved_version, fiscal_year } = plan.body;
   if (carried || status === 'approved') return null;
   const wasApproved = status === 'revising' || (approved_version ?? 0) > 0;
   const own =
     wasApproved && versionsOf(mcId, plan.qzid).findLast(({ body }) => (body.kind ?? 'approved') === 'approved');
-  if (own) return { kind: 'version', fiscal_year, version: own.body.version, lines: own.body.lines, bodies: lines };
+  if (own) {
+    const { version, lines } = own.body;
+    return { kind: 'version', fiscal_year, version, lines, bodies: linesEverOf(mcId, plan.qzid) };
+  }
   const last = planForView(mcId, fiscal_year - 1);
   const approved = last?.plan.body.status === 'approved' && approvedVersionOf(mcId, last);
   if (!approved) return null;

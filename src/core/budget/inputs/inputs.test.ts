@@ -3,6 +3,7 @@ import { rememberMeBanking } from '#core/bank/ownership/banking';
 import { KEY_STEP_WORDS } from '#core/identity/payment-key';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { budgetQzid, mintQzid } from '#core/sharing/program-ids';
+import { recordShadow } from '#core/sync/vault/shadow';
 import type { BankTransaction } from '#shared/bank-records';
 import { newPlanBody } from '#shared/budget/plan/bodies';
 import type { Category } from '#shared/categories';
@@ -67,6 +68,20 @@ test('the report agrees with the ledger: a paid bill counts once, and dropped bi
   expect((await bridge.budget2Movements(mcId, 2026, ids.P09)).sums.owner).toEqual({ count: 2, amount_minor: 200_000 });
 });
 
+test('a paid bill in another currency cost what its payment took, also where its currency has no rate', async () => {
+  const core = await startWithBudget(LINES);
+  for (const currency of ['GBP', 'XCD']) {
+    const money = { amount: '100000', currency, issue_date: '2026-06-01' };
+    logBill(core, currency, 'paid', '2026-06-01', { money, payment: { txn: currency } });
+    pay(core, currency, REPAIRS, { amount: -1100 });
+  }
+  await core.sync();
+  expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
+    totals: { paid_minor: 220_000, committed_minor: 0 },
+    unconverted: [],
+  });
+});
+
 test('a bank line is split as its documents are, unless a person chose otherwise; the reading is shared until then', async () => {
   const core = await startWithBudget(LINES);
   pay(core, 'mixed', 'Fuel & bunkering', { amount: -100 });
@@ -85,8 +100,9 @@ test('a bank line is split as its documents are, unless a person chose otherwise
     [3333, '2'],
     [3334, '3'],
   ]);
-  // What the service answers is kept, and changes no money.
+  // What the service answers is kept and what the vault has is noted, and neither changes money.
   expect(await core.bridge.b0250Facts(core.mcId, 2026)).toMatchObject({ ok: true });
+  await recordShadow(AURELIA, [{ tbl: 'bank_transactions', rkey: 'mixed', hash: 'pushed', bank: null }]);
   expect(await moneyOf(core)).toBe(parts);
   placeAt(core.mcId, parts[0]?.target ?? '', core.ids.P03, null, 10_000, 'EUR');
   expect(await moneyOf(core)).toMatchObject([{ amount_minor: 10_000 }]);
@@ -99,12 +115,13 @@ test('a bank line is split as its documents are, unless a person chose otherwise
 test('the shared year follows what the service tells of the company, though no data changed', async () => {
   const { bridge, mcId, sandbox } = await startWithBudget(LINES);
   const year = async () => (await yearAsItStands(mcId, 2026))?.input;
-  expect(await year()).toMatchObject({ vat_basis: 'net' });
+  const shown = async () => (await bridge.budget2Report(mcId, 2026))?.plan;
+  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ vat_basis: 'net' }));
   sandbox.network.budget.timeZones.set(AURELIA, 'Pacific/Auckland');
   await bridge.budget2CommentCounts(mcId, 2026);
-  expect(await year()).toMatchObject({ time_zone: 'Pacific/Auckland' });
+  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ time_zone: 'Pacific/Auckland' }));
   rememberMeBanking({ memberships: [{ company: { uid: AURELIA, kind: { value: 'shore', source: 'admin' } } }] });
-  expect(await year()).toMatchObject({ vat_basis: 'gross' });
+  expect([await year(), await shown()]).toMatchObject(Array(2).fill({ vat_basis: 'gross' }));
 });
 
 test('cash moves, unpaid payroll, the roster and the maintenance jobs', async () => {

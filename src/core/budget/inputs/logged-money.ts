@@ -4,6 +4,8 @@ import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
+import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { billDayOf, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { isDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -22,6 +24,8 @@ const DROPPED = ['denied', 'withdrawn', 'duplicate'];
 export interface BillPaidBy {
   txn: Map<string, string>;
   cashMove: Map<string, string>;
+  /** The day that each counted bill is for. */
+  billDays: Map<string, string>;
 }
 
 function billItem(
@@ -34,7 +38,7 @@ function billItem(
   const amount = integerOrNull(money.amount);
   const date = (money.issueDate ?? text(bill.created_at)).slice(0, 10);
   const state = text(bill.state) || 'received';
-  if (!amount || !isDay(date) || date > window.to || isOneOf(state, DROPPED)) return null;
+  if (!amount || !isDay(date) || isOneOf(state, DROPPED)) return null;
   const payee = payeeOf(record(bill.payee)).name;
   const {
     line,
@@ -67,16 +71,20 @@ function billItem(
   return inPlan(item, money.currency, window.currency);
 }
 
-/** Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. */
+/**
+ * Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. Of a later
+ * bill that is not for the window, only its payment is told, which may fall there too.
+ */
 export function* billsOf(primary: number, window: MoneyWindow): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
   const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
   const bills: MoneyItem[] = [];
-  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map() };
+  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map() };
   const uid = companyUidOf(primary);
   yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
     const bill = billItem(object, state, window, periodStarts);
     if (!bill) return;
-    bills.push(bill);
+    if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
+    if (COUNTED_BILLS.has(bill.state)) billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
     const { txn, cash_move } = record(state.payment);
     if (txn) billPaidBy.txn.set(text(txn), object);
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
@@ -101,8 +109,7 @@ export function* cashMovesOf(
     const { id, kind, date, what, bill, txn, order } = move;
     if (kind === 'top_up' && txn) boxed.add(txn.toLowerCase());
     // What a sale brings in is income, and no cost of any line.
-    if (kind === 'sale' || move.amountMinor === 0) return;
-    if (!isDay(date) || date < window.from || date > window.to) return;
+    if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
     const ownBill = bill && `${BILL}${bill.replace(BILL, '')}`;
     const item: MoneyItem = {
       kind: 'cash_move',
@@ -116,7 +123,8 @@ export function* cashMovesOf(
       settles: ownBill ?? order ?? billPaidBy.cashMove.get(id) ?? null,
       move: kind,
     };
-    moves.push(inPlan(item, move.currency, window.currency));
+    item.for_date = billDayOf(item, billPaidBy.billDays);
+    if (concerns(window, item)) moves.push(inPlan(item, move.currency, window.currency));
   });
   return { moves, boxed };
 }

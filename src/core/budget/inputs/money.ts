@@ -4,6 +4,7 @@ import { promptly, type Steps } from '#core/base/steps';
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import type { LineRow, ReserveBody, Row } from '#shared/budget/plan/records';
+import { costAsPaid } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -28,6 +29,7 @@ function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): St
   const runs = payrollRunsOf(primary, window);
   const cash = yield* cashMovesOf(primary, window, billPaidBy);
   const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed);
+  costAsPaid([...bills, ...bankLines, ...cash.moves]);
   const orders = yield* ordersIn(primary, window, stored, bills, cash.moves);
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
 }

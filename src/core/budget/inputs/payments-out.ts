@@ -6,6 +6,7 @@ import { sql } from '#core/store/db';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { BankTransaction } from '#shared/bank-records';
 import type { SplitPart } from '#shared/chart-series/spending';
+import { splitNetworkId } from '#shared/connection-uid';
 import { txnKey } from '#shared/txn-key';
 
 const ROWS_PER_STEP = 1000;
@@ -54,10 +55,17 @@ function splitOf(json: string): SplitPart[] {
   return parts.map(([category, cents]) => ({ category, cents }));
 }
 
+interface Span {
+  from: string;
+  to: string;
+  /** Only the payments with one of these transfer ids. */
+  only?: readonly string[];
+}
+
 /** Bank by bank, the oldest first. Run it `fromSnapshot`. */
 export function* eachPaymentOut(
   companyId: number,
-  { from, to }: { from: string; to: string },
+  { from, to, only }: Span,
   take: (payment: PaymentOut) => void,
 ): Steps {
   const betweenBanks = yield* ownTransferSteps(companyId, from, to);
@@ -70,9 +78,10 @@ export function* eachPaymentOut(
          FROM category_allocations AS part
          WHERE part.managed_client_id = txn.managed_client_id AND part.transfer_id = txn.transfer_id) AS split
       FROM bank_transactions AS txn WHERE managed_client_id = ? AND direction = 'out' AND date BETWEEN ? AND ?
+        ${only ? 'AND transfer_id IN (SELECT value FROM json_each(?))' : ''}
       ORDER BY date, time
     `);
-    yield* eachInSteps(rows.iterate(mcId, from, to), ROWS_PER_STEP, (row) => {
+    yield* eachInSteps(rows.iterate(mcId, from, to, ...(only ? [JSON.stringify(only)] : [])), ROWS_PER_STEP, (row) => {
       const txn = factsOf(row.facts);
       const split = splitOf(row.split);
       const overruled = row.category_source === 'manual' && split[0]?.category !== row.category;
@@ -80,4 +89,27 @@ export function* eachPaymentOut(
       take({ mcId, row, txn, stayedInCompany, split: overruled ? [] : split });
     });
   }
+}
+
+/** The spans before and after the given one in which payments lie that are named by these program or transfer ids. */
+export function spansBeside(companyId: number, { from, to }: Span, names: readonly string[]): Span[] {
+  if (names.length === 0) return [];
+  const ids = JSON.stringify(names.flatMap((name) => [name, splitNetworkId(name).id]));
+  // The plus keeps SQLite from walking through the whole bank for an id that has its own index.
+  const find = sql<{ transfer_id: string; date: string }>(`
+    SELECT transfer_id, date FROM bank_transactions
+    WHERE managed_client_id = @mcId AND transfer_id IN (SELECT value FROM json_each(@ids))
+    UNION
+    SELECT transfer_id, date FROM bank_transactions
+    WHERE +managed_client_id = @mcId AND qzid IN (SELECT value FROM json_each(@ids))
+  `);
+  const found = scopeIds(companyId).flatMap((mcId) => find.all({ mcId, ids }));
+  const beside = [found.filter(({ date }) => date < from), found.filter(({ date }) => date > to)];
+  return beside
+    .filter((payments) => payments.length > 0)
+    .map((payments) => {
+      const days = payments.map(({ date }) => date).sort();
+      const only = payments.map(({ transfer_id }) => transfer_id);
+      return { from: days[0] ?? from, to: days.at(-1) ?? to, only };
+    });
 }

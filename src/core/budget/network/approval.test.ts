@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { queueEntry } from '#core/sharing/outbox';
 import { DEMO_PEOPLE, type DemoPersonName } from '#sandbox/demo/people';
 import { linesFingerprint } from '#shared/budget/plan/versions';
+import { HOUR_MS } from '#shared/days';
 import { setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { startWithBudget } from '#testing/fixtures/budget';
@@ -70,6 +71,8 @@ test('proposed, sent back, proposed again and approved, the plan is version 1 on
       version_stamps: { 1: { by_label: 'Helena Voss', device_app: { class: 'mac' } } },
     },
   });
+  core.sandbox.dropNext('/comments');
+  expect(await bridge.budget2Comment(mcId, 2026, ids.O07, 'Done')).toMatchObject({ offline: true });
   await bridge.budget2Comment(mcId, 2026, ids.O07, 'Done');
   expect(await bridge.b0250Thread(mcId, 2026, ids.O07)).toMatchObject({
     thread: { comments: [{ text: 'Fewer toys', role: 'owner' }, { text: 'Done' }] },
@@ -92,8 +95,11 @@ test.for([
     facts: { calendar_changed: { words: expect.stringContaining('1 charter added in July') } },
   });
   expect(await bridge.budget2Revise(mcId, 2026, '')).toMatchObject({ code: 2873 });
-  await bridge.budget2Revise(mcId, 2026, 'A new engine mount');
+  const seasons = [{ key: 'summer', label: 'Summer', from: '05-01', to: '09-30' }];
+  await bridge.b0250Seasons(mcId, 2026, seasons);
+  await clock.run(bridge.budget2Revise(mcId, 2026, 'A new engine mount'));
   await sync();
+  expect(planOf(mcId, 2026)?.body.seasons).toEqual(seasons);
   expect(planOf(mcId, 2026)?.body.revision).toMatchObject({ opened_from: trip.ok && trip.qzid });
   await bridge.b0250SetYear(mcId, 2026, ids.P09, 6_000_000 + more);
   expect(await clock.run(bridge.budget2Propose(mcId, 2026))).toMatchObject({ ...answer, version: 2 });
@@ -104,10 +110,27 @@ test.for([
   expect(told.ok && told.facts.version_changes?.[2]?.delta_minor).toBe(answer.applied ? more : undefined);
 });
 
-test('a move pressed twice is made once, keeps the past months, and lets a note be saved after it', async () => {
-  const { bridge, mcId, ids, sync } = await startApproved();
+test('a line that a revision takes out keeps its name in what changed', async () => {
+  const { bridge, mcId, sync, as, phone } = await start();
+  const toys = await bridge.b0250AddLine(mcId, 2026, { name: 'Jet skis', bucket: 'planned', annual_minor: 100_000 });
+  await sync();
+  as('captain').propose();
+  phone.approve();
+  as('captain').revise('Fewer toys');
+  await sync();
+  await bridge.budget2SaveLine(mcId, 2026, toys.ok ? toys.qzid : '', null);
+  expect((await bridge.budget2Report(mcId, 2026))?.changes?.lines).toMatchObject([
+    { name: 'Jet skis', delta_minor: -100_000, reason: { from: 'removed' } },
+  ]);
+});
+
+test('a move pressed again is made once, keeps the past months, and lets a note be saved after it', async () => {
+  const { bridge, mcId, ids, sync, sandbox, clock } = await startApproved();
   const before = lineOf(mcId, ids.P09)?.body.monthly_minor ?? [];
   const move = { from: ids.P09, to: ids.O07, amount_minor: 70_000, reason: 'A new tender cover' };
+  for (let lost = 0; lost < 2; lost += 1) sandbox.dropNext('/moves');
+  expect(await bridge.budget2Move(mcId, 2026, move)).toMatchObject({ ok: false, offline: true });
+  await clock.jump(HOUR_MS);
   const first = await bridge.budget2Move(mcId, 2026, move);
   expect(first).toMatchObject({ state: 'applied' });
   expect(await bridge.budget2Move(mcId, 2026, move)).toEqual(first);
@@ -119,6 +142,18 @@ test('a move pressed twice is made once, keeps the past months, and lets a note 
   expect(lineOf(mcId, ids.O07)?.body.annual_minor).toBe(2_070_000);
   expect(await bridge.budget2Note(mcId, 2026, ids.P09, 'Less work than feared')).toMatchObject({ ok: true });
   expect(await sync()).toMatchObject({ pending: 0, refused: 0 });
+});
+
+test('a colleague’s edit that was never sent does not keep the next person from moving money', async () => {
+  const core = await startApproved();
+  const { bridge, mcId, ids, clock, sandbox } = core;
+  sandbox.setOffline(true);
+  await bridge.b0250SavePeriod(mcId, null, { kind: 'owner_trip', starts_on: '2026-09-06', ends_on: '2026-09-12' });
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  await signIn(core, sandbox, 'operator');
+  const move = { from: ids.O07, to: ids.O10, amount_minor: 50_000, reason: 'Taxis' };
+  expect(await clock.run(bridge.budget2Move(mcId, 2026, move))).toMatchObject({ state: 'asked' });
 });
 
 test('the captain moves a little at once; more waits for someone else, who decides with a payment key', async () => {

@@ -11,7 +11,7 @@ import { now } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import { hasDayShape, SECOND_MS } from '#shared/days';
 import { type JsonRecord, record, records, textOrNull } from '#shared/values';
-import { pendingEntries } from '../store';
+import { hasEntriesToSend } from '../store';
 import { setPilotAsker } from './pilot';
 import { BUDGET_CODES, refusalOfCode } from './refusals';
 import { type CallResult, send, syncInBackground, unreachable } from './transport';
@@ -92,7 +92,7 @@ async function read<Fields>(
 
 /** For a step that works on what the service holds: an edit that arrived after it would be left out, or refused. */
 async function postAfterOwnEdits(mcId: number, route: string, payload: JsonRecord): ReturnType<typeof send> {
-  const editsWait = () => budgetParts().budgetV2 && pendingEntries(mcId) > 0;
+  const editsWait = () => budgetParts().budgetV2 && hasEntriesToSend(mcId);
   if (editsWait()) await signals().syncWanted(mcId);
   return editsWait() ? unreachable() : send(mcId, 'POST', route, payload);
 }
@@ -146,30 +146,34 @@ export async function approve(
   const fingerprint = held ?? seen;
   if (!fingerprint) return refusalOfCode(BUDGET_CODES.changedSinceSeen);
   const payload = { version: num(plan.pending_version) ?? version, fingerprint };
-  return read(send(mcId, 'POST', `budget/${fy}/approve`, payload), (data) => ({
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/approve`, payload), (data) => ({
     status: textOrNull(data.status) ?? 'approved',
     version: num(data.version),
   }));
 }
 
 export function askChanges(mcId: number, fy: number, comment: string, line: string | null) {
-  return read(send(mcId, 'POST', `budget/${fy}/changes`, { comment, ...(line && { line }) }), (data) => ({
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/changes`, { comment, ...(line && { line }) }), (data) => ({
     status: textOrNull(data.status) ?? 'draft',
   }));
 }
 
 export function revise(mcId: number, fy: number, reason: string) {
-  return read(send(mcId, 'POST', `budget/${fy}/revise`, { reason }), (data) => ({
+  return read(postAfterOwnEdits(mcId, `budget/${fy}/revise`, { reason }), (data) => ({
     status: textOrNull(data.status) ?? 'revising',
     version: num(data.version),
   }));
+}
+
+function identityOf(mcId: number, fy: number, { from, to, amount_minor, reason }: MoveAsk): string {
+  return JSON.stringify([mcId, fy, from, to, amount_minor, reason.trim()]);
 }
 
 /** The same move, pressed again within half a minute of the last press, has the same key. */
 export function moveKey(mcId: number, fy: number, ask: MoveAsk, at = now()): string {
   const keys = moveKeys();
   for (const [identity, { until }] of keys) if (until <= at) keys.delete(identity);
-  const identity = JSON.stringify([mcId, fy, ask.from, ask.to, ask.amount_minor, ask.reason.trim()]);
+  const identity = identityOf(mcId, fy, ask);
   const move = keys.get(identity)?.move ?? mintQzid('rec');
   keys.set(identity, { move, until: at + MOVE_KEY_MS });
   return move;
@@ -178,6 +182,7 @@ export function moveKey(mcId: number, fy: number, ask: MoveAsk, at = now()): str
 export async function moveMoney(mcId: number, fy: number, ask: MoveAsk) {
   const { from, to, amount_minor, reason } = ask;
   const move = ask.move && MOVE_KEY.test(ask.move) ? ask.move : moveKey(mcId, fy, ask);
+  const keepKey = (until: number) => moveKeys().set(identityOf(mcId, fy, ask), { move, until });
   const post = () =>
     read(postAfterOwnEdits(mcId, `budget/${fy}/moves`, { from, to, amount_minor, reason, move }), (data) => ({
       move: textOrNull(data.move) ?? move,
@@ -185,8 +190,12 @@ export async function moveMoney(mcId: number, fy: number, ask: MoveAsk) {
       rule: textOrNull(data.rule),
       captain_limit_minor: num(data.captain_limit_minor),
     }));
+  // Until the service says what became of it, it may have made the move: whenever it is pressed again, it is the same.
+  keepKey(Number.POSITIVE_INFINITY);
   const first = await post();
-  return !first.ok && first.offline ? post() : first;
+  const last = !first.ok && first.offline ? await post() : first;
+  if (last.ok || last.code !== null) keepKey(now() + MOVE_KEY_MS);
+  return last;
 }
 
 export function decideMove(

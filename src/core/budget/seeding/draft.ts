@@ -5,7 +5,7 @@ import { phase, phasingPlanOf } from '#shared/budget/engine/phasing';
 import { spreadEven } from '#shared/budget/engine/spreads';
 import { categoryOfHead, headInfo } from '#shared/budget/heads';
 import { firstWindow, lineBody, newPlanBody } from '#shared/budget/plan/bodies';
-import { FLAT_BP, PATTERNS, patternOf } from '#shared/budget/plan/patterns';
+import { FLAT_BP, PATTERNS, patternOf, rotate } from '#shared/budget/plan/patterns';
 import type {
   Bucket,
   LineBody,
@@ -33,11 +33,12 @@ function seededPlan(input: SeedInput, { profile, market }: DraftBasis): PlanRow 
   const programme = profile.programme || 'med_single';
   const curves = input.market.phasing_bp;
   const marketCurve = market && isKeyOf(programme, curves) ? curves[programme].value : null;
+  const blank = newPlanBody(input);
   const body: PlanBody = {
-    ...newPlanBody(input),
+    ...blank,
     profile: pattern ? { ...profile, pattern } : profile,
     use: input.use,
-    phasing_bp: [...(marketCurve ?? FLAT_BP)],
+    phasing_bp: marketCurve ? rotate(marketCurve, blank.start_month) : [...FLAT_BP],
     phasing_from: marketCurve ? programme : null,
     season: firstWindow(seasons ?? []),
     seasons,

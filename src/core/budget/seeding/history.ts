@@ -34,12 +34,17 @@ async function spendingOf(mcId: number): Promise<MoneyItem[]> {
   const [from, to] = [addMonths(thisMonth, -12), addDays(thisMonth, -1)];
   const money = await moneyOf(mcId, { from, to, currency: 'EUR' });
   const paid = settledOf(money);
-  return money.filter((item) => {
-    if (item.unconverted || item.own_transfer || item.date < from || item.date > to) return false;
+  const spent = money.filter((item) => {
+    const day = item.for_date || item.date;
+    if (item.unconverted || item.own_transfer || day < from || day > to) return false;
     if (item.kind === 'cash_move') return !CASH_TRANSFERS.has(item.move);
     if (item.kind !== 'bill') return item.kind === 'txn';
     return isOneOf(item.state, ['paid', 'filed']) && (paid.get(item.target) ?? 0) < item.amount_minor;
   });
+  // A bill of the last month may have been paid in this one.
+  return spent.map((item) =>
+    item.date < from || item.date > to ? { ...item, date: item.for_date ?? item.date } : item,
+  );
 }
 
 /** The earlier plan's lines, for their match rules, and a bare line for every head that they lack. */

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
+import { rotate } from '#shared/budget/plan/patterns';
 import type { Category } from '#shared/categories';
 import { range } from '#shared/collections';
 import { addMonths } from '#shared/days';
@@ -50,17 +52,42 @@ test('a yacht’s draft is previewed, made once and reaches a second device', as
   await clock.run(device.bridge.syncLogNow(null));
   const report = await device.bridge.budget2Report(mcIdOf('aurelia'), 2026);
   expect(report?.totals.budget_minor).toBe(dry.ok && dry.result.totals.total_minor);
+
+  await device.bridge.budget2State(mcIdOf('aurelia'));
+  await bridge.budget2Seed(mcId, 2028, ask);
+  await core.sync();
+  // The other device has not read of that year yet.
+  expect(await device.bridge.budget2Seed(mcIdOf('aurelia'), 2028, ask)).toMatchObject({ code: 2886 });
 });
 
-test('the history is twelve whole months, in which a paid bill counts once', async () => {
+test('a year follows the last one’s months, but not its amounts in another currency', async () => {
+  const { bridge, mcId } = await startWithBudget(
+    { P03: { annual_minor: 1_200_000 } },
+    { currency: 'GBP', start_month: 4, status: 'approved', approved_version: 1, profile: { loa_cm: 4500 } },
+  );
+  const { profile, previous } = await bridge.budget2SeedStart(mcId, 2027);
+  expect(previous).toBeNull();
+  const draft = await bridge.budget2Seed(mcId, 2027, { profile, from: 'blend', dry: true });
+  const fromApril = { currency: 'EUR', start_month: 4, phasing_bp: rotate(MED_SINGLE_BP, 4) };
+  expect(draft).toMatchObject({ result: { plan: { body: fromApril }, previous: null } });
+  expect(draft.ok && draft.result.rows.find(({ head }) => head === 'P03')?.from).toBe('market');
+});
+
+test('the history is twelve whole months, in which a paid bill counts once and with the month that it is of', async () => {
   const core = await startWithBudget({});
   const { mcId, sandbox } = core;
   expect(await history(mcId, 2027)).toBeNull();
-  const money = { amount: '100000', currency: 'EUR', issue_date: '2026-05-02' };
-  for (const txn of ['whole', 'short', 'unseen']) {
+  const issued = {
+    whole: '2026-05-02',
+    short: '2026-05-02',
+    unseen: '2026-05-02',
+    ofMay: '2026-05-20',
+    older: '2025-05-20',
+  };
+  for (const [txn, issue_date] of Object.entries(issued)) {
     logForAurelia(sandbox, 'bill', `qz:bill:${txn}`, {
       state: 'paid',
-      money,
+      money: { amount: '100000', currency: 'EUR', issue_date },
       payment: { txn },
       budget: { category: 'Insurance' },
     });
@@ -68,14 +95,16 @@ test('the history is twelve whole months, in which a paid bill counts once', asy
   await core.sync();
   pay(mcId, 'whole', '2026-05-31', 1000, 'Insurance');
   pay(mcId, 'short', '2026-05-31', 990, 'Insurance');
+  pay(mcId, 'ofMay', '2026-06-03', 1000, 'Insurance');
+  pay(mcId, 'older', '2025-06-03', 1000, 'Insurance');
   pay(mcId, 'first', '2025-06-01', 70, 'Fuel & bunkering');
   pay(mcId, 'early', '2025-05-31', 1, 'Fuel & bunkering');
   pay(mcId, 'late', '2026-06-01', 1, 'Fuel & bunkering');
   pay(mcId, 'atm', '2026-05-01', 1, 'Cash & ATM');
   expect(await history(mcId, 2027)).toMatchObject({
     months: 2,
-    by_head: { O01: 7000, P03: 300_000 },
-    spent_minor: 307_000,
+    by_head: { O01: 7000, P03: 400_000 },
+    spent_minor: 407_000,
   });
 });
 

@@ -11,6 +11,8 @@ import { payrollYear } from '../inputs';
 import { bandOf, bandWords } from '../market/bands';
 import { type MarketPreview, marketPreview, useDefaults } from '../market/preview';
 import { MARKET, marketCurrent } from '../market/table';
+import { serverReport } from '../network/client';
+import { syncInBackground } from '../network/transport';
 import { type BudgetRefusal, BudgetWriteError } from '../refusal';
 import { report } from '../service';
 import { kindOf, planOf, reserveOf } from '../store';
@@ -48,6 +50,11 @@ function loaOf(mcId: number): number | null {
   return metres > 0 ? Math.round(metres * 100) : null;
 }
 
+/** A draft is in euros, and what a plan in another currency came to says nothing about one. */
+function isComparable({ plan }: StoredYear): boolean {
+  return plan.body.currency === 'EUR';
+}
+
 function outturnOf(mcId: number, { plan }: StoredYear) {
   return report(mcId, plan.body.fiscal_year, { basis: 'paid', season: 'all' });
 }
@@ -61,7 +68,8 @@ export async function seedStart(mcId: number, fiscalYear: number) {
   const defaults = useDefaults(MARKET, profile, fiscalYear);
   const { done: _done, ...earlierUse } = earlier?.plan.body.use ?? {};
   const spent = await history(mcId, fiscalYear);
-  const lastYear = earlier && isApprovedYearBefore(earlier.plan.body, fiscalYear) && (await outturnOf(mcId, earlier));
+  const hasOutturn = earlier && isComparable(earlier) && isApprovedYearBefore(earlier.plan.body, fiscalYear);
+  const lastYear = hasOutturn && (await outturnOf(mcId, earlier));
   return {
     profile,
     use: { ...defaults, ...earlierUse, crew_days: defaults.crew_days },
@@ -102,17 +110,22 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
   const earlier = previousPlan(mcId, fiscal_year);
   const spent = await history(mcId, fiscal_year);
   const lastReport = earlier?.plan.body.fiscal_year === fiscal_year - 1 ? await outturnOf(mcId, earlier) : null;
-  const previous = earlier && {
-    fiscal_year: earlier.plan.body.fiscal_year,
-    approved_version: earlier.plan.body.approved_version,
-    lines: earlier.lines.map((line) => line.body),
-    budget_minor: lastReport?.totals.budget_minor ?? 0,
-    outturn_minor: lastReport?.totals.projected_minor ?? 0,
-  };
+  const previous =
+    earlier && isComparable(earlier)
+      ? {
+          fiscal_year: earlier.plan.body.fiscal_year,
+          approved_version: earlier.plan.body.approved_version,
+          lines: earlier.lines.map((line) => line.body),
+          budget_minor: lastReport?.totals.budget_minor ?? 0,
+          outturn_minor: lastReport?.totals.projected_minor ?? 0,
+        }
+      : null;
   const isYacht = kind === 'vessel';
   return {
     uid,
     fiscal_year,
+    // Years that start in other months would overlap, and their shared months' money count in both.
+    start_month: earlier?.plan.body.start_month,
     kind,
     profile,
     use: { ...useDefaults(MARKET, profile, fiscal_year), ...record(ask.use) },
@@ -128,7 +141,21 @@ async function seedInput(mcId: number, uid: string, fiscal_year: number, ask: Js
 }
 
 function assertUnplanned(mcId: number, fiscalYear: number): void {
-  if (planOf(mcId, fiscalYear)) throw new BudgetWriteError('This year already has a plan — revise it instead', 2886);
+  if (planOf(mcId, fiscalYear)) throw alreadyPlanned();
+}
+
+function alreadyPlanned(): BudgetWriteError {
+  return new BudgetWriteError('This year already has a plan — revise it instead', 2886);
+}
+
+/** Another device may have started the year since this one last read the log. The lines of both plans would then count. */
+async function assertUnplannedAnywhere(mcId: number, fiscalYear: number): Promise<void> {
+  const held = await serverReport(mcId, fiscalYear);
+  // A second press may have started it meanwhile.
+  assertUnplanned(mcId, fiscalYear);
+  if (!held.ok) return;
+  syncInBackground(mcId);
+  throw alreadyPlanned();
 }
 
 export async function seed(mcId: number, fiscalYear: number, asked: unknown): Promise<SeedAnswer> {
@@ -141,8 +168,7 @@ export async function seed(mcId: number, fiscalYear: number, asked: unknown): Pr
     // The market has nothing for a company that is no yacht: its wizard offers that start as "An empty draft".
     const result = input.kind !== 'vessel' && input.from === 'market' ? emptyDraft(input) : seedDraft(input);
     if (!ask.dry) {
-      // A second press, or another device, may have started the year while the past was being read.
-      assertUnplanned(mcId, fiscalYear);
+      await assertUnplannedAnywhere(mcId, fiscalYear);
       writePlan(mcId, result.plan, result.lines);
       if (result.reserve && !reserveOf(mcId)) writeReserve(mcId, result.reserve);
     }

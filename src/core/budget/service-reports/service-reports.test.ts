@@ -9,7 +9,7 @@ import { seedMaintenance } from '#sandbox/demo/maintenance';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { sumBy, unique } from '#shared/collections';
 import { succeeded } from '#testing/fixtures/provisioning';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { writeAlloc } from '../store/writers';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
@@ -29,7 +29,8 @@ function startYear(as: DemoPersonName = 'manager') {
 }
 
 test('the owner’s report waits for the notes, is sent once a day, and is kept for offline', async () => {
-  const { bridge, mcId, clock, sandbox, host, userData } = await startYear();
+  const core = await startYear();
+  const { bridge, mcId, clock, sandbox, host, userData } = core;
   const read = async () => succeeded(await bridge.p3Report(mcId, YEAR)).data;
   const { send, sections } = await read();
   expect(sumBy(sections.over?.rows ?? [], (row) => row.delta_minor)).toBe(sections.year.delta_minor);
@@ -55,6 +56,13 @@ test('the owner’s report waits for the notes, is sent once a day, and is kept 
   sandbox.setOffline(true);
   expect(await bridge.p3Report(mcId, YEAR)).toMatchObject({ ok: true, offline: true, data: before });
   expect(await bridge.p3ReportSend(mcId, YEAR)).toMatchObject({ ok: false, offline: true });
+
+  // The same computer, where a colleague without the budget has signed in.
+  sandbox.setOffline(false);
+  await signIn(core, sandbox, 'crew');
+  expect(await bridge.p3Report(mcId, YEAR)).toMatchObject({ ok: false, code: 2095 });
+  sandbox.setOffline(true);
+  expect(await bridge.p3Report(mcId, YEAR)).toMatchObject({ ok: false, offline: true });
 });
 
 test('locked, unlocked and locked again, a period ends locked, and refuses what is dated in it', async () => {

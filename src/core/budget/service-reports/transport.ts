@@ -4,6 +4,7 @@ import { sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { accessOf } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
+import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, personRequest } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl, personUrl } from '#core/network/endpoint';
@@ -89,9 +90,14 @@ export function urlOf(uid: Scope, path: string): string {
   return uid === null ? personUrl(path) : companyUrl(uid, path);
 }
 
+/** The service answers by the person's role, so what it told one person is kept from the next to sign in here. */
+function keyOfKept(uid: Scope, url: string): string {
+  return `p3:0250:${uid ?? 'person'}:${sha256Hex(`${currentPersonUid()}|${url}`).slice(0, 24)}`;
+}
+
 export async function read(uid: Scope, path: string): Promise<Phase3Read<JsonRecord>> {
   const url = urlOf(uid, path);
-  const key = `p3:0250:${uid ?? 'person'}:${sha256Hex(url).slice(0, 24)}`;
+  const key = keyOfKept(uid, url);
   const before = kept(key);
   const headers = { ...(before?.etag && { 'if-none-match': before.etag }) };
   const answer = await personRequest('GET', url, uid, undefined, { headers, timeoutMs: TIMEOUT_MS });

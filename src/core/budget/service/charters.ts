@@ -16,13 +16,16 @@ import {
   textOrNull,
   trimmedOrNull,
 } from '#shared/values';
+import { mayReadBudget } from '../access';
 import { charters as readCharters } from '../network/client';
 import { BUDGET_CODES } from '../network/refusals';
 
 const USUAL_COMMISSION_BP = 1500;
 
+/** Whoever only orders for the charters is answered less than those who read the budget, and has a copy apart. */
 function keptWeeks(primary: number, fiscalYear: number) {
-  const key = `budget2:charters:${companyUidOf(primary) ?? `mc${primary}`}:${fiscalYear}`;
+  const company = companyUidOf(primary) ?? `mc${primary}`;
+  const key = `budget2:charters:${company}:${fiscalYear}${mayReadBudget(primary) ? '' : ':advances'}`;
   return bestEffort(
     jsonSetting(key, (stored) => {
       const { at, data } = record(stored);

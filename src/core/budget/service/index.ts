@@ -1,12 +1,13 @@
 /** What the budget's screens read of a company: its state, a year's plan and report, and what lies behind a line. */
 import { randomUUID } from 'node:crypto';
 import { background } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { accessOf, canAct } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
-import { sumBy } from '#shared/collections';
+import { getOrCreate, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
 import { mayReadBudget, passesThrough } from '../access';
 import { approvedVersionOf, inputOf } from '../inputs';
@@ -22,6 +23,9 @@ import { yearAsItStands } from './report';
 export { report } from './report';
 
 const COMMENT_LENGTH = 2000;
+
+/** The ids of the comments that the service has not answered yet. */
+const unanswered = perRun(() => new Map<string, string>());
 
 function state(mcId: number) {
   const godmode = passesThrough(mcId);
@@ -103,7 +107,11 @@ export async function commentCounts(mcId: number, fiscalYear: number): Promise<R
 export async function addComment(mcId: number, fiscalYear: number, line: string, text: string) {
   const words = text.trim().slice(0, COMMENT_LENGTH);
   if (!words) return refusal('Write the comment first', BUDGET_CODES.reasonMissing);
-  return comment(mcId, fiscalYear, line, words, randomUUID());
+  // The answer may have been lost, and not the comment: sent again, it is the same one.
+  const written = JSON.stringify([mcId, fiscalYear, line, words]);
+  const answer = await comment(mcId, fiscalYear, line, words, getOrCreate(unanswered(), written, randomUUID));
+  if (answer.ok || answer.code !== null) unanswered().delete(written);
+  return answer;
 }
 
 /** Reading a year of the first format makes the service convert it. The new plan then arrives through the log. */

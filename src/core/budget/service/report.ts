@@ -5,7 +5,6 @@ import { promptly, type Steps } from '#core/base/steps';
 import { accessOf } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { usualBasis } from '#shared/budget/engine/figures';
-import { reportSteps } from '#shared/budget/report/build';
 import type { Placement } from '#shared/budget/report/placement';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import type { Cancel } from '#shared/clock';
@@ -13,7 +12,7 @@ import { dayParts, localDay, SECOND_MS } from '#shared/days';
 import { mayReadBudget } from '../access';
 import { inputOf, type ReportOptions } from '../inputs';
 import { dayOfOrders } from '../inputs/money';
-import { placementsOf } from '../inputs/placements';
+import { placementsOf, reportOf } from '../inputs/placements';
 import { untilDataChanges } from '../inputs/shared-reads';
 import { pilotOn } from '../network/pilot';
 import { kindOf } from '../store';
@@ -42,7 +41,7 @@ interface Year {
 
 function* yearOf(input: ReportInput): Steps<Year> {
   const placements = yield* placementsOf(input);
-  return { input, placements, report: yield* reportSteps(input, placements) };
+  return { input, placements, report: yield* reportOf(input) };
 }
 
 /** Today's report, for those who only look figures up in it. They share it: do not change it. */

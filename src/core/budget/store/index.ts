@@ -1,7 +1,8 @@
 /** Reads the budget's tables. Their rows lie under the company's primary; each reader takes any of its managed clients. */
 import { accountProfile } from '#core/company/account-profile';
 import { cursorOf } from '#core/sharing/cursors';
-import { companyUidOf } from '#core/sharing/outbox';
+import { companyUidOf, type OutboxRow } from '#core/sharing/outbox';
+import { waitsForItsWriter } from '#core/sharing/outbox/batch';
 import { budgetLineQzid, budgetQzid } from '#core/sharing/program-ids';
 import { primaryOf } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
@@ -65,6 +66,11 @@ export function linesOf(mcId: number, planQzid: string): LineRow[] {
   return rowsOf('rec.budget_line', mcId, 'AND plan_qzid = ? AND deleted_at IS NULL ORDER BY rowid', planQzid);
 }
 
+/** With those deleted since, which an earlier version still names, after the live ones. */
+export function linesEverOf(mcId: number, planQzid: string): LineRow[] {
+  return rowsOf('rec.budget_line', mcId, 'AND plan_qzid = ? ORDER BY deleted_at IS NOT NULL, rowid', planQzid);
+}
+
 /** The plan under which a line is or was kept, in whichever company. */
 export function planOfLine(lineQzid: string): string | null {
   return sql<string>('SELECT plan_qzid FROM budget_v2_lines WHERE qzid = ?').pluck().get(lineQzid) ?? null;
@@ -125,13 +131,23 @@ export function planForView(
   return { ...betaAsV2(first, ids, kindOf(mcId), currentFiscalYear), carried: true };
 }
 
+function waitingEntries(mcId: number) {
+  const types = Object.keys(BUDGET_TABLES);
+  return sql<Pick<OutboxRow, 'actor' | 'company_uid' | 'type'>>(
+    `SELECT actor, company_uid, type FROM entries_outbox
+     WHERE status = 'queued' AND company_uid = ? AND type IN (${placeholders(types)})`,
+  ).all(companyUidOf(primaryOf(mcId)), ...types);
+}
+
 /** How many of the company's budget entries still wait in the outbox. */
 export function pendingEntries(mcId: number): number {
-  const types = Object.keys(BUDGET_TABLES);
-  const count = sql<number>(
-    `SELECT count(*) FROM entries_outbox WHERE status = 'queued' AND company_uid = ? AND type IN (${placeholders(types)})`,
-  );
-  return count.pluck().get(companyUidOf(primaryOf(mcId)), ...types) ?? 0;
+  return waitingEntries(mcId).length;
+}
+
+/** Whether a sync would send any of them. What a colleague left behind on this Mac may have to wait for the colleague. */
+export function hasEntriesToSend(mcId: number): boolean {
+  const isLeft = waitsForItsWriter();
+  return waitingEntries(mcId).some((entry) => !isLeft(entry));
 }
 
 /** How far this Mac has read the company's log. */

@@ -75,6 +75,9 @@ test('an entry that makes no sense leaves what stood before, and a field of the 
   expect(lineOf(mcId, 'line')).toEqual({ qzid: 'line', rev: 1, body: LINE });
   applyLine(mcId, entry('line', 3), { ...LINE, driver: { components: 'oil' }, note: [], later: 'kept' });
   expect(lineOf(mcId, 'line')?.body).toEqual({ ...LINE, driver: null, note: null, later: 'kept' });
+  const days = [28, 31].map((day) => ({ month: '2026-02', day, amount_minor: 500 }));
+  applyLine(mcId, entry('line', 4), { ...LINE, method: 'dated', dated: days });
+  expect(lineOf(mcId, 'line')?.body.dated?.map(({ day }) => day)).toEqual([28, null]);
 });
 
 test('a write stores and queues all of its rows or none, and the windows hear of each batch once', async () => {

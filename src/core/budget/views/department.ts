@@ -2,14 +2,13 @@
 import { promptly, type Steps } from '#core/base/steps';
 import { serverHome } from '#core/provisioning/client/routes';
 import type { Department } from '#shared/budget/heads';
-import { reportSteps } from '#shared/budget/report/build';
 import { type DepartmentCard, departmentCard, inDepartment, narrow } from '#shared/budget/report/department';
 import { type LatestMovement, latestMovements } from '#shared/budget/report/movements';
 import type { BudgetReport, ReportInput } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { isRecord, type JsonRecord, record, records } from '#shared/values';
 import { inputOf, maintJobs, type ReportOptions } from '../inputs';
-import { placementsOf } from '../inputs/placements';
+import { placementsOf, reportOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
 import type { CallResult } from '../network/transport';
 import { refusal } from '../refusal';
@@ -41,7 +40,7 @@ function cardsOf(mcId: number, { lines }: BudgetReport): DepartmentCard[] {
 
 function* viewOnMac(mcId: number, input: ReportInput, department: Department | null): Steps<DepartmentAnswer> {
   const placements = yield* placementsOf(input);
-  const whole = yield* reportSteps(input, placements);
+  const whole = yield* reportOf(input);
   const report = department ? narrow(whole, inDepartment(department)) : whole;
   const lines = report.lines.map(({ qzid }) => qzid);
   const { rows, total } = yield* latestMovements(input, lines, USUAL_MOVEMENTS, placements);

@@ -2,11 +2,11 @@
 import { promptly, type Steps } from '#core/base/steps';
 import type { ReportInput } from '#shared/budget/report/records';
 import { type DayRow, dayMoney } from '#shared/budget/series/day-rows';
-import { chartedYear, localSeries, type SeriesQuery, type SeriesView } from '#shared/budget/series/view';
+import { localSeries, type SeriesQuery, type SeriesView } from '#shared/budget/series/view';
 import { nowIso } from '#shared/clock';
 import { isRecord, type JsonRecord } from '#shared/values';
 import { writeRefused } from '../edits/gates';
-import { placementsOf } from '../inputs/placements';
+import { chartedYearOf } from '../inputs/placements';
 import { answeredNothing, readKept } from '../network/kept-answers';
 import type { CallResult } from '../network/transport';
 import { planForView, versionsOf } from '../store';
@@ -30,7 +30,7 @@ function isSeriesView(data: JsonRecord): data is SeriesView {
 function* seriesOnMac(mcId: number, input: ReportInput, query: SeriesQuery): Steps<SeriesAnswer> {
   const next = planForView(mcId, input.plan.body.fiscal_year + 1);
   const versions = versionsOf(mcId, input.plan.qzid).map(({ body }) => body);
-  const year = yield* chartedYear(input, yield* placementsOf(input));
+  const year = yield* chartedYearOf(input);
   const view = yield* localSeries(year, query, next?.carried ? null : next, versions);
   const days = query.days ? yield* dayMoney(year, view.window, query) : null;
   return { view, days, source: 'mac', at: input.as_of_at ?? nowIso(), offline: false };

@@ -140,7 +140,7 @@ test('the departments have cards with their booked jobs, and their lines the lat
     departments: null,
   });
   const latest = answered(await bridge.b0250MovementsOf(mcId, 2026, [ids.O01, ids.P09], 3));
-  expect([latest.total, latest.rows.map((row) => row.amount_minor)]).toEqual([5, [40_000, 100_000, 25_000]]);
+  expect([latest.total, latest.rows.map((row) => row.amount_minor)]).toEqual([5, [40_000, 60_000, 25_000]]);
   expect(answered(await bridge.b0250MovementsOf(mcId, 2026, [ids.O01], -5)).rows).toMatchObject([{ funding: 'apa' }]);
   expect(await bridge.b0250Dept(mcId, 2030, null)).toMatchObject({ code: 2878 });
 });

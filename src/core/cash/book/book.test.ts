@@ -9,9 +9,9 @@ import { SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
 import { readPdf } from '#testing/pdf';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
-import { startCashBook } from './background';
+import { probeCashBooks, startCashBook } from './background';
 import type { CashResult } from './client/request';
 
 const CAPTAIN = DEMO_PEOPLE.captain.uid;
@@ -55,6 +55,20 @@ describe('reading', () => {
     expect(await bridge.cashBook(mcId)).toMatchObject({ ok: false, off: true, code: 2650 });
     expect(await bridge.cashSwitches()).toEqual({ [mcId]: false });
     expect(await bridge.cashFleet()).toEqual([]);
+  });
+
+  test('a colleague on the same Mac is shown none of the kept copy, and leaves it whole', async () => {
+    const { core, bridge, sandbox, mcId, box, moves } = await withBox();
+    await bridge.cashBook(mcId);
+    await moves();
+    const kept = await bridge.cashFleet();
+    expect(kept).toMatchObject([{ byCurrency: { EUR: 100_000 } }]);
+    await signIn(core, sandbox, 'crew');
+    const asked = [await bridge.cashFleet(), await bridge.cashBook(mcId), await bridge.cashMoves(mcId, box)];
+    expect(asked).toMatchObject([[], { ok: false }, { ok: false }]);
+    await probeCashBooks({ force: true });
+    await signIn(core, sandbox, 'manager');
+    expect(await bridge.cashFleet()).toEqual(kept);
   });
 
   test('a box of more than 5,000 moves is read to its end, and a cursor gives one page', async () => {

@@ -41,9 +41,15 @@ async function asMember<Result, Outsider>(
 }
 
 function basisOf(answer: unknown): DraftBasis | null {
-  const { inputs_sha, floor_minor, as_of, series } = record(answer);
+  const { inputs_sha, floor_minor, as_of, series, currency } = record(answer);
   if (typeof inputs_sha !== 'string' || !FINGERPRINT.test(inputs_sha)) return null;
-  return { inputs_sha, floor_minor: integerOrNull(floor_minor), as_of: text(as_of), series: parseSeries(series) };
+  return {
+    inputs_sha,
+    floor_minor: integerOrNull(floor_minor),
+    as_of: text(as_of),
+    series: parseSeries(series),
+    currency: text(currency) || 'EUR',
+  };
 }
 
 function payerOf(to: unknown): Payer | null {

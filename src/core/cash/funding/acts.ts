@@ -67,6 +67,11 @@ async function readAgain(mcId: number): Promise<void> {
   announceChange(mcId);
 }
 
+/** An act without an answer may be done all the same, and one that was refused may have come too late. */
+function readLater(mcId: number): void {
+  background('[cash] funding requests', () => readAgain(mcId));
+}
+
 function pathOf(id: string, step: 'send' | 'cancel'): string {
   return `budget/cashcalls/${encodeURIComponent(id)}/${step}`;
 }
@@ -75,12 +80,12 @@ export function draft(mcId: number, topup: CashTopUp, basis: DraftBasis) {
   return asManager<{ queued?: true }>(mcId, async (company) => {
     const body = draftBody(topup, basis);
     if (!isOnline()) {
-      const call = queueDraft(company, body);
+      const call = queueDraft(company, body, basis.currency);
       announceChange(mcId);
       return call ? { ok: true, call, queued: true } : unreachable();
     }
     const result = resultOf(await callService('POST', company.uid, 'budget/cashcalls', { body }));
-    if (result.ok) background('[cash] funding requests', () => readAgain(mcId));
+    readLater(mcId);
     return result;
   });
 }
@@ -110,7 +115,10 @@ export function send(mcId: number, id: string, to: Payer | null, what: string) {
       const keyStep = onRefusal(reply.code, reply.details);
       if (keyStep) return { ...refusal(keyStep.words, reply.code), why: keyStep.why };
       const result = resultOf(reply);
-      if (!result.ok) return result;
+      if (!result.ok) {
+        readLater(mcId);
+        return result;
+      }
 
       await readAgain(mcId);
       const request = record(reply.data.request);
@@ -132,6 +140,7 @@ export function cancel(mcId: number, id: string, given: string): Promise<CallRes
     if (!isOnline()) return unreachable();
     const result = resultOf(await callService('POST', uid, pathOf(id, 'cancel'), { body: { reason } }));
     if (result.ok) await readAgain(mcId);
+    else readLater(mcId);
     return result;
   });
 }

@@ -18,13 +18,15 @@ export const QUEUED_PREFIX = 'queued:';
 const PASSING_STATUSES = [0, 401, 429];
 
 /** What a draft keeps of the forecast that proposed it. */
-export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'series'>;
+export type DraftBasis = Pick<CashAnswer, 'inputs_sha' | 'floor_minor' | 'as_of' | 'series' | 'currency'>;
 
 type DraftBody = ReturnType<typeof draftBody>;
 
 interface QueuedDraft {
   uid: string;
   body: DraftBody;
+  /** The service knows the plan's currency, and the body does not name it. */
+  currency?: string;
   at: number;
   person: string;
 }
@@ -67,8 +69,9 @@ function idOf({ body }: QueuedDraft): string {
 }
 
 function shownAsCall(draft: QueuedDraft): CashCall | null {
-  const { body, at } = draft;
-  const call = parseCashCall({ ...body.topup, ...body, id: idOf(draft), drafted: { at: new Date(at).toISOString() } });
+  const { body, currency, at } = draft;
+  const drafted = { at: new Date(at).toISOString() };
+  const call = parseCashCall({ ...body.topup, ...body, currency, id: idOf(draft), drafted });
   return call && { ...call, queued: true };
 }
 
@@ -78,9 +81,9 @@ export function withQueued(uid: string, calls: readonly CashCall[]): CashCall[] 
 }
 
 /** Replaces an earlier draft of the same top-up. Null when it could not be kept. */
-export function queueDraft({ uid, person }: CashCompany, body: DraftBody): CashCall | null {
+export function queueDraft({ uid, person }: CashCompany, body: DraftBody, currency: string): CashCall | null {
   const others = queued().filter((draft) => draft.uid !== uid || !isSameDues(draft.body, body));
-  queueSetting().set([...others, { uid, body, at: now(), person }]);
+  queueSetting().set([...others, { uid, body, currency, at: now(), person }]);
   return callFor(body, withQueued(uid, []));
 }
 

@@ -6,10 +6,10 @@ import { getVatProfile } from '#core/vat/profile';
 import { AURELIA_FRENCH_VAT, seedCompanyCards } from '#sandbox/demo/company-cards';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { BUYERS } from '#sandbox/model/samples/parties';
-import type { CardOp } from '#shared/company/card/records';
+import type { CardOp, CardView } from '#shared/company/card/records';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
-import { type SignedInCore, startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { classifyAnswer, refusalWords } from './model/answers';
 import { installCompanyCard } from './timers';
 
@@ -105,6 +105,52 @@ test('an edit made offline waits, meets another’s, and wins with “Keep mine�
   expect(served(core).fields[PHONE]).toBe('+356 1111');
 });
 
+test('an edit made offline outlasts a colleague who may not make it', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  installCompanyCard();
+  sandbox.setOffline(true);
+  await bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
+  await clock.run(bridge.sessionSignOut());
+  sandbox.setOffline(false);
+  for (const as of ['captain', 'manager'] as const) {
+    await signIn(core, sandbox, as);
+    await clock.advance(15 * MINUTE_MS);
+    await backgroundIdle();
+  }
+  expect(served(core).fields[PHONE]).toBe('+356 1111');
+});
+
+test('an answer that a newer one has overtaken undoes nothing', async () => {
+  const { bridge, mcId, sandbox } = await startWithCard();
+  const overtaken = async (match: string, ask: () => Promise<CardView>, meanwhile: () => Promise<unknown>) => {
+    const [answered, released] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    sandbox.intercept(match, async ({ proceed, wait }) => {
+      const answer = await proceed();
+      answered.resolve();
+      await wait(released.promise);
+      return answer;
+    });
+    const asking = ask();
+    await answered.promise;
+    await meanwhile();
+    released.resolve();
+    return (await asking).card.contact;
+  };
+  const read = () => bridge.companyCardRefresh(mcId);
+  const change = () => bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]);
+  sandbox.network.cards.set(AURELIA, { 'contact.website': 'a.example' });
+  expect(await overtaken(GET, read, change)).toMatchObject({ phone: '+356 1111', website: 'a.example' });
+
+  sandbox.network.cards.set(AURELIA, { [PHONE]: '+356 2222' });
+  await read();
+  const theirs = () => {
+    sandbox.network.cards.set(AURELIA, { 'contact.website': 'b.example' });
+    return read();
+  };
+  expect(await overtaken(PATCH, change, theirs)).toMatchObject({ phone: '+356 1111', website: 'b.example' });
+});
+
 test('a conflict stays when mine cannot be put back', async () => {
   const { bridge, mcIdOf, sandbox } = await startWithCard();
   const [boreas, { uid }] = [mcIdOf('boreas'), DEMO_COMPANIES.boreas];
@@ -155,6 +201,13 @@ test('a change whose answer was lost is no one else’s when it is corrected', a
   await clock.run(bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')]));
   const { conflicts } = await clock.run(bridge.companyCardEdit(mcId, [set(PHONE, '+356 2222')]));
   expect([conflicts, served(core).fields[PHONE]]).toEqual([[], '+356 2222']);
+
+  sandbox.dropNext(PATCH);
+  const address: CardOp = { kind: 'item', list: 'addresses.list', ref: null, fields: { address: 'Quay 1' } };
+  const added = (await clock.run(bridge.companyCardEdit(mcId, [address]))).card.addresses.list.at(-1);
+  const place: CardOp = { ...address, ref: added?.ref ?? null, fields: { location: 'Valletta' } };
+  const { card } = await clock.run(bridge.companyCardEdit(mcId, [place]));
+  expect(card.addresses.list.filter((each) => each.address === 'Quay 1')).toMatchObject([{ location: 'Valletta' }]);
 });
 
 test('a new address can be changed while it is still being sent', async () => {
@@ -170,6 +223,26 @@ test('a new address can be changed while it is still being sent', async () => {
   await adding;
   const { conflicts, card } = await changing;
   expect([conflicts, card.addresses.list.find((each) => each.is_default)?.address]).toEqual([[], 'Quay 1']);
+});
+
+test('a first VAT number can get its country while it is still being sent', async () => {
+  const { bridge, mcId, sandbox } = await startSignedIn();
+  await bridge.companyCardRefresh(mcId);
+  await backgroundIdle();
+  const held = sandbox.hold(PATCH);
+  const adding = bridge.companyCardEdit(mcId, [set('tax.vat_number', 'MT11112222')]);
+  await held.arrived;
+  const [made] = (await bridge.companyCardGet(mcId)).card.tax.registrations;
+  const country: CardOp = {
+    kind: 'item',
+    list: 'tax.registrations',
+    ref: made?.ref ?? null,
+    fields: { country: 'MT' },
+  };
+  const naming = bridge.companyCardEdit(mcId, [country]);
+  held.release();
+  await adding;
+  expect((await naming).card.tax.registrations).toMatchObject([{ vat_number: 'MT11112222', country: 'MT' }]);
 });
 
 test('what the card cannot take is refused before anything is queued', async () => {
@@ -192,6 +265,19 @@ test('what the card cannot take is refused before anything is queued', async () 
   ];
   for (const [id, ops, words] of cases) await expect(bridge.companyCardEdit(id, ops)).rejects.toThrow(words);
   expect(sandbox.requests(PATCH)).toEqual([]);
+});
+
+test('the crew see no bank details or papers on a Mac that a manager uses', async () => {
+  const core = await startWithCard();
+  const { bridge, mcId, sandbox, clock } = core;
+  expect((await bridge.companyCardGet(mcId)).card.bank?.details).toHaveProperty('iban');
+  await clock.run(bridge.sessionSignOut());
+  await signIn(core, sandbox, 'crew');
+  const view = await bridge.companyCardGet(mcId);
+  expect(view).toMatchObject({
+    full: false,
+    card: { bank: null, documents: [], tax: { vat_number: BUYERS.aurelia.vatId } },
+  });
 });
 
 test('the accountant only reads', async () => {

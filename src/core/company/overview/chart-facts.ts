@@ -1,19 +1,23 @@
 /** Two years of a company's bank history, summed by day for its charts. */
-import { eachInSteps, type Steps } from '#core/base/steps';
+import { backgroundAfter } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
+import { eachInSteps, promptly, type Steps } from '#core/base/steps';
+import { untilDataChanges } from '#core/budget/inputs/shared-reads';
+import { mayStillRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import { walletAccounts } from '#core/ledger/wallets';
-import { companyBanks, scopeSql } from '#core/store/companies';
+import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
-import { placeholders, sql } from '#core/store/db';
+import { fromSnapshot, placeholders, sql } from '#core/store/db';
 import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
 import { isOwnMove, isSpending, type SplitPart, scaleParts } from '#shared/chart-series/spending';
-import { now } from '#shared/clock';
+import { type Cancel, now } from '#shared/clock';
 import { getOrCreate, maxBy } from '#shared/collections';
-import { addDays, addMonths, localDay, startOfMonth } from '#shared/days';
+import { addDays, addMonths, localDay, SECOND_MS, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
 import { round2, toCents } from '#shared/money';
 import { compareText } from '#shared/text';
@@ -25,6 +29,10 @@ export const FACTS_DAYS = 730;
 const UNCATEGORISED = 'Not categorised yet';
 
 const ROWS_PER_STEP = 500;
+/** After the budget's year, which more tabs wait for. */
+const READ_AHEAD_MS = 3 * SECOND_MS;
+
+const ahead = perRun<{ cancel?: Cancel }>(() => ({}));
 
 interface MoveRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'category' | 'category_source'> {
   day: string;
@@ -191,4 +199,17 @@ export function* chartFactsOf(mcId: number, time = now()): Steps<ChartFacts | nu
   const today = localDay(time);
   const from = addDays(today, 1 - FACTS_DAYS);
   return { today, from, banks: banks.map(chartBank), ...(yield* sumMoves(mcId, from, today)) };
+}
+
+/** Today's facts, for those who only draw them. They share them: do not change them. */
+export function sharedChartFacts(mcId: number): Promise<ChartFacts | null> {
+  const primary = primaryOf(mcId);
+  return untilDataChanges(['charts', primary, localDay()], () => promptly(fromSnapshot(chartFactsOf(primary))));
+}
+
+/** The charts are most of what the Overview waits for, so they are read while the person looks at another tab. */
+export function readChartsAhead(mcId: number | null): void {
+  ahead().cancel?.();
+  if (mcId === null || !mayStillRead(mcId, 'txn.read')) return;
+  ahead().cancel = backgroundAfter(READ_AHEAD_MS, '[overview] the charts ahead', () => sharedChartFacts(mcId));
 }

@@ -9,7 +9,7 @@ import { now } from '#shared/clock';
 import { range, sumBy } from '#shared/collections';
 import { addDays, localDay, mondayOf } from '#shared/days';
 import { toCents } from '#shared/money';
-import { accountBalances, chartFactsOf, mainCurrency } from './chart-facts';
+import { accountBalances, mainCurrency } from './chart-facts';
 import { type ComingItem, comingItems } from './coming';
 import { guarded, guardedSteps } from './guarded';
 import { countRows, lastQuarter, type OverviewNeeds, overviewNeeds, quarterOf } from './needs';
@@ -141,11 +141,10 @@ function banksById(mcId: number): OverviewExtras['banks'] {
 }
 
 /** Run it `fromSnapshot`. */
-export function* overviewExtras(mcId: number): Steps<OverviewExtras> {
+export function* overviewExtras(mcId: number, charts: ChartFacts | null): Steps<OverviewExtras> {
   const time = now();
   const today = localDay(time);
   const needs = overviewNeeds(mcId, time);
-  const charts = yield* guardedSteps('the chart facts', () => chartFactsOf(mcId, time));
   const vat = yield* guardedSteps('the VAT glance', () => vatGlance(mcId, time, needs?.vatRun?.kept ?? false));
   const currency = guarded('the main currency', () => mainCurrency(scopeIds(mcId)));
   function inMainCurrency<Figure>(what: string, build: (facts: ChartFacts, currency: string) => Figure): Figure | null {

@@ -7,7 +7,7 @@ import { addDays, localDay } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount } from '#testing/ledger';
-import { chartFactsOf, FACTS_DAYS } from './chart-facts';
+import { chartFactsOf, FACTS_DAYS, sharedChartFacts } from './chart-facts';
 import { overviewExtras } from './extras';
 import { lastQuarter, overviewNeeds } from './needs';
 import { overviewSummary } from './summary';
@@ -47,6 +47,13 @@ test('a move between the company’s own banks changes balances, but is neither 
     ],
     spend: [{ k: 'Not categorised yet', a: 100, n: 1 }],
   });
+});
+
+test('the charts are summed up once, and anew after a payment', async () => {
+  const before = await sharedChartFacts(mcId);
+  expect(await sharedChartFacts(mcId)).toBe(before);
+  upsertTransactions(mcId, [bankTransaction({ id: 'later' })]);
+  expect((await sharedChartFacts(mcId))?.spend).toMatchObject([{ n: 2 }]);
 });
 
 test('the charts count each day of their two years once, and no other', () => {
@@ -94,7 +101,7 @@ test('the dashboard’s figures', () => {
     body,
   });
 
-  const extras = atOnce(overviewExtras(mcId));
+  const extras = atOnce(overviewExtras(mcId, atOnce(chartFactsOf(mcId))));
   expect(extras.coming.map(({ date, label, tone }) => `${date} ${label} (${tone})`)).toEqual([
     '2026-05-28 Payroll May · draft (none)',
     '2026-06-15 Licence (warn)',
@@ -117,7 +124,7 @@ test('the dashboard’s figures', () => {
 
 test('an unreadable table costs only its own figures', () => {
   db().exec('DROP TABLE vat_determinations');
-  expect(atOnce(overviewExtras(mcId))).toMatchObject({
+  expect(atOnce(overviewExtras(mcId, atOnce(chartFactsOf(mcId))))).toMatchObject({
     needs: null,
     today: null,
     documentsTotal: 0,

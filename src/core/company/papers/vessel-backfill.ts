@@ -1,5 +1,6 @@
 /** Applies a vessel's stored readings again, and reads, a few at a time, papers that were never read for her. */
 import { isConfigured } from '#core/ai/credentials';
+import { isUnasked } from '#core/ai/errors';
 import { bookRun, COST_PER_DOCUMENT_USD, monthSpendUsd } from '#core/ai-jobs/reread/spending';
 import { isSha } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
@@ -107,9 +108,9 @@ async function nextUnread(mcId: number): Promise<UnreadPaper[]> {
 }
 
 /** The batch is allowed or refused as a whole. */
-function mayRead(count: number): boolean {
+function mayRead(mcId: number, count: number): boolean {
   const { reader_auto: isOn, reader_monthly_cap_usd: cap } = getSettings();
-  return isOn && isConfigured() && (cap <= 0 || round6(monthSpendUsd() + count * COST_PER_DOCUMENT_USD) <= cap);
+  return isOn && isConfigured(mcId) && (cap <= 0 || round6(monthSpendUsd() + count * COST_PER_DOCUMENT_USD) <= cap);
 }
 
 function keepReading(mcId: number, { document, name, path, sha256 }: UnreadPaper, reading: CompanyDocReading): void {
@@ -136,6 +137,8 @@ async function readPapers(mcId: number, papers: UnreadPaper[], tally: Tally): Pr
     const key = { mcId, task: 'read.vessel_paper', origin: 'auto', has: () => wasRead(paper.sha256) } as const;
     const outcome = await readPaperOnce(key, paper).catch((error) => {
       log.warn(`[vessel] mc=${mcId}: a paper was not read — ${errorText(error, 160)}`);
+      // The paper's turn comes again once there is a model to ask.
+      if (isUnasked(error)) return null;
       tally.failed++;
       noteRead(mcId, paper.sha256, 'unreadable');
       return null;
@@ -165,7 +168,7 @@ export async function backfillVesselPapers(
   try {
     reapplied = reapplyStoredReadings(mcId);
     const papers = await nextUnread(mcId);
-    if (papers.length > 0 && mayRead(papers.length)) await readPapers(mcId, papers, tally);
+    if (papers.length > 0 && mayRead(mcId, papers.length)) await readPapers(mcId, papers, tally);
   } catch (error) {
     log.warn(`[vessel] backfill: ${errorText(error, 200)}`);
   }

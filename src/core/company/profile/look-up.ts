@@ -159,7 +159,7 @@ function foundIn(answer: JsonRecord): CompanyInference {
 
 /** Null when there is nothing to look for, or the answer rests on no source. */
 async function inferCompanyFiscal(seed: Seed, priority: boolean): Promise<CompanyInference | null> {
-  if (!isConfigured() || !(seed.legalName || seed.vatNumber || seed.registrationNumber)) return null;
+  if (!(seed.legalName || seed.vatNumber || seed.registrationNumber)) return null;
   const vies = seed.vatNumber ? await viesLookup(seed.vatNumber, seed.country) : null;
   const asked = { system: SYSTEM, userText: question(seed, vies), tools: [WEB_SEARCH], maxTokens: MAX_TOKENS };
   const reply = await withSlot(priority, () => runMessageRich({ ...asked, task: 'profile', timeoutMs: TIMEOUT_MS }));
@@ -222,6 +222,8 @@ export async function enrichCompanyProfile(
     stampEnriched(mcId);
     return nothing;
   }
+  // Without a model nothing has been looked up, and the company's other devices must not hear that it has.
+  if (!isConfigured(mcId)) return nothing;
   const key = { mcId, task: TASK, subject: COMPANY_CARD_SUBJECT, origin, force, has: () => wasLookedUp(mcId) } as const;
   const run = async () => {
     const out = await inferCompanyFiscal(seedOf(client, profile), priority);

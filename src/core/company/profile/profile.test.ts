@@ -153,6 +153,9 @@ describe('the look-up', () => {
     const { bridge, mcId, sandbox } = core;
     await setUpAs({ legal_name: BUYERS.holding.name });
     setCompanyField(mcId, 'registeredAddress', 'Our own');
+    await bridge.claudeClearKey();
+    await lookUpWhenDue(mcId);
+    await bridge.claudeSetKey(sandbox.model.apiKey);
     await lookUpWhenDue(mcId);
     expect(getCompanyProfile(mcId)).toMatchObject({
       registeredAddress: 'Our own',

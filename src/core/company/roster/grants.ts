@@ -9,6 +9,7 @@ import {
   saveGrantedRow,
 } from '#core/identity/access-rows';
 import { getLanternwickPassphrase } from '#core/network/passphrases';
+import { readWith } from '#core/sharing/left-out';
 import { primaryIdForUid } from '#core/store/companies';
 import { parseJson, texts } from '#shared/values';
 import type { ListedCompany } from './listed';
@@ -41,6 +42,7 @@ export function noCounts(): RefreshCounts {
 }
 
 function saveGrant(personUid: string, company: ListedCompany, mcId: number | null, via: AccessVia): void {
+  readWith(company.uid, company.abilities);
   saveGrantedRow({
     company_uid: company.uid,
     managed_client_id: mcId,

@@ -65,15 +65,20 @@ function deleteManagedClient(_sender: Sender, id: number): void {
   markKeyringDirtyLazy('roster');
 }
 
-/** The password leaves the clipboard again, unless the person has copied something else by then. */
-async function copyPassword(_sender: Sender, loginId: string): Promise<boolean> {
+/** The secret leaves the clipboard again, unless the person has copied something else by then. */
+async function copySecret(_sender: Sender, given: string): Promise<void> {
+  const secret = text(given);
+  const { clipboard } = host();
+  await clipboard.writeText(secret);
+  backgroundAfter(CLIPBOARD_CLEAR_MS, '[logins] clearing the clipboard', async () => {
+    if ((await clipboard.readText()) === secret) await clipboard.writeText('');
+  });
+}
+
+async function copyPassword(sender: Sender, loginId: string): Promise<boolean> {
   const password = getPassword(text(loginId));
   if (!password) return false;
-  const { clipboard } = host();
-  await clipboard.writeText(password);
-  backgroundAfter(CLIPBOARD_CLEAR_MS, '[logins] clearing the clipboard', async () => {
-    if ((await clipboard.readText()) === password) await clipboard.writeText('');
-  });
+  await copySecret(sender, password);
   return true;
 }
 
@@ -106,4 +111,5 @@ export const storeOperations = {
   setCredential: (_sender: Sender, loginId: string, password: string) => setCredential(text(loginId), text(password)),
   deleteAccount: (_sender: Sender, loginId: string) => deleteAccount(text(loginId)),
   copyPassword,
+  copySecret,
 } satisfies Operations;

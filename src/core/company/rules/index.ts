@@ -1,4 +1,5 @@
 /** A company's rules live at the network service. Only the cash rules and the reserve are changed from here. */
+import { mayReadBudget } from '#core/budget/access';
 import { knownTimeZone, serverReport } from '#core/budget/network/client';
 import { yearAsItStands } from '#core/budget/service/report';
 import { reserveOf } from '#core/budget/store';
@@ -54,9 +55,9 @@ export function accounts(mcId: number): AccountChoice[] {
 
 const todayOf = (primary: number) => dayOf(nowIso(), knownTimeZone(primary));
 
-/** From this Mac's own report; null where it has none, or none with a reserve. */
+/** From this Mac's own report; null where it has none, or none with a reserve that the person may see. */
 async function ownReserve(primary: number): Promise<JsonRecord | null> {
-  if (!reserveOf(primary)) return null;
+  if (!reserveOf(primary) || !mayReadBudget(primary)) return null;
   const own = await yearAsItStands(primary, dayParts(todayOf(primary)).year).catch(() => null);
   return own?.report.reserve ?? null;
 }

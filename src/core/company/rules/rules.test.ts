@@ -4,7 +4,7 @@ import { saveWalletAccounts } from '#core/ledger/wallets';
 import { DEMO_COMPANIES, type DemoPersonName } from '#sandbox/demo/people';
 import { cashOf, transferDays } from '#shared/company/rules';
 import { startWithBudget } from '#testing/fixtures/budget';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 
 const { uid } = DEMO_COMPANIES.aurelia;
 
@@ -53,7 +53,8 @@ test('cash rules change key by key, and the service judges their values', async 
 });
 
 test('the reserve is set on one of the company’s accounts, and comes back through the log', async () => {
-  const { bridge, mcId } = await startWithBudget({});
+  const core = await startWithBudget({});
+  const { bridge, mcId, sandbox, clock } = core;
   const account = { id: 1, number: '11', name: 'Refit - EUR', currency: 'EUR', amount: 0, master: true, raw: {} };
   saveWalletAccounts(mcId, [account, { ...account, id: 2, number: '12', name: 'Charter APA', master: false }]);
   const choices = await bridge.accounts(mcId);
@@ -69,6 +70,10 @@ test('the reserve is set on one of the company’s accounts, and comes back thro
       reserve: { monthly_minor: 100_000, account_label: choices[0]?.label, last_on: null, next_on: '2026-06-30' },
     },
   });
+
+  await clock.run(bridge.sessionSignOut());
+  await signIn(core, sandbox, 'crew');
+  expect(await bridge.rules(mcId)).toMatchObject({ answer: { canEdit: false, reserve: null } });
 });
 
 test.each([

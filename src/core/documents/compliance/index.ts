@@ -9,11 +9,11 @@ import type { TransactionRow } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { databaseNow, fromSnapshot, sql, transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
-import { crossBankOwnTransfers } from '#core/store/own-transfers';
+import { ownTransferSteps } from '#core/store/own-transfers';
 import { SerialQueues } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import type { Cancel } from '#shared/clock';
-import { getOrCreate, sumBy } from '#shared/collections';
+import { chunk, getOrCreate, sumBy } from '#shared/collections';
 import { txnKey } from '#shared/txn-key';
 import { parseJson, records, text, trimmedOrNull } from '#shared/values';
 import { setLinksChangedListener } from '../links/notices';
@@ -103,7 +103,7 @@ function txnFactsOf(json: string): TxnFacts {
 function* findChanges(mcId: number): Steps<Change[]> {
   const own = buildOwnFundsCtx(mcId);
   const covers = yield* loadActiveLinks(mcId);
-  const ownBankTransfers = crossBankOwnTransfers(mcId);
+  const ownBankTransfers = yield* ownTransferSteps(mcId);
   const paths = TXN_FACTS.map((name) => `'$.${name}'`);
   // By row id the table is read in its own order, in which it is also quickest to write.
   const rows = sql<JudgedRow>(`
@@ -129,23 +129,31 @@ function* findChanges(mcId: number): Steps<Change[]> {
   return changes;
 }
 
-/** In one transaction. A row that has gone since it was decided, or was set by hand, is left alone. */
-function storeChanges(mcId: number, changes: Change[]): number {
-  const store = sql(`
+/** A row that has gone since it was decided, or was set by hand, is left alone. */
+function* storeChanges(mcId: number, changes: Change[], isOvertaken = () => false): Steps<number> {
+  const store = `
     UPDATE bank_transactions
     SET compliance_computed_at = ?, compliance_source = 'auto', compliance_status = ?, compliance_detail = ?
     WHERE rowid = ? AND transfer_id = ? AND compliance_source IS NOT 'manual'
-  `);
+  `;
   const at = databaseNow();
-  const written = transaction(() => sumBy(changes, (change) => store.run(at, ...change).changes));
-  // Whoever recomputes first has to say so: a scheduled run after it finds nothing left to report.
-  if (written > 0) emit('complianceChanged', mcId);
+  let written = 0;
+  try {
+    for (const slice of chunk(changes, ROWS_PER_STEP)) {
+      if (isOvertaken()) break;
+      written += transaction(() => sumBy(slice, (change) => sql(store).run(at, ...change).changes));
+      yield;
+    }
+  } finally {
+    // Whoever recomputes first has to say so: a scheduled run after it finds nothing left to report.
+    if (written > 0) emit('complianceChanged', mcId);
+  }
   return written;
 }
 
 /** Recomputes one bank at once, and answers how many statuses changed. */
 export function recomputeCompliance(mcId: number): number {
-  const written = storeChanges(mcId, atOnce(findChanges(mcId)));
+  const written = atOnce(storeChanges(mcId, atOnce(findChanges(mcId))));
   state().runsAtOnce.set(mcId, Symbol());
   return written;
 }
@@ -156,7 +164,7 @@ export function recomputeComplianceInTurns(mcId: number): Promise<void> {
   return queues.run(mcId, async () => {
     const before = runsAtOnce.get(mcId);
     const changes = await inTurns(fromSnapshot(findChanges(mcId)));
-    if (runsAtOnce.get(mcId) === before) storeChanges(mcId, changes);
+    await inTurns(storeChanges(mcId, changes, () => runsAtOnce.get(mcId) !== before));
   });
 }
 

@@ -10,6 +10,7 @@ import { round6 } from '#shared/money';
 import { compareText } from '#shared/text';
 import { isKeyOf, parseJson, recordOrNull } from '#shared/values';
 import { type DocumentLinkDto, listLinksForTransfer } from '../links/lists';
+import { withoutPayslipAddresses } from '../rights';
 import type { DocumentRow, LinkRole, LinkRow } from '../rows';
 import type { ComplianceDetail } from './decide';
 
@@ -97,7 +98,7 @@ export function getTxnCompliance(mcId: number, transferId: string): TxnComplianc
     status: row?.compliance_status ?? 'not_required',
     source: row?.compliance_source === 'manual' ? 'manual' : 'auto',
     detail: detailOf(row),
-    links: listLinksForTransfer(mcId, transferId),
+    links: withoutPayslipAddresses(mcId, listLinksForTransfer(mcId, transferId)),
   };
 }
 

@@ -77,6 +77,9 @@ test('removing a link that the network service made retires its record and retur
     const body = JSON.stringify({ by: 'tolvik', doc, transfer_id: transferId });
     insertRow('records', { ...record, record_id: transferId, body });
   }
+  const other = addBank('Other', { tolvik_uid: null });
+  const body = JSON.stringify({ by: 'tolvik', doc, txn: 'qz:txn:1' });
+  insertRow('records', { ...record, managed_client_id: other, record_id: 'another company’s', body });
   const receipt = { external_ref: 'r', invoice_id: id, match_status: 'linked', transfer_id: 't' };
   insertRow('external_receipts', { managed_client_id: mcId, ...receipt });
   linkDocument(id, 't', { by: 'tolvik' });

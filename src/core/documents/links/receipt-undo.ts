@@ -2,8 +2,9 @@
 import { isSha } from '#core/base/hash';
 import { hooksActive, queueRecord } from '#core/sharing/outbox/hooks';
 import { type RecordRow, writeRecord } from '#core/sharing/records/local/rows';
+import { entityMcIds } from '#core/store/companies';
 import { networkTransferId } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { placeholders, sql } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
 import { parseJson, record, text, trimmedOrNull } from '#shared/values';
@@ -18,12 +19,13 @@ function programIdsOf(invoiceId: number): string[] {
   return unique(hashes.filter(isSha)).map((hash) => `qz:doc:${hash}`);
 }
 
-function linkRecordsOf(programIds: string[]): RecordRow[] {
+/** Another company may have the same file, with links of its own. */
+function linkRecordsOf(programIds: string[], mcIds: number[]): RecordRow[] {
   return sql<RecordRow>(`
     SELECT * FROM records
-    WHERE kind = 'link' AND deleted_at IS NULL
+    WHERE kind = 'link' AND deleted_at IS NULL AND managed_client_id IN (${placeholders(mcIds)})
       AND CASE WHEN json_valid(body) THEN lower(json_extract(body, '$.doc')) END IN (SELECT value FROM json_each(?))
-  `).all(JSON.stringify(programIds));
+  `).all(mcIds, JSON.stringify(programIds));
 }
 
 function isReceiptLinkTo(row: RecordRow, transferIds: string[]): boolean {
@@ -45,7 +47,9 @@ export function tolvikLinkRemoved(link: LinkRow): number {
   const programIds = programIdsOf(link.invoice_id);
   if (programIds.length === 0) return 0;
   const transferIds = [networkTransferId(link.managed_client_id, link.transfer_id), link.transfer_id];
-  const receiptLinks = linkRecordsOf(programIds).filter((row) => isReceiptLinkTo(row, transferIds));
+  const receiptLinks = linkRecordsOf(programIds, entityMcIds(link.managed_client_id)).filter((row) =>
+    isReceiptLinkTo(row, transferIds),
+  );
   for (const row of receiptLinks) retire(row);
   sql(`
     UPDATE external_receipts SET match_status = 'review', match_code = ?, transfer_id = NULL, reason = ?

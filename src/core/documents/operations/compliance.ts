@@ -1,7 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import type { BankId } from '#core/bank/records';
 import { changed } from '#core/sharing/changed';
-import { getOrThrow } from '#core/store/managed-clients';
 import { perCompany } from '#core/store/per-company';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { clip } from '#shared/text';
@@ -16,6 +15,7 @@ import {
   getTxnCompliance,
   primaryDocLabelByTransfer,
 } from '../compliance/reports';
+import { attachableBank } from '../rights';
 
 function knownStatus(status: unknown): ComplianceStatus {
   if (!isOneOf(status, COMPLIANCE_STATUSES))
@@ -36,13 +36,13 @@ export const complianceOperations = {
     summary: complianceSummary(idOf(id)),
   }),
   complianceOverride: (_sender: Sender, id: number, transferId: BankId, status?: ComplianceStatus | null) =>
-    setComplianceOverride(idOf(id), text(transferId), status ? knownStatus(status) : null),
+    setComplianceOverride(attachableBank(id), text(transferId), status ? knownStatus(status) : null),
 
   ownFundsList: perCompany((_sender: Sender, id: number) => listOwnCounterparties(idOf(id))),
   ownFundsAdd: perCompany((_sender: Sender, id: number, entry: OwnCounterpartyEntry) =>
-    changed(idOf(id), 'own funds', () => addOwnCounterparty(getOrThrow(idOf(id)).id, entry ?? {})),
+    changed(idOf(id), 'own funds', () => addOwnCounterparty(attachableBank(id), entry ?? {})),
   ),
   ownFundsRemove: perCompany((_sender: Sender, id: number, entryId: number) =>
-    changed(idOf(id), 'own funds', () => removeOwnCounterparty(idOf(id), idOf(entryId))),
+    changed(idOf(id), 'own funds', () => removeOwnCounterparty(attachableBank(id), idOf(entryId))),
   ),
 } satisfies Operations;

@@ -7,7 +7,7 @@ import { deleteInvoice, linkInvoice, parseAndStore, unlinkInvoice } from '../ing
 import { getInvoice } from '../ingest/stored';
 import { listBriefs, listInvoicesCompany, newestBriefs } from '../lists';
 import { previewDocument, previewFile } from '../preview';
-import { deletableDocument, linkableDocument } from '../rights';
+import { deletableDocument, linkableDocument, shownDocument, withoutHiddenPay } from '../rights';
 import { openInQuickLook } from '../transaction-links';
 import { bankDocumentOperations } from './bank';
 import { complianceOperations } from './compliance';
@@ -29,21 +29,26 @@ export const documentOperations = {
     parseAndStore(idOf(id), text(filePath) || (await chooseDocument(sender))),
   ),
   invoiceList: (_sender: Sender, id: number, opts?: { unlinkedOnly?: boolean; records?: boolean }) =>
-    listInvoicesCompany(idOf(id), { unlinkedOnly: opts?.unlinkedOnly === true, records: opts?.records === true }),
-  invoiceBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) =>
-    listBriefs(idOf(id), { records: opts?.records === true }),
-  invoiceNewestBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) =>
-    newestBriefs(idOf(id), { records: opts?.records === true }),
-  invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(idOf(invoiceId)),
+    withoutHiddenPay(
+      idOf(id),
+      listInvoicesCompany(idOf(id), { unlinkedOnly: opts?.unlinkedOnly === true, records: opts?.records === true }),
+    ),
+  invoiceBriefs: async (_sender: Sender, id: number, opts?: { records?: boolean }) =>
+    withoutHiddenPay(idOf(id), await listBriefs(idOf(id), { records: opts?.records === true })),
+  invoiceNewestBriefs: (_sender: Sender, id: number, opts?: { records?: boolean }) => {
+    const newest = newestBriefs(idOf(id), { records: opts?.records === true });
+    return newest && withoutHiddenPay(idOf(id), newest);
+  },
+  invoiceGet: (_sender: Sender, invoiceId: number) => getInvoice(shownDocument(invoiceId)),
   invoiceLink: (_sender: Sender, invoiceId: number, transferId: BankId, txnMc?: number | null) =>
     linkInvoice(linkableDocument(invoiceId), text(transferId), 'manual', typeof txnMc === 'number' ? txnMc : undefined),
   invoiceUnlink: (_sender: Sender, invoiceId: number) => unlinkInvoice(linkableDocument(invoiceId)),
   invoiceDelete: (_sender: Sender, invoiceId: number) => deleteInvoice(deletableDocument(invoiceId)),
   invoiceOpenInQuickLook: async (_sender: Sender, invoiceId: number) => {
-    const stored = getInvoice(idOf(invoiceId));
+    const stored = getInvoice(shownDocument(invoiceId));
     return stored ? openInQuickLook(stored.filePath) : ({ ok: false, error: 'not found' } as const);
   },
-  docPreview: (_sender: Sender, invoiceId: number) => previewDocument(idOf(invoiceId)),
+  docPreview: (_sender: Sender, invoiceId: number) => previewDocument(shownDocument(invoiceId)),
   docPreviewPath: (_sender: Sender, filePath: string) => previewFile(text(filePath)),
   ...linkOperations,
   ...bankDocumentOperations,

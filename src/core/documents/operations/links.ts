@@ -2,13 +2,18 @@ import type { Operations, Sender } from '#bridge/operations';
 import type { BankId } from '#core/bank/records';
 import { revealClientFolder } from '#core/bank/router';
 import { host } from '#core/base/host';
-import { getOrThrow } from '#core/store/managed-clients';
 import { errorText } from '#shared/errors';
 import { clip } from '#shared/text';
 import { idOf, isOneOf, isPresent, list, numberOrNull, oneOf, text, trimmedOrNull } from '#shared/values';
 import { type LinkOptions, linkDocument, setAllocation, setRole, supersedeProforma, unlinkDocument } from '../links';
 import { listLinksForTransfer } from '../links/lists';
-import { changeableLink, linkableDocument } from '../rights';
+import {
+  attachableBank,
+  changeableAttachment,
+  changeableLink,
+  linkableDocument,
+  withoutPayslipAddresses,
+} from '../rights';
 import { LINK_CREATORS, type LinkRole, ROLE_ORDER } from '../rows';
 import {
   attachLocalFile,
@@ -53,7 +58,7 @@ async function chooseAndAttach(
 
 export const linkOperations = {
   docLinksForTransfer: (_sender: Sender, id: number, transferId: BankId) =>
-    listLinksForTransfer(idOf(id), text(transferId)),
+    withoutPayslipAddresses(idOf(id), listLinksForTransfer(idOf(id), text(transferId))),
   docLinksCreate: (_sender: Sender, invoiceId: number, transferId: BankId, opts?: LinkOptions) =>
     linkDocument(linkableDocument(invoiceId), text(transferId), linkOptions(opts)),
   docLinksRemove: (_sender: Sender, linkId: number) => unlinkDocument(changeableLink(linkId)),
@@ -69,14 +74,14 @@ export const linkOperations = {
   linksOpenBankAttachment: (_sender: Sender, id: number, transferId: BankId, attachmentId: BankId, name?: string) =>
     openBankAttachmentInQuickLook(idOf(id), text(transferId), text(attachmentId), text(name)),
   linksAttachLocal: (sender: Sender, id: number, transferId: BankId) =>
-    chooseAndAttach(sender, idOf(id), text(transferId)),
+    chooseAndAttach(sender, attachableBank(id), text(transferId)),
   linksLinkInvoice: (_sender: Sender, id: number, transferId: BankId, invoice: BackOfficeInvoice) =>
-    linkCrmInvoice(getOrThrow(idOf(id)).id, text(transferId), {
+    linkCrmInvoice(attachableBank(id), text(transferId), {
       id: text(invoice?.id),
       invoice_number: text(invoice?.invoice_number),
       total: numberOrNull(invoice?.total),
       currency: trimmedOrNull(invoice?.currency),
     }),
-  linksRemove: (_sender: Sender, linkId: number) => removeLink(idOf(linkId)),
+  linksRemove: (_sender: Sender, linkId: number) => removeLink(changeableAttachment(linkId)),
   linksRevealFolder: (_sender: Sender, id: number) => revealClientFolder(idOf(id)),
 } satisfies Operations;

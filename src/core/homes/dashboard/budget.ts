@@ -4,6 +4,7 @@ import { pilotOnSoon } from '#core/budget/network/pilot';
 import { yearAsItStands } from '#core/budget/service/report';
 import { movesOf } from '#core/budget/store';
 import { guardedAnswer } from '#core/company/overview/guarded';
+import { nextTurn } from '#shared/async';
 import { dayParts, SHORT_MONTH_NAMES } from '#shared/days';
 import { currentFiscalYear } from '../reads/budget';
 import type { BudgetWidget } from './records';
@@ -53,6 +54,8 @@ async function budgetV2Widget(mcId: number, fiscalYear: number): Promise<BudgetW
 }
 
 async function categoryWidget(mcId: number, fiscalYear: number): Promise<BudgetWidget> {
+  // The other widgets begin in this turn, and the plan's currency is found among all payments.
+  await nextTurn();
   const { plan, totals, periods, elapsedFraction, otherCurrencies } = await buildReport(mcId, fiscalYear, 'month');
   return {
     fiscalYear,

@@ -4,9 +4,10 @@
  */
 import { promptly, type Steps } from '#core/base/steps';
 import { accountProfile, withChangeRights } from '#core/company/account-profile';
+import { sharedChartFacts } from '#core/company/overview/chart-facts';
 import type { ComingItem } from '#core/company/overview/coming';
 import { type OverviewExtras, overviewExtras } from '#core/company/overview/extras';
-import { guarded, guardedSteps } from '#core/company/overview/guarded';
+import { guarded, guardedAnswer, guardedSteps } from '#core/company/overview/guarded';
 import { quarterOf } from '#core/company/overview/needs';
 import { overviewRow } from '#core/company/overview/summary';
 import { endingPapers } from '#core/company/papers/ending';
@@ -19,6 +20,7 @@ import { fromSnapshot, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { particulars } from '#core/vessel/particulars';
 import type { Ability } from '#shared/abilities';
+import type { ChartFacts } from '#shared/chart-facts';
 import { nowIso } from '#shared/clock';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
@@ -111,10 +113,10 @@ function taxGapsOf(mcId: number, today: string): DashboardSummary['taxGaps'] {
 type Figures = OverviewExtras & Pick<DashboardSummary, 'cash' | 'month' | 'documentation' | 'taxGaps'>;
 
 /** Each piece in a step of its own, since each reads much. */
-function* figuresOf(mcId: number, today: string): Steps<Figures> {
+function* figuresOf(mcId: number, today: string, charts: ChartFacts | null): Steps<Figures> {
   const from = startOfMonth(today);
   yield;
-  const extras = yield* guardedSteps('the extras', () => overviewExtras(mcId));
+  const extras = yield* guardedSteps('the extras', () => overviewExtras(mcId, charts));
   yield;
   const row = yield* guardedSteps('the overview', () => overviewRow(mcId, from));
   yield;
@@ -169,7 +171,8 @@ export async function dashboardSummary(anyMcId: number): Promise<DashboardSummar
   const today = localDay();
   const papers = { to: addDays(today, EXPIRING_DAYS), atMost: MAX_EXPIRING };
   const budget = await budgetWidget(mcId);
-  const figures = await promptly(fromSnapshot(figuresOf(mcId, today)));
+  const charts = await guardedAnswer('the chart facts', () => sharedChartFacts(mcId));
+  const figures = await promptly(fromSnapshot(figuresOf(mcId, today, charts)));
   return {
     ...figures,
     coming: comingTo(mcId, figures.coming),

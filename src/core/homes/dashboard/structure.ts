@@ -4,6 +4,7 @@ import { accountProfile } from '#core/company/account-profile';
 import { guarded, guardedAnswer } from '#core/company/overview/guarded';
 import { overviewRow } from '#core/company/overview/summary';
 import { countJudged } from '#core/documents/compliance/reports';
+import { mayStillRead } from '#core/identity/access';
 import { listAllRecords, type NetworkRecord } from '#core/sharing/records/local';
 import { companyNameOf, listEntities, scopeIds } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
@@ -31,7 +32,7 @@ function vesselHeadline(mcId: number): VesselHeadline | null {
 
 async function childSummary({ link, stored }: StoredLink, mcId: number): Promise<ChildSummary> {
   const row = await guardedAnswer('a company’s figures', () => promptly(fromSnapshot(overviewRow(mcId))));
-  const budget = await budgetWidget(mcId);
+  const budget = mayStillRead(mcId, 'budget.read') ? await budgetWidget(mcId) : null;
   const planned = budget?.hasPlan ? budget : null;
   const sync = await worstSyncStatus(mcId);
   return {

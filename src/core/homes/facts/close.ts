@@ -2,6 +2,7 @@
 import { promptly, type Steps } from '#core/base/steps';
 import { guarded } from '#core/company/overview/guarded';
 import { quarterOf } from '#core/company/overview/needs';
+import { mayRead } from '#core/identity/access';
 import type { TransactionRow } from '#core/ledger/transactions';
 import type { NoteRow } from '#core/reconcile/notes';
 import { databaseTime, fromSnapshot, placeholders, sql } from '#core/store/db';
@@ -103,7 +104,10 @@ function threadOf({ company, notes }: Conversation): NoteThread {
   const query = `
     SELECT date, amount, currency, direction, iif(json_valid(data), data ->> 'partnerName', NULL) AS partner
     FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ?`;
-  const txn = guarded('the transaction of a thread', () => sql<ThreadTxn>(query).get(mcId, transferId));
+  const isShown = mayRead(mcId, 'txn.read');
+  const txn = isShown
+    ? guarded('the transaction of a thread', () => sql<ThreadTxn>(query).get(mcId, transferId))
+    : null;
   return {
     mcId,
     companyMcId: company.mcId,

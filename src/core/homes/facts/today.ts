@@ -33,6 +33,8 @@ interface ReceiptRow {
   payload: string | null;
   matchStatus: string | null;
   createdAt: string;
+  /** The payment to which the document is linked, by whomever. */
+  linkedTo: string | null;
   /** These are the document's, and null when it is gone. */
   documentId: number | null;
   vendor: string | null;
@@ -68,7 +70,7 @@ function receiptOf(row: ReceiptRow): CrewReceipt {
     total: row.total ?? receiptNumber(sent.total),
     currency: row.currency || trimmedOrNull(sent.currency)?.toUpperCase() || null,
     date: row.issueDate,
-    matched: row.matchStatus === 'linked',
+    matched: row.matchStatus === 'linked' || row.linkedTo !== null,
     receivedAt: maxIso(row.createdAt),
   };
 }
@@ -78,7 +80,8 @@ function crewReceipts(ids: readonly number[], today: string): CrewReceipt[] {
   const weekAgo = new Date(`${addDays(today, -RECEIPT_DAYS)}T00:00`).getTime();
   const query = `
     SELECT receipt.payload, receipt.match_status AS matchStatus, receipt.created_at AS createdAt, document.id AS documentId,
-      document.vendor_name AS vendor, document.total, document.currency, document.issue_date AS issueDate
+      document.linked_transfer_id AS linkedTo, document.vendor_name AS vendor, document.total, document.currency,
+      document.issue_date AS issueDate
     FROM external_receipts AS receipt LEFT JOIN parsed_invoices AS document ON document.id = receipt.invoice_id
     WHERE receipt.managed_client_id IN (${placeholders(ids)}) AND receipt.status = 'imported'
       AND datetime(receipt.created_at) >= ?

@@ -1,5 +1,6 @@
 /** The purchase invoices that still have to be paid. */
 import { guarded } from '#core/company/overview/guarded';
+import { hasFiledBills } from '#core/documents/lists';
 import type { DocumentRow } from '#core/documents/rows';
 import { placeholders, sql } from '#core/store/db';
 import { addDays } from '#shared/days';
@@ -9,10 +10,10 @@ export type OpenInvoice = Pick<
   'id' | 'vendor_name' | 'invoice_number' | 'parsed_at' | 'vision_parsed_at'
 > & { due_date: string; total: number; currency: string };
 
-/** Nothing was paid for them, and no payment is under way. */
+/** Nothing was paid for them, and no payment is under way. Bills are paid in To Pay, which files their documents here. */
 const IS_OPEN = `
   coalesce(nullif(document_type, ''), 'invoice') = 'invoice' AND total > 0 AND currency <> ''
-  AND source IS NOT 'network_invoice' AND coalesce(linked_transfer_id, '') = ''
+  AND coalesce(source, '') NOT IN ('network_invoice', 'bill') AND coalesce(linked_transfer_id, '') = ''
   AND NOT EXISTS (SELECT 1 FROM document_links AS link WHERE link.invoice_id = document.id AND link.status = 'active')
   AND NOT EXISTS (
     SELECT 1 FROM outgoing_payments AS payment WHERE payment.source_invoice_id = document.id
@@ -22,6 +23,9 @@ const IS_OPEN = `
     SELECT 1 FROM vat_determinations AS vat WHERE vat.invoice_id = document.id
       AND iif(json_valid(vat.body), vat.body ->> 'direction', NULL) = 'sale'
   )`;
+
+/** The document of a paid bill may have come by another road. */
+const OF_NO_PAID_BILL = 'id NOT IN (SELECT invoice_id FROM bill_documents)';
 
 /** By the day on which they fall due. */
 export function openInvoices(
@@ -33,6 +37,7 @@ export function openInvoices(
     SELECT id, vendor_name, invoice_number, parsed_at, vision_parsed_at, substr(due_date, 1, 10) AS due_date, total, currency
     FROM parsed_invoices AS document
     WHERE managed_client_id IN (${placeholders(ids)}) AND due_date >= ? AND due_date < ? AND ${IS_OPEN}
+      ${hasFiledBills() ? `AND ${OF_NO_PAID_BILL}` : ''}
     ORDER BY document.due_date, id LIMIT ?`;
   return guarded('the invoices to pay', () => sql<OpenInvoice>(query).all(...ids, from, until, atMost)) ?? [];
 }

@@ -1,10 +1,15 @@
 /** Payments that wait, for the owner or at the bank. */
 import { guarded } from '#core/company/overview/guarded';
+import { mayRead } from '#core/identity/access';
 import type { PaymentRow } from '#core/payments/records';
 import { placeholders, sql } from '#core/store/db';
 
-/** The oldest first. */
-function paymentsWhere(ids: readonly number[], condition: string): PaymentRow[] {
+/** One of them is enough. */
+const SEES_PAYMENTS = ['txn.read', 'payments.draft', 'payments.execute', 'payments.approve'] as const;
+
+/** Those that the person may see, the oldest first. */
+function paymentsWhere(banks: readonly number[], condition: string): PaymentRow[] {
+  const ids = banks.filter((id) => SEES_PAYMENTS.some((ability) => mayRead(id, ability)));
   const query = `
     SELECT * FROM outgoing_payments WHERE managed_client_id IN (${placeholders(ids)}) AND ${condition}
     ORDER BY created_at, id`;

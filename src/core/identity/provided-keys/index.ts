@@ -36,13 +36,14 @@ interface Refresh {
   startedAt: number;
 }
 
-/** An entry of the service's answer whose box has opened. */
+/** An entry of the service's answer. */
 interface SetupKeyItem {
   kind: unknown;
   scope: unknown;
   connectionUid: string | null;
   info: SetupInfo;
-  box: JsonRecord;
+  /** Null when it does not open here. */
+  box: JsonRecord | null;
 }
 
 const state = perRun(() => ({
@@ -53,8 +54,8 @@ const state = perRun(() => ({
 
 function openItems(data: unknown, key: DeviceKey): SetupKeyItem[] {
   return records(record(data).items).flatMap((item) => {
-    const box = typeof item.sealed === 'string' ? openSealed(item.sealed, key) : null;
-    if (!box) return [];
+    if (typeof item.sealed !== 'string') return [];
+    const box = openSealed(item.sealed, key);
     const info = {
       fingerprint: text(item.fingerprint),
       setBy: textOrNull(item.set_by),
@@ -71,7 +72,7 @@ function takeModelKeys(keys: SetupKeys, items: SetupKeyItem[], { companyUid, pri
   if (canAct(primaryId, 'docs.add')) keys.wideClaude = null;
   let applied = 0;
   for (const { kind, scope, info, box } of items) {
-    const key = textOrNull(box.api_key)?.trim();
+    const key = textOrNull(box?.api_key)?.trim();
     if (kind !== 'claude' || !key) continue;
     if (scope === 'tolvik') keys.wideClaude = { ...info, key };
     else keys.companyClaude[companyUid] = { ...info, key };
@@ -82,10 +83,12 @@ function takeModelKeys(keys: SetupKeys, items: SetupKeyItem[], { companyUid, pri
 
 function dropUnlistedBanks(keys: SetupKeys, listed: Set<string>, { primaryId, startedAt }: Refresh): void {
   const companyBanks = scopeIds(primaryId);
+  // A bank whose connection uid was retired is listed under the other one, and keeps its key.
+  const stillListed = new Set([...listed].map((connectionUid) => keys.banks[connectionUid]?.mcId));
   for (const [connectionUid, { mcId, selfAt }] of Object.entries(keys.banks)) {
     const isNewerThanAnswer = selfAt !== undefined && selfAt >= startedAt - SECOND_MS;
     if (listed.has(connectionUid) || !companyBanks.includes(mcId) || isNewerThanAnswer) continue;
-    dropSetUpSecrets(mcId);
+    if (!stillListed.has(mcId)) dropSetUpSecrets(mcId);
     delete keys.banks[connectionUid];
   }
 }
@@ -97,6 +100,7 @@ function takeBankKeys(keys: SetupKeys, items: SetupKeyItem[], refresh: Refresh):
   for (const { kind, connectionUid, info, box } of items) {
     if (!isOneOf(kind, BANK_KEY_KINDS) || !connectionUid) continue;
     listed.add(connectionUid);
+    if (!box) continue;
     const held = keys.banks[connectionUid];
     if (held?.fingerprint === info.fingerprint && bankSetUpByTolvik(held.mcId)) continue;
     // A consent handed back changes the fingerprint, but not who made the key.

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { credentialFor } from '#core/ai/credentials';
 import { scopeIds } from '#core/store/companies';
+import { recordAlias } from '#core/store/companies/aliases';
+import { setConnectionUid } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets, updateConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { sealTo } from '#sandbox/network/crypto';
@@ -14,6 +16,7 @@ import { addCompanyBusiness, connectRevolut } from '#testing/fixtures/revolut';
 import { sampleFile } from '#testing/samples';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { withCompany } from '../company-context';
+import { newDeviceKey } from '../device-key';
 import { deviceEncKey, openSealed } from '../sealed-box';
 import { bankSetupInfo, handBackBankToken } from './banks';
 import { keysBeingFetched, refreshSetupKeys, setupClaudeKey } from './index';
@@ -123,6 +126,23 @@ test('a Revolut token is handed back, and is kept only for the same client', asy
   keys[0] = { kind: 'revolut', connection_uid: CONNECTION, value: { ...value, client_id: 'c-2' } };
   await refreshSetupKeys(core.mcId, true);
   expect(loadConnectorSecrets(bankId)?.revolut).toMatchObject({ accessToken: null, refreshToken: null });
+});
+
+test('a bank keeps its key when its box does not open here, and when its connection uid was retired', async () => {
+  const { core, keys, bankId } = await startWith(WISE);
+  const { byDevice } = core.sandbox.network.encKeys;
+  const registered = [...byDevice];
+  for (const [device] of registered) byDevice.set(device, newDeviceKey().publicKey);
+  await refreshSetupKeys(core.mcId, true);
+  expect(loadConnectorSecrets(bankId)).toMatchObject({ wise: { apiToken: 'w-1' } });
+
+  for (const [device, key] of registered) byDevice.set(device, key);
+  const kept = `bc_${'b'.repeat(24)}`;
+  recordAlias(DEMO_COMPANIES.aurelia.uid, CONNECTION, kept, 'same bank');
+  setConnectionUid(bankId, kept);
+  keys[0] = { ...WISE, connection_uid: kept };
+  await refreshSetupKeys(core.mcId, true);
+  expect(loadConnectorSecrets(bankId)).toMatchObject({ wise: { apiToken: 'w-1' } });
 });
 
 test('a refusal pauses unforced refreshes for six hours', async () => {

@@ -31,6 +31,7 @@ function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string |
 }
 
 export function billCandidates(line: ImportLine, bills: readonly Bill[]): BillCandidate[] {
+  if (line.side === 'sales') return [];
   const found = bills.flatMap((bill): BillCandidate[] => {
     if (isOneOf(bill.state, GONE_STATES)) return [];
     const amount = billAmount(bill);

@@ -94,9 +94,10 @@ describe('documents already held', () => {
 
   test('two spreadsheets that number their rows from 1 do not hold the same documents', () => {
     const second = line({ ref: 'csv:1' });
-    const first = { ref: 'csv:1', total: 900, date: '2025-01-01' };
+    const first = { ref: 'csv:1', total: 900, date: '2026-06-08' };
     expect(find([first], second)).toEqual([]);
-    expect(find([{ ...first, total: 45 }], second)).toHaveLength(1);
+    // The same row with a mistake corrected since.
+    expect(find([{ ...first, vendor: 'Kalkara Marine' }], second)).toHaveLength(1);
     expect(find([first, { ref: distinctRef(second) }], second)).toEqual([[2, 'ref', 'imported before from an export']]);
   });
 
@@ -225,6 +226,8 @@ test('bills in To Pay are compared in the units of their currency', () => {
   expect(wordsFor({ amount: '500000', currency: 'HUF' }, { total: 5000, currency: 'HUF' })).toBeTruthy();
   expect(wordsFor({ payeeName: 'Zed' })).toBeUndefined();
   expect(wordsFor({ state: 'withdrawn' })).toBeUndefined();
+  // The company's own invoice is not one that it has to pay.
+  expect(wordsFor({ invoiceNumber: 'km5109' }, { side: 'sales', supplier: null })).toBeUndefined();
   expect(billCandidates(line(), [{}, {}, {}, {}].map(bill))).toHaveLength(3);
 });
 

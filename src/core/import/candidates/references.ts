@@ -3,19 +3,25 @@ import { sha256Hex } from '#core/base/hash';
 import type { ImportLine } from '#shared/import/lines';
 import { refHash } from '../reading/lines';
 import { isSameAmount } from './amounts';
+import { sameSupplier } from './names';
 
 type Referred = Pick<ImportLine, 'ref' | 'supplier' | 'number' | 'date' | 'total' | 'currency'>;
 
 /** A held document, as far as it tells which import it came from. */
 export interface HeldReference {
   ref: string | null;
+  vendor: string | null;
   total: number | null;
   date: string | null;
 }
 
+function contentHash({ supplier, number, date, total, currency }: Referred): string {
+  return refHash([supplier, number, date, total, currency]);
+}
+
 /** The reference of a line whose own one belongs to another document. */
-export function distinctRef({ ref, supplier, number, date, total, currency }: Referred): string {
-  return `${ref}:${refHash([supplier, number, date, total, currency])}`;
+export function distinctRef(line: Referred): string {
+  return `${line.ref}:${contentHash(line)}`;
 }
 
 /** The references under which an earlier import may have stored the line, as a repeat within its file or not. */
@@ -25,13 +31,14 @@ export function earlierRefs(line: Referred): string[] {
 
 /**
  * Whether a document held under one of the line's references is the line's. Plain spreadsheets all number their rows
- * from 1, so there an equal reference with another total and another date is another document.
+ * from 1, so there two of supplier, total and date must be the same too. The third may have been corrected since.
  */
 export function isEarlierImport(line: Referred, held: HeldReference): boolean {
-  const { ref, total, date } = held;
+  const { ref, vendor, total, date } = held;
   if (!ref || !earlierRefs(line).includes(ref)) return false;
-  if (!ref.startsWith('csv:') || ref === distinctRef(line)) return true;
-  return isSameAmount(total, line.total) || date === line.date;
+  if (!ref.startsWith('csv:') || ref.includes(contentHash(line))) return true;
+  const isSupplier = sameSupplier(vendor, line.supplier) || (!vendor && !line.supplier);
+  return [isSupplier, isSameAmount(total, line.total), date === line.date].filter(Boolean).length >= 2;
 }
 
 /** The network service knows a receipt that is sent again by this id. */

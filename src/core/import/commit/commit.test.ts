@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { mergeDocumentInto } from '#core/documents/consolidate/fold';
 import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
 import { type DocumentRow, documentRow } from '#core/documents/rows';
@@ -22,6 +23,7 @@ import { decide, setUnpaidToPay } from '../sessions/decisions';
 import { lineView } from '../sessions/line-view';
 import { stagingDir } from '../sessions/session';
 import { discardSession } from '../sessions/start';
+import { summaryOf } from '../sessions/summary';
 import { commitSession } from '.';
 import { undoSession } from './take-back';
 
@@ -171,6 +173,7 @@ describe('writing the documents', () => {
     sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON parsed_invoices WHEN NEW.vendor_name = 'B'
       BEGIN SELECT raise(ABORT, 'disk full'); END`).run();
     await expect(commit(session)).rejects.toThrow('disk full');
+    expect(() => discardSession(session.id)).toThrow('written in part');
     sql('DROP TRIGGER refuse').run();
     expect((await commit(session)).result).toMatchObject({ imported: 2, merged: 0, noPayment: 3 });
     expect(documents().map(({ vendor_name }) => vendor_name)).toEqual(['A', 'B', 'C']);
@@ -229,6 +232,15 @@ describe('taking an import back', () => {
     expect(undoSession(session.id)).toMatchObject({ takenBack: 1, alreadySent: 2, summary: { status: 'committed' } });
     expect(documents().map(({ id }) => id)).toEqual([first?.id, second?.id]);
     expect(existsSync(third?.file_path ?? '')).toBe(false);
+  });
+
+  test('what was folded into an older document is not said to be gone', async () => {
+    const started = await startOffline();
+    const older = addDocument(started.mcId);
+    const session = await commitThree(started);
+    mergeDocumentInto(older, documents().at(-1)?.id ?? 0, 'the same invoice');
+    expect(undoSession(session.id)).toMatchObject({ takenBack: 2, alreadySent: 1, summary: { status: 'committed' } });
+    expect(listLinksForTransfer(started.mcId, 'c')).toMatchObject([{ invoiceId: older }]);
   });
 });
 
@@ -306,6 +318,53 @@ describe('with the network service', () => {
     core.sandbox.setOffline(true);
     const unsent = expect.stringMatching(/^Line 1: the receipt was not sent — .* could not be reached/);
     expect(await send('5c', { action: 'cash' })).toMatchObject({ receipts: 0, problems: [unsent] });
+  });
+
+  test('an import stays open until its receipts are sent, so that quitting loses none', async () => {
+    const { core, mcId } = await startOnline(['cash_book']);
+    const { id } = await startImport(mcId, [HEADER, '10/06/2026,Konoba Riva,77,64']);
+    await attachFile(id, 0, await sampleFile());
+    decide(id, 0, { action: 'cash' });
+    const held = core.sandbox.hold('POST /receipts');
+    const committing = commitSession(id);
+    await held.arrived;
+    expect(summaryOf(id).status).toBe('open');
+    held.release();
+    expect(await core.clock.run(committing)).toMatchObject({ status: 'committed', result: { receipts: 1 } });
+  });
+
+  test('a colleague at the same Mac who may not add documents sees and writes none of it', async () => {
+    const { core, mcId } = await startOnline();
+    const rows = [HEADER, '10/06/2026,A,1,45'];
+    const { id } = await startImport(mcId, rows);
+    addPayment(mcId, 'a', 45);
+    await signIn(core, core.sandbox, 'deckhand');
+    const refusal = /doesn’t allow you to add or change documents/;
+    await expect(startImport(mcId, rows)).rejects.toThrow(refusal);
+    await expect(core.bridge.importSearch(id, 0, '')).rejects.toThrow(refusal);
+    await expect(core.bridge.importCommit(id)).rejects.toThrow(refusal);
+    await expect(core.bridge.dextPreview(mcId, 'export.csv')).rejects.toThrow(refusal);
+    expect(await core.bridge.importSessions(null)).toEqual([]);
+    expect(await core.bridge.importCompanies()).toEqual([]);
+  });
+
+  test('the cash book takes neither a sale nor what the bank paid', async () => {
+    const { core, mcId, commit } = await startOnline(['cash_book']);
+    addPayment(mcId, 'a', 60, { partnerName: 'Chandlery' });
+    const session = await startImport(mcId, [
+      'Date,Supplier,Number,Total,Currency,Type,Paid with',
+      '10/06/2026,Chandlery,5,60,EUR,Receipt,cash',
+      '10/06/2026,Charter guest,6,75,EUR,Sale,cash',
+    ]);
+    for (const index of [0, 1]) await attachFile(session.id, index, await sampleFile({ number: `R${index}` }));
+    decideAll(session, [{ action: 'match', transferKey: `${mcId}:a` }, { action: 'cash' }]);
+    expect((await commit(session)).result).toMatchObject({
+      matched: 1,
+      cash: 1,
+      receipts: 1,
+      problems: ['Line 2: paid in cash but a sale — add it to the cash book by hand'],
+    });
+    expect(core.sandbox.network.cashBook.boxesOf(AURELIA).flatMap(({ moves }) => moves)).toEqual([]);
   });
 
   test.each<[string, FeatureName[]]>([

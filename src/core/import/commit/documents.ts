@@ -13,7 +13,7 @@ import type { ImportLine } from '#shared/import/lines';
 import type { Platform } from '#shared/import/platforms';
 import type { StagedFile } from '#shared/import/sessions';
 import { round2 } from '#shared/money';
-import { distinctRef, isEarlierImport } from '../candidates/references';
+import { distinctRef, type HeldReference, isEarlierImport } from '../candidates/references';
 import { safeStem } from '../fetch-image';
 import { extOfMime } from '../files/staging';
 import type { CommitRun } from './run';
@@ -35,15 +35,11 @@ export interface WrittenDocument {
   mergedSource: string | null;
 }
 
-interface HeldRow {
-  id: number;
-  total: number | null;
-  date: string | null;
-}
+type HeldRow = Omit<HeldReference, 'ref'> & { id: number };
 
 function heldUnder({ scope }: CommitRun, ref: string): HeldRow | undefined {
   const query = `
-    SELECT id, total, issue_date AS date FROM parsed_invoices
+    SELECT id, vendor_name AS vendor, total, issue_date AS date FROM parsed_invoices
     WHERE managed_client_id IN (${placeholders(scope)}) AND external_ref = ? ORDER BY id`;
   return sql<HeldRow>(query).get(scope, ref);
 }

@@ -106,17 +106,20 @@ function sortLines({ session, result }: CommitRun, toPay: boolean): Sorted {
     const decided = { line, decision, files, row };
     if (isKeyOf(action, ONLY_COUNTED)) result[ONLY_COUNTED[action]]++;
     else if (action === 'enrich') sorted.enriching.push(decided);
-    else if (toPay && !writtenBefore(row) && isUnpaidInvoice(line, decision, files.length, today))
+    else if (toPay && !writtenBefore(row, line.ref) && isUnpaidInvoice(line, decision, files.length, today))
       sorted.unpaid.push(decided);
     else sorted.documents.push(decided);
   }
   return sorted;
 }
 
-/** The document that an interrupted commit wrote for the line. */
-function writtenBefore(row: LineRow | undefined): WrittenDocument | null {
-  if (!row?.invoice_id || !documentRow(row.invoice_id)) return null;
-  return { id: row.invoice_id, created: row.created === 1, mergedSource: null };
+/** The document that an interrupted commit wrote for the line, or found held by its reference or its file. */
+function writtenBefore(row: LineRow | undefined, ref: string): WrittenDocument | null {
+  const document = row?.invoice_id ? documentRow(row.invoice_id) : null;
+  if (!row || !document) return null;
+  const created = row.created === 1;
+  const isByFile = !created && document.external_ref !== ref;
+  return { id: document.id, created, mergedSource: isByFile ? (document.source ?? 'manual') : null };
 }
 
 function countMain({ result }: CommitRun, { created }: WrittenDocument, hasFile: boolean): void {
@@ -132,7 +135,7 @@ function writeLine(run: CommitRun, decided: DecidedLine): WrittenLine {
   const line = { ...decided.line, fileLink: wantedLinks(decided.line, row)[0] ?? null };
   const [file, ...furtherFiles] = files;
   const ref = refFor(run, line);
-  const earlier = writtenBefore(row);
+  const earlier = writtenBefore(row, ref);
   const main = earlier ?? writeDoc(run, line, file, ref);
   if (!earlier) countMain(run, main, file !== undefined);
 
@@ -220,12 +223,10 @@ async function commit(session: SessionRow): Promise<void> {
   await promptly(linkLines(run, written));
   const held = await promptly(enrichLines(run, sorted));
   result.invoiceIds = unique([...written.flatMap(({ main, extraIds }) => [main.id, ...extraIds]), ...held]);
+  // While the import is open: if the app quits in between, committing again sends the rest.
+  await sendReceipts(run, written);
   markCommitted(run);
   await attempt('[import] after the commit', () => afterCommit(session.managed_client_id));
-
-  await sendReceipts(run, written);
-  const query = 'UPDATE import_sessions SET result_json = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?';
-  sql(query).run(JSON.stringify(result), session.id);
   announce(run, 'done', written.length, written.length, 'Done');
   await attempt('[import] emptying the staging folder', () => removePath(stagedFolder(session)));
 }

@@ -65,13 +65,18 @@ async function sendFile(uid: string, receiptId: string, { path }: StagedFile): P
   return `the file was not taken (${joinPresent([String(status), message], ' ')})`;
 }
 
+/** What the person decided holds over the export, or the cash book would count what the bank has paid. */
+function methodOf({ decision: { action }, line: { paidWith } }: WrittenLine): (typeof METHODS)[PaidWith] | null {
+  if (action === 'cash') return 'cash';
+  return paidWith && !(action === 'match' && paidWith === 'cash') ? METHODS[paidWith] : null;
+}
+
 /** Members that are not known are left out. */
 function bodyOf({ session }: CommitRun, written: WrittenLine, receiptId: string, file: StagedFile): JsonRecord {
-  const { line, decision, payment } = written;
-  const { docType, currency, supplier, number, paidWith, notes } = line;
+  const { line, payment } = written;
+  const { docType, currency, supplier, number, notes } = line;
   const size = Math.abs(line.total ?? 0);
   const total = docType === 'credit_note' ? 0 - size : size;
-  const method = decision.action === 'cash' ? 'cash' : paidWith && METHODS[paidWith];
   const { sha256, mime, bytes, name } = file;
   const { label, device } = actorBlock();
   const known = {
@@ -90,7 +95,7 @@ function bodyOf({ session }: CommitRun, written: WrittenLine, receiptId: string,
     total,
     ...Object.fromEntries(Object.entries(known).filter(([, value]) => isPresent(value))),
     description: joinPresent([notes, `Imported from ${platformLabel(session.platform)}`]).slice(0, LONGEST_DESCRIPTION),
-    paid: { amount: total, currency, method },
+    paid: { amount: total, currency, method: methodOf(written) },
     captured_at: nowIso(),
     actor: { label, device },
   };
@@ -154,6 +159,8 @@ function isWanted({ line, decision, main, row }: WrittenLine): boolean {
 
 /** Why a receipt cannot be sent; null when it can. */
 function lackOf({ files, line }: WrittenLine, uid: string | null): string | null {
+  // A receipt is money spent.
+  if (line.side === 'sales') return 'a sale';
   if (files.length === 0) return 'without a file';
   if (line.total === null) return 'without an amount';
   return uid ? null : `this company is not on ${SERVICE_NAME} yet`;

@@ -22,7 +22,8 @@ function forgetDecisions({ id }: SessionRow): void {
   touch(id);
 }
 
-function writtenLines({ id }: SessionRow): number {
+/** The lines of which something was written, by an interrupted commit too. */
+export function writtenLines({ id }: Pick<SessionRow, 'id'>): number {
   const query = `
     SELECT count(*) FROM import_session_lines
     WHERE session_id = ? AND ((created = 1 AND invoice_id IS NOT NULL)

@@ -8,7 +8,8 @@ import { startCore, type TestCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { temporaryFolder } from '#testing/folder';
 import { addBank, COMPANY_UID } from '#testing/ledger';
-import { kickPendingDownloads } from '../downloads';
+import { startSignedIn } from '#testing/sign-in';
+import { downloadPending, kickPendingDownloads } from '../downloads';
 import { buildParsed, columnIndex, parseCsv } from './export';
 
 const HEADER = 'receipt id,Type, Date ,Supplier,Invoice Number,Total,Tax,Currency,Image';
@@ -31,6 +32,7 @@ describe('reading an export', () => {
     expect(amounts('12,50')).toEqual([12.5, null, 12.5]);
     expect(amounts('EUR 1.234,56', '1,234.5')).toEqual([1234.56, 1234.5, 0.06]);
     expect(amounts('(12.50)')).toEqual([12.5, null, 12.5]);
+    expect(amounts('Fr. 100.00', 'Rs.18')).toEqual([100, 18, 82]);
     expect(amounts('')).toEqual([null, null, null]);
     const types = ['Pro-Forma Invoice', 'pro forma', 'Credit Note', 'Receipt', 'Bill', ''];
     expect(types.map((type) => buildParsed([type], index).documentType)).toEqual([
@@ -42,6 +44,18 @@ describe('reading an export', () => {
       'unknown',
     ]);
   });
+});
+
+test('whoever may no longer add documents gets no further than the preview', async () => {
+  const { bridge, mcId } = await startSignedIn();
+  const path = join(temporaryFolder(), 'dext.csv');
+  writeFileSync(path, 'Receipt ID,Image\nA,https://files.example/a');
+  const preview = await bridge.dextPreview(mcId, path);
+  const token = 'token' in preview ? preview.token : '';
+  sql("UPDATE account_access SET abilities = '[]'").run();
+  const refusal = 'Your role in Aurelia Yachting Ltd doesn’t allow you to';
+  await expect(bridge.dextScan(token)).rejects.toThrow(refusal);
+  await expect(bridge.dextApply(token, [{ index: 0, action: 'import', transferId: null }])).rejects.toThrow(refusal);
 });
 
 describe('importing an export', () => {
@@ -114,6 +128,21 @@ describe('importing an export', () => {
     await expect(bridge.dextPreview(mcId, path)).rejects.toThrow('That file is not a Dext export');
   });
 
+  test('a file that could not be fetched offline is never given up', async () => {
+    core.sandbox.exportFiles.answers.set('one', PDF);
+    core.sandbox.failNext('GET /one', { status: 0, times: 4 });
+    core.host.machine.online = false;
+    write([['A', 'Kalkara', 45, 'one']]);
+    await core.bridge.dextImportStart(mcId, path);
+    await core.clock.settle();
+    for (const _start of [2, 3, 4]) await downloadPending(mcId);
+    expect(stored()).toMatchObject([{ download_status: 'failed' }]);
+
+    core.host.machine.online = true;
+    await downloadPending(mcId);
+    expect(stored()).toMatchObject([{ download_status: 'ok' }]);
+  });
+
   test('a deleted document gets no file', async () => {
     write([['A', 'Kalkara', 45, 'one']]);
     core.sandbox.exportFiles.answers.set('one', PDF);
@@ -179,6 +208,20 @@ describe('importing an export', () => {
     });
     expect(core.events('dextWizardProgress').at(-1)).toMatchObject([{ phase: 'done', done: 3, total: 3 }]);
     await expect(bridge.dextScan(token)).rejects.toThrow('That import session has expired');
+  });
+
+  test('a receipt that the export names twice is proposed for one payment only', async () => {
+    addPayment(mcId, 'a', 45, { partnerName: 'Kalkara' });
+    addPayment(mcId, 'b', 60, { partnerName: 'Kalkara' });
+    write([
+      ['A', 'Kalkara', 45, 'one'],
+      ['A', 'Kalkara', 60, 'one'],
+    ]);
+    const { rows } = await scan();
+    expect(rows.map(({ status, action }) => [status, action])).toEqual([
+      ['ready', 'link'],
+      ['duplicate', 'skip'],
+    ]);
   });
 
   test('an export that changed since is scanned again, and a payment that was taken is left alone', async () => {

@@ -74,12 +74,11 @@ export function cell(row: readonly string[], place: number): string {
   return row[place]?.trim() ?? '';
 }
 
-/** A decimal comma counts where the amount itself shows one. */
+/** A decimal comma counts where the amount itself shows one, and the point of an abbreviation ("Fr. 100") does not. */
 function amountOf(written: string): number | null {
+  const text = written.replace(/(?<=\p{L})[.,]/gu, '');
   const figures =
-    decimalOf(written) === 'comma'
-      ? written.replace(/[^\d,-]+/g, '').replace(',', '.')
-      : written.replace(/[^\d.-]+/g, '');
+    decimalOf(text) === 'comma' ? text.replace(/[^\d,-]+/g, '').replace(',', '.') : text.replace(/[^\d.-]+/g, '');
   const amount = Number.parseFloat(figures);
   return Number.isNaN(amount) ? null : amount;
 }

@@ -76,6 +76,8 @@ interface Ledger {
   documented: ReadonlySet<string>;
   /** The payments that earlier rows were given. */
   claimed: Set<string>;
+  /** The ids of the receipts that earlier rows brought. */
+  receipts: Set<string>;
   namesBank: boolean;
 }
 
@@ -85,7 +87,7 @@ function ledgerOf(mcId: number, payments: readonly LedgerPayment[]): Ledger {
     getOrCreate(places, toCents(Math.abs(amount)), () => []).push(place);
   });
   const namesBank = companyBanks(mcId).length > 1;
-  return { payments, places, documented: documentedKeys(mcId), claimed: new Set(), namesBank };
+  return { payments, places, documented: documentedKeys(mcId), claimed: new Set(), receipts: new Set(), namesBank };
 }
 
 /** In the order of the ledger, by which equal matches are told apart. */
@@ -131,6 +133,9 @@ function propose(
     return skipped('duplicate', 'already imported from a previous export', Boolean(image));
   }
   if (!image) return skipped('no-image', 'the export has no document link for this row', false);
+  // One receipt makes one document, which must not pass for the proof of two payments.
+  if (ledger.receipts.has(receiptId)) return skipped('duplicate', 'the same receipt as an earlier row', true);
+  ledger.receipts.add(receiptId);
 
   const { total, currency, issueDate, documentType, vendor } = parsed;
   const direction = documentType === 'credit_note' ? 'in' : 'out';

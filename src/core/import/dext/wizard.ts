@@ -7,6 +7,7 @@ import { basename } from 'node:path';
 import type { StoredReading } from '#core/ai/reading/record';
 import { unreadableWords } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
+import { assertRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { get } from '#core/store/managed-clients';
 import { now } from '#shared/clock';
@@ -55,9 +56,11 @@ const CHANGED = 'The CSV changed on disk since it was scanned — scan it again.
 
 const sessions = perRun(() => new Map<string, WizardSession>());
 
+/** The session, for a person who may still add documents: colleagues can share this Mac. */
 export function sessionOf(token: string): WizardSession {
   const session = sessions().get(text(token));
   if (!session) throw new Error(EXPIRED);
+  assertRole(session.mcId, 'docs.add');
   return session;
 }
 

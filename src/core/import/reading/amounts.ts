@@ -15,6 +15,8 @@ const CURRENCY_SIGNS: readonly [sign: string, currency: string][] = [
   ['AUD', 'AUD'],
   ['C$', 'CAD'],
   ['CAD', 'CAD'],
+  ['NZ$', 'NZD'],
+  ['HK$', 'HKD'],
   ['$', 'USD'],
   ['¥', 'JPY'],
   ['JPY', 'JPY'],
@@ -22,8 +24,10 @@ const CURRENCY_SIGNS: readonly [sign: string, currency: string][] = [
   ['HRK', 'HRK'],
 ];
 
+/** The digits and marks, without the point of an abbreviation: "100,00 kr." and "Fr. 100.00" have one mark each. */
 function figuresOf(text: string): string {
-  return text.replace(/[^\d.,]+/g, '');
+  const amount = text.replace(/(?<=\p{L})[.,]|[.,](?!\s*\d)/gu, '');
+  return amount.replace(/[^\d.,]+/g, '');
 }
 
 /** The decimal mark that the value shows. Null for one that can be read either way, such as "1,000". */
@@ -60,7 +64,8 @@ export function detectDecimal(values: readonly string[]): DecimalDetection {
 
 /** The text without its mark of a negative amount: brackets, "CR", or a minus before or after. */
 function readSign(written: string): { text: string; negative: boolean } {
-  let text = written.trim();
+  // The dash of "12.-" stands for the cents.
+  let text = written.trim().replace(/(?<=\d[.,])[-–—]+$/, '');
   let negative = false;
   if (text.startsWith('(') && text.endsWith(')')) {
     text = text.slice(1, -1).trim();

@@ -73,15 +73,27 @@ function noteColumnsOf({ columns }: Preset, mapping: ColumnMapping, headers: rea
   return [notes, ...others];
 }
 
+function isPerRow(column: number | undefined, headers: readonly string[]): boolean {
+  return column !== undefined && PER_ROW_HEADER.test(normHeader(headers[column]));
+}
+
 /** Rows that are no document, or lack what the platform gives every document, are left out. */
-function groupRows(rows: readonly Row[], mapping: ColumnMapping, preset: Preset, firstRow: number): RowGroup[] {
-  const { requires = [], groupBy = [] } = preset;
+function groupRows(
+  rows: readonly Row[],
+  { mapping, headers }: Reading,
+  { requires = [], groupBy = [] }: Preset,
+  firstRow: number,
+): RowGroup[] {
   const isGrouped = groupBy.length > 0 && groupBy.every((field) => mapping[field] !== undefined);
+  // Bills without a number are told apart by their day and, where each row repeats it, their amount.
+  const otherwise = [mapping.date, isPerRow(mapping.total, headers) ? undefined : mapping.total];
   const groups = new Map<string, RowGroup>();
   rows.forEach((row, index) => {
     if (!isDocumentRow(row, mapping) || requires.some((field) => !cell(row, mapping[field]))) return;
     const parts = isGrouped ? groupBy.map((field) => cell(row, mapping[field]).toLowerCase()) : [];
-    const key = parts.some(Boolean) ? JSON.stringify(parts) : `row ${index}`;
+    const isNamed = parts.some(Boolean);
+    if (!parts.every(Boolean)) parts.push(...otherwise.map((column) => cell(row, column)));
+    const key = isNamed ? JSON.stringify(parts) : `row ${index}`;
     const group = getOrCreate(groups, key, () => ({ rows: [], numbers: [] }));
     group.rows.push(row);
     group.numbers.push(firstRow + index);
@@ -101,13 +113,13 @@ function firstText(rows: readonly Row[], column: number | undefined): string {
 function amountOf(field: keyof Amounts, rows: readonly Row[], reading: Reading, problems: string[]): number | null {
   const { mapping, options, headers } = reading;
   const column = mapping[field];
-  const written = firstText(rows, column);
-  const amount = parseAmount(written, options.decimal);
-  if (written && amount === null) problems.push(`the ${field} “${written}” is not an amount`);
-  const isPerRow = column !== undefined && PER_ROW_HEADER.test(normHeader(headers[column]));
-  if (rows.length === 1 || !isPerRow) return amount;
-  const parts = rows.map((row) => parseAmount(cell(row, column), options.decimal)).filter(isPresent);
-  return parts.length > 0 ? round2(sum(parts)) : null;
+  const cells = isPerRow(column, headers) ? rows.map((row) => cell(row, column)) : [firstText(rows, column)];
+  const written = cells.filter(Boolean);
+  const parts = written.map((text) => parseAmount(text, options.decimal));
+  const unread = written[parts.indexOf(null)];
+  if (unread !== undefined) problems.push(`the ${field} “${unread}” is not an amount`);
+  const amounts = parts.filter(isPresent);
+  return amounts.length > 0 ? round2(sum(amounts)) : null;
 }
 
 function amountsOf(rows: readonly Row[], reading: Reading, problems: string[]): Amounts {
@@ -185,7 +197,7 @@ export function buildLines(
   const preset = presetOf(platform);
   const reading = { mapping, options, platform, headers, noteColumns: noteColumnsOf(preset, mapping, headers) };
   const indexByRef = new Map<string, number>();
-  return groupRows(rows, mapping, preset, firstRow).map((group, index) => {
+  return groupRows(rows, reading, preset, firstRow).map((group, index) => {
     const line = lineOf(group, reading);
     const ref = refOf(platform, line);
     const earlier = indexByRef.get(ref);

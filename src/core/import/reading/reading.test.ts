@@ -158,6 +158,11 @@ describe('values', () => {
     ['100-', -100, -100],
     ['EUR −12', -12, -12],
     ['2-3', 23, 23],
+    ['1.000,00 kr.', 1000, 1000],
+    ['Fr. 100.00', 100, 100],
+    ['Rs.100', 100, 100],
+    ['12,-', 12, 12],
+    ['1234, 56', 1234.56, 1234.56],
     ['free', null, null],
   ])('the amount %s', (written, withPoint, withComma) => {
     expect([parseAmount(written, 'dot'), parseAmount(written, 'comma')]).toEqual([withPoint, withComma]);
@@ -188,6 +193,7 @@ describe('values', () => {
     ['45292.5', '2024-01-01', '2024-01-01'],
     ['1/2/69', '2069-02-01', '2069-01-02'],
     ['1/2/70', '1970-02-01', '1970-01-02'],
+    ['05.03.2024.', '2024-03-05', '2024-05-03'],
     ['32874', null, null],
     ['1899-12-31', null, null],
     ['soon', null, null],
@@ -212,8 +218,21 @@ describe('values', () => {
   });
 
   test('currencies by their code or sign', () => {
-    const written = ['eur', '12,50 €', 'US$ 5', '$5', 'CA$ 5', 'A$ 5', '100 kn', 'total SEK 5', '12.50', ''];
-    const codes = ['EUR', 'EUR', 'USD', 'USD', 'CAD', 'AUD', 'HRK', 'SEK', null, null];
+    const written = [
+      'eur',
+      '12,50 €',
+      'US$ 5',
+      '$5',
+      'CA$ 5',
+      'A$ 5',
+      'NZ$ 5',
+      'HK$5',
+      '100 kn',
+      'total SEK 5',
+      '12.50',
+      '',
+    ];
+    const codes = ['EUR', 'EUR', 'USD', 'USD', 'CAD', 'AUD', 'NZD', 'HKD', 'HRK', 'SEK', null, null];
     expect(written.map(currencyOf)).toEqual(codes);
   });
 
@@ -269,6 +288,23 @@ describe('import lines', () => {
     const repeated =
       'ContactName,InvoiceNumber,InvoiceDate,Total,TaxTotal\nKalkara,1,01/02/2026,175,35\nKalkara,1,,175,35';
     expect(read('xero', repeated)).toMatchObject([{ total: 175, vat: 35 }]);
+  });
+
+  test('bills without a number stay apart, and a part that cannot be read is named', () => {
+    const header = 'ContactName,InvoiceNumber,InvoiceDate,Total';
+    const rows = [
+      'Marina,,01/02/2026,100',
+      'Marina,,01/02/2026,100',
+      'Marina,,01/02/2026,40',
+      'Marina,,01/03/2026,100',
+    ];
+    expect(read('xero', [header, ...rows].join('\n')).map((line) => [line.rows, line.total])).toEqual([
+      [[2, 3], 100],
+      [[4], 40],
+      [[5], 100],
+    ]);
+    const parts = 'ContactName,InvoiceNumber,InvoiceDate,LineAmount\nMarina,1,01/02/2026,100\nMarina,1,01/02/2026,n/a';
+    expect(read('xero', parts)).toMatchObject([{ total: 100, problems: ['the total “n/a” is not an amount'] }]);
   });
 
   test('an amount below zero is a credit note, whose money comes the other way', () => {

@@ -1,16 +1,16 @@
 /** Remembers how an export was read, for the next one with the same columns. */
+import { isDeepStrictEqual } from 'node:util';
 import { sha256Hex } from '#core/base/hash';
 import { sql } from '#core/store/db';
 import { unique } from '#shared/collections';
 import { type ColumnMapping, type Platform, platformOf, type ReadOptions } from '#shared/import/platforms';
-import { isRecord, parseJson } from '#shared/values';
+import { isRecord, parseJson, texts } from '#shared/values';
 import { normHeader } from '../reading/headers';
 import { mappingFrom, optionsFrom } from './page-input';
 import { ensureTables } from './tables';
 
 export interface RememberedMapping {
   platform: Platform;
-  /** By place: a file with the same columns in another order is read with the same places. */
   mapping: ColumnMapping;
   options: Partial<ReadOptions>;
 }
@@ -19,6 +19,8 @@ interface MappingRow {
   platform: string;
   mapping_json: string;
   options_json: string | null;
+  /** The column names in their order. Earlier versions did not store them. */
+  headers_json: string | null;
 }
 
 const SIGNATURE_LENGTH = 20;
@@ -29,24 +31,38 @@ export function signatureOf(headers: readonly string[]): string {
   return sha256Hex(names.join('|')).slice(0, SIGNATURE_LENGTH);
 }
 
-export function loadMapping(signature: string): RememberedMapping | null {
+/** Finds the columns again in a file that has them in another order. One without a name of its own cannot be found. */
+function inOrderOf(headers: readonly string[], mapping: ColumnMapping, before: readonly string[]): ColumnMapping {
+  const names = headers.map(normHeader);
+  if (before.length === 0 || isDeepStrictEqual(names, before)) return mapping;
+  const moved = Object.entries(mapping).map(([field, column]) => {
+    const name = before[column];
+    const place = name ? names.indexOf(name) : -1;
+    return [field, place === names.lastIndexOf(name ?? '') ? place : -1];
+  });
+  return mappingFrom(Object.fromEntries(moved));
+}
+
+/** How the last file with these columns was read. */
+export function loadMapping(headers: readonly string[]): RememberedMapping | null {
   ensureTables();
-  const query = 'SELECT platform, mapping_json, options_json FROM import_mappings WHERE signature = ?';
-  const row = sql<MappingRow>(query).get(signature);
+  const query = 'SELECT platform, mapping_json, options_json, headers_json FROM import_mappings WHERE signature = ?';
+  const row = sql<MappingRow>(query).get(signatureOf(headers));
   const mapping = parseJson(row?.mapping_json);
   if (!row || !isRecord(mapping)) return null;
   return {
     platform: platformOf(row.platform),
-    mapping: mappingFrom(mapping),
+    mapping: inOrderOf(headers, mappingFrom(mapping), texts(parseJson(row.headers_json))),
     options: optionsFrom(parseJson(row.options_json)),
   };
 }
 
-export function saveMapping(signature: string, { platform, mapping, options }: RememberedMapping): void {
+export function saveMapping(headers: readonly string[], { platform, mapping, options }: RememberedMapping): void {
   ensureTables();
+  const names = JSON.stringify(headers.map(normHeader));
   sql(`
-    INSERT INTO import_mappings (signature, platform, mapping_json, options_json) VALUES (?, ?, ?, ?)
+    INSERT INTO import_mappings (signature, platform, mapping_json, options_json, headers_json) VALUES (?, ?, ?, ?, ?)
     ON CONFLICT (signature) DO UPDATE SET platform = excluded.platform, mapping_json = excluded.mapping_json,
-      options_json = excluded.options_json, updated_at = CURRENT_TIMESTAMP
-  `).run(signature, platform, JSON.stringify(mapping), JSON.stringify(options));
+      options_json = excluded.options_json, headers_json = excluded.headers_json, updated_at = CURRENT_TIMESTAMP
+  `).run(signatureOf(headers), platform, JSON.stringify(mapping), JSON.stringify(options), names);
 }

@@ -1,5 +1,6 @@
 /** One import from its start to its commit, as it is stored. */
 import { userDataPath } from '#core/base/files';
+import { assertRole } from '#core/identity/access';
 import { sql } from '#core/store/db';
 import type { ImportLine } from '#shared/import/lines';
 import type { Platform } from '#shared/import/platforms';
@@ -31,7 +32,10 @@ const GONE = 'That import is not on this Mac any more.';
 const FINISHED = 'This import is finished — start a new one to change it.';
 const COMMITTING = 'This import is being written — wait until it is done.';
 
-/** The session in whatever state. Its lines are long, so `linesOf` reads them apart. */
+/**
+ * The session in whatever state, for a person who may add documents: colleagues can share this Mac, and an import shows
+ * the company's payments. Its lines are long, so `linesOf` reads them apart.
+ */
 export function sessionRow(sessionId: string): SessionRow {
   ensureTables();
   const query = `
@@ -40,6 +44,7 @@ export function sessionRow(sessionId: string): SessionRow {
     FROM import_sessions WHERE id = ?`;
   const row = sql<SessionRow>(query).get(text(sessionId));
   if (!row) throw new Error(GONE);
+  assertRole(row.managed_client_id, 'docs.add');
   return row;
 }
 

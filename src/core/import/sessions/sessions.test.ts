@@ -116,6 +116,9 @@ describe('reading an export', () => {
     });
     expect(await read({ mapping })).toMatchObject({ mappingFrom: 'saved' });
 
+    writeFileSync(next, 'Supplier,,Total,When\nB,,"2,000",03/04/2026');
+    expect((await read()).preview).toMatchObject([{ date: '2026-03-04', total: 2 }]);
+
     writeFileSync(next, 'When,Total,Supplier\n13/04/2026,5,B');
     const certain: ImportReadAnswer = await read();
     expect([certain.options.dateOrder, certain.date.ambiguous]).toEqual(['dmy', false]);

@@ -5,6 +5,7 @@ import { basename } from 'node:path';
 import { removePath, unreadableWords } from '#core/base/files';
 import { sha256Hex } from '#core/base/hash';
 import { log } from '#core/base/log';
+import { assertRole, hasRole } from '#core/identity/access';
 import { primaryOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
@@ -13,6 +14,7 @@ import type { ImportLine, ImportReadAnswer, ReadOverride } from '#shared/import/
 import { type ColumnMapping, type Platform, platformOf, type ReadOptions } from '#shared/import/platforms';
 import type { ImportSummary } from '#shared/import/sessions';
 import { idOf, isPresent, text } from '#shared/values';
+import { writtenLines } from '../commit/take-back';
 import { findHeaderRow, isBlankCell } from '../reading/headers';
 import { buildLines } from '../reading/lines';
 import { detectPlatform, KNOWN_HEADERS, mapWith, missingFields, presetOf } from '../reading/presets';
@@ -117,7 +119,7 @@ export async function readImportFile(path: string, override: ReadOverride = {}):
   const file = await parseFile(text(path));
   const { headers, headerRow, data, sheet, signature } = file;
   const detected = detectPlatform(headers);
-  const saved = loadMapping(signature);
+  const saved = loadMapping(headers);
   const chosen = overrideFrom(override);
 
   const platform = chosen.platform ?? saved?.platform ?? detected.platform;
@@ -176,7 +178,7 @@ export async function startSession(
   const id = randomUUID();
   ensureTables();
   transaction(() => {
-    saveMapping(file.signature, reading);
+    saveMapping(file.headers, reading);
     sql(`
       INSERT INTO import_sessions (
         id, managed_client_id, platform, file_name, file_path, file_sha256, signature, mapping_json, options_json,
@@ -201,17 +203,19 @@ export async function startSession(
 function companyFor(mcId: number): number {
   const id = idOf(mcId);
   if (!get(id)) throw new Error('Choose the company first.');
+  assertRole(id, 'docs.add');
   return primaryOf(id);
 }
 
-/** The imports that wait to be continued, the latest change first: one company's, or all. */
+/** The imports that wait for this person to continue them, the latest change first: one company's, or all. */
 export function listSessions(mcId: number | null): ImportSummary[] {
   ensureTables();
   const company = isPresent(mcId) ? primaryOf(idOf(mcId)) : null;
   const query = `
-    SELECT id FROM import_sessions WHERE status = 'open' AND managed_client_id = coalesce(?, managed_client_id)
+    SELECT id, managed_client_id AS mcId FROM import_sessions WHERE status = 'open' AND managed_client_id = coalesce(?, managed_client_id)
     ORDER BY updated_at DESC, rowid DESC`;
-  return sql<string>(query).pluck().all(company).map(summaryOf);
+  const open = sql<{ id: string; mcId: number }>(query).all(company);
+  return open.filter(({ mcId: owner }) => hasRole(owner, 'docs.add')).map(({ id }) => summaryOf(id));
 }
 
 /** Deletes an import that wrote nothing, or was taken back, with its decisions and files. */
@@ -219,6 +223,9 @@ export function discardSession(sessionId: string): void {
   const session = sessionRow(sessionId);
   assertNotCommitting(session.id);
   if (session.status === 'committed') throw new Error('This import is written already — take it back instead.');
+  if (session.status === 'open' && writtenLines(session) > 0) {
+    throw new Error('This import is written in part — finish it, and then take it back.');
+  }
   transaction(() => {
     sql('DELETE FROM import_session_lines WHERE session_id = ?').run(session.id);
     sql('DELETE FROM import_sessions WHERE id = ?').run(session.id);

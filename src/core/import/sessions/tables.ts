@@ -1,6 +1,7 @@
 /** The import's own tables. Nothing in them leaves this Mac, and only the import writes them. */
 import { perRun } from '#core/base/lifecycle';
 import { db, sql } from '#core/store/db';
+import { addColumns } from '#core/store/migrations/guards';
 import { indexBy } from '#shared/collections';
 import type { ImportLine } from '#shared/import/lines';
 import type { LineDecision, StagedFile } from '#shared/import/sessions';
@@ -71,12 +72,14 @@ const TABLES = `
     platform TEXT NOT NULL,
     mapping_json TEXT NOT NULL,
     options_json TEXT,
+    headers_json TEXT,
     updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
   );
 `;
 
 const tables = perRun(() => {
   db().exec(TABLES);
+  addColumns(db(), 'import_mappings', { headers_json: 'TEXT' });
   return { made: true };
 });
 

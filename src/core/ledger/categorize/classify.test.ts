@@ -64,3 +64,11 @@ test('merchants that failed twice are not asked again, and make room for the 251
   expect(await categorizeStored(bank)).toEqual({ classified: 1 });
   expect([requests().length, pendingMerchantCount(bank)]).toEqual([15, 250]);
 });
+
+test('merchants about whom no model could be asked are asked about later', async () => {
+  upsertTransactions(bank, marinaPayments(41));
+  core.sandbox.setOffline(true);
+  for (const _ of [1, 2]) expect(await categorizeStored(bank)).toEqual({ classified: 0 });
+  core.sandbox.setOffline(false);
+  expect(await categorizeStored(bank)).toEqual({ classified: 41 });
+});

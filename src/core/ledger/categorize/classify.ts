@@ -1,12 +1,13 @@
 /** Asks the model about merchants, through the gate that lets each be asked about once in a company. */
 
-import type { WaitReason } from '#core/ai/errors';
+import { isUnasked, type WaitReason } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { servedModel } from '#core/ai/models';
 import { hasResult, storedOf } from '#core/ai/results';
 import { merchantSubject } from '#core/ai/results/jobs';
 import { type Origin, onceBatch } from '#core/ai/results/once';
 import { log } from '#core/base/log';
+import { withCompany } from '#core/identity/company-context';
 import * as managed from '#core/store/managed-clients';
 import { type Category, isCategory } from '#shared/categories';
 import { chunk } from '#shared/collections';
@@ -33,9 +34,12 @@ const TASK = 'cat.merchant';
 const MAX_ANSWER_TOKENS = 1500;
 const REQUEST_TIMEOUT_MS = 45 * SECOND_MS;
 
-/** A batch that fails is skipped: the gate counts the failure for its merchants, and a later pass asks once more. */
-async function classifyViaClaude(items: MerchantItem[], ownerName: string): Promise<Map<string, Category>> {
-  const categories = new Map<string, Category>();
+/**
+ * A batch that fails is skipped: the gate counts the failure for its merchants, and a later pass asks once more. Null
+ * stands for a merchant about which no model could be asked, which is no failure.
+ */
+async function classifyViaClaude(items: MerchantItem[], ownerName: string): Promise<Map<string, Category | null>> {
+  const categories = new Map<string, Category | null>();
   const system = instructions(ownerName);
   for (const batch of chunk(items, BATCH)) {
     try {
@@ -49,6 +53,7 @@ async function classifyViaClaude(items: MerchantItem[], ownerName: string): Prom
       for (const [key, category] of readAnswer(answer, batch)) categories.set(key, category);
     } catch (error) {
       log.warn(`[categorize] a batch of merchants was skipped — ${errorText(error, 160)}`);
+      if (isUnasked(error)) for (const { key } of batch) categories.set(key, null);
     }
   }
   return categories;
@@ -70,9 +75,9 @@ export async function classifyMerchants(
     items.map(({ key }) => ({ subject: merchantSubject(key), fp: key })),
     async (subjects) => {
       const wanted = items.filter(({ key }) => subjects.includes(merchantSubject(key)));
-      const categories = await classifyViaClaude(wanted, ownerName);
+      const categories = await withCompany(mcId, () => classifyViaClaude(wanted, ownerName));
       return new Map(
-        Array.from(categories, ([key, out]) => [merchantSubject(key), { out, model: servedModel('reader') }]),
+        Array.from(categories, ([key, out]) => [merchantSubject(key), out && { out, model: servedModel('reader') }]),
       );
     },
   );

@@ -140,7 +140,7 @@ async function runPass(mcId: number, options: PassOptions): Promise<PassResult> 
   sweepStations(mcId);
 
   const { classified, open } = await inTurns(decideByRules(mcId));
-  if (open.length === 0 || !isConfigured()) return { classified };
+  if (open.length === 0 || !isConfigured(mcId)) return { classified };
   const byModel = await categorizeByModel(mcId, open, options);
   return { ...byModel, classified: classified + byModel.classified };
 }

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { atOnce } from '#core/base/steps';
 import { linkDocument } from '#core/documents/links';
-import { SUPPLIERS } from '#sandbox/model/samples/parties';
+import { sql } from '#core/store/db';
+import { getOrThrow } from '#core/store/managed-clients';
+import { BUYERS, SUPPLIERS } from '#sandbox/model/samples/parties';
 import { range } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
+import { column } from '#testing/fixtures/store';
 import { addBank, bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { getCached } from '../categorize/merchants';
@@ -85,7 +88,46 @@ test('VIES and the invoice overrule the model, and the profile teaches a categor
     ],
   });
   expect(getCached('BUNK PONENTE')).toBe('Fuel & bunkering');
-  expect(sandbox.network.counterparties.get(`iban:${fuel.iban}`)?.enrichment).toEqual(profile);
+  expect(sandbox.network.counterparties.get(`iban:${fuel.iban}`)?.enrichment).toEqual({ ...profile, stats: undefined });
+});
+
+test('a customer is not taken for the company that sent the invoice', async () => {
+  const { mcId, bridge, clock } = await startSignedIn();
+  upsertTransactions(mcId, [bankTransaction({ partnerName: 'CHARTERER', amount: 100, direction: 'in' })]);
+  const parsed_json = JSON.stringify({ vendor: BUYERS.aurelia, buyer: { name: 'Charterer' } });
+  linkDocument(addDocument(mcId, { parsed_json }), 't-1');
+  await clock.run(bridge.counterpartiesRun(mcId));
+  const profile = (await bridge.counterpartyFor(mcId, 't-1'))?.enrichment;
+  expect(profile).toMatchObject({ vatId: null, verified: {} });
+});
+
+test('what was paid is shown to those who may see it, and is no part of the profile that travels', async () => {
+  const { mcId, mcIdOf, bridge, sandbox, clock } = await startSignedIn();
+  const { iban } = SUPPLIERS.marina;
+  const otherBank = addBank({ tolvik_uid: getOrThrow(mcId).tolvik_uid, bank_kind: 'wise' });
+  for (const bank of [mcId, otherBank, mcIdOf('boreas')]) {
+    upsertTransactions(bank, [bankTransaction({ partnerAccount: iban })]);
+    await runPass(bank);
+  }
+  await clock.run(bridge.counterpartiesRun(mcId));
+  const stats = async () => (await bridge.counterpartyFor(mcId, 't-1'))?.enrichment?.stats;
+  expect(await stats()).toMatchObject({ payments: 3, totals: { EUR: 300 }, companies: 2 });
+  sql("UPDATE account_access SET abilities = '[]' WHERE managed_client_id = ?").run(mcIdOf('boreas'));
+  expect(await stats()).toMatchObject({ payments: 2, totals: { EUR: 200 }, companies: 1 });
+
+  const stored = column('SELECT enrichment FROM counterparties UNION ALL SELECT out FROM ai_results');
+  const shared = sandbox.network.counterparties.get(`iban:${iban}`)?.enrichment;
+  expect(JSON.stringify([stored, shared])).not.toContain('totals');
+});
+
+test('a profile that strangers made brings only sound facts, and not what they paid', async () => {
+  const { mcId, bridge, sandbox } = await withoutAi();
+  const stats = { payments: 42, totals: { EUR: 120_000 }, companies: 3 };
+  const enrichment = { legalName: 'Bunkeraggi', evidence: [{ type: 'web' }], website: 7, geo: { lat: '1' }, stats };
+  sandbox.network.counterparties.set('iban:MT00BANK0', { tolvik_uid: 'fuel', enrichment });
+  upsertTransactions(mcId, payments(1));
+  await runPass(mcId);
+  expect((await bridge.counterpartiesList(mcId))[0]?.enrichment).toEqual({ legalName: 'Bunkeraggi' });
 });
 
 test('two failures settle a party until it is forced, and a thin dossier’s answer is not taken on trust', async () => {
@@ -118,6 +160,15 @@ test('two failures settle a party until it is forced, and a thin dossier’s ans
   });
   expect(getCached('BAR SPORT')).toBeNull();
   expect(await clock.run(recheckProfiles(mcId))).toEqual({ profiled: 1 });
+});
+
+test('a party waits for a model that is busy, and no pass is hurried after it', async () => {
+  const { mcId, bridge, sandbox, clock, logText } = await startSignedIn();
+  upsertTransactions(mcId, payments(1));
+  sandbox.failNext('POST /v1/messages', { status: 529, times: 100 });
+  for (const _ of range(3)) expect(await clock.run(bridge.counterpartiesRun(mcId))).toMatchObject({ enriched: 0 });
+  expect(pendingEnrichCount(mcId)).toBe(1);
+  expect(logText()).not.toContain('still pending');
 });
 
 test('a pass makes 100 profiles, and the next follows by itself', async () => {

@@ -95,6 +95,9 @@ export interface CounterpartyProfile {
   v: number;
 }
 
+/** As it is stored and shared. The payments are added when it is shown. */
+export type MadeProfile = Omit<CounterpartyProfile, 'stats'>;
+
 /** A profile from the network service, another device or an older version is kept as it came, and may lack anything. */
 export type StoredProfile = Partial<CounterpartyProfile>;
 

@@ -3,8 +3,9 @@
 import { emit } from '#bridge/events';
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { sql } from '#core/store/db';
-import { parseJson, recordOrNull } from '#shared/values';
 import type { Counterparty, CounterpartyRow } from './records';
+import { withRelationship } from './relationship';
+import { readProfile } from './stored-profile';
 
 const ROWS_PER_STEP = 2000;
 
@@ -18,7 +19,7 @@ export function broadcast(mcId: number): void {
   emit('counterpartiesChanged', mcId);
 }
 
-function toCounterparty(row: CounterpartyRow): Counterparty {
+export function toCounterparty(row: CounterpartyRow): Counterparty {
   return {
     tolvikUid: row.tolvik_uid,
     kind: row.kind,
@@ -29,14 +30,16 @@ function toCounterparty(row: CounterpartyRow): Counterparty {
     city: row.city,
     address: row.address,
     merchantKey: row.merchant_key,
-    enrichment: recordOrNull(parseJson(row.enrichment)),
+    enrichment: readProfile(row.enrichment),
     enrichedAt: row.enriched_at,
     syncedAt: row.synced_at,
   };
 }
 
-export function byUid(uid: string): CounterpartyRow | null {
-  return sql<CounterpartyRow>('SELECT * FROM counterparties WHERE tolvik_uid = ?').get(uid) ?? null;
+/** The counterparty, if a transaction of the managed client points to it. */
+export function rowOfClient(mcId: number, uid: string): CounterpartyRow | null {
+  const query = `SELECT * FROM counterparties WHERE ${OF_CLIENT} AND tolvik_uid = ?`;
+  return sql<CounterpartyRow>(query).get(mcId, uid) ?? null;
 }
 
 export function byLocalKey(key: string): CounterpartyRow | null {
@@ -66,7 +69,7 @@ export function counterpartyFor(mcId: number, transferId: string): Counterparty 
     SELECT party.* FROM bank_transactions AS txn JOIN counterparties AS party ON party.tolvik_uid = txn.counterparty_uid
     WHERE txn.managed_client_id = ? AND txn.transfer_id = ?
   `).get(mcId, transferId);
-  return row ? toCounterparty(row) : null;
+  return row ? withRelationship(toCounterparty(row)) : null;
 }
 
 export function listCounterparties(mcId: number): Counterparty[] {

@@ -26,3 +26,8 @@ export function isNotFound(error: unknown): boolean {
 export function isStorageFull(error: unknown): boolean {
   return error instanceof VaultError && (error.status === STORAGE_FULL_STATUS || error.code === STORAGE_FULL_CODE);
 }
+
+/** The request went out and took too long, as over a slow line. */
+export function isTimeout(error: unknown): boolean {
+  return error instanceof Error && error.name === 'TimeoutError';
+}

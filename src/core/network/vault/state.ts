@@ -3,7 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { canAct, mayRead } from '#core/identity/access';
 import { entityOf } from '#core/store/companies';
 import { ensureConnectionUid } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { sql, uncounted } from '#core/store/db';
 import type { NeededAbility } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
@@ -11,7 +11,7 @@ import { now, nowIso } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { isUuid, parseJson, record, text } from '#shared/values';
-import { isNotFound, VaultError } from './errors';
+import { isNotFound, isTimeout, VaultError } from './errors';
 import { TRANSIENT } from './transport';
 
 export const AREAS = ['company', 'ledger', 'documents', 'notes', 'budget', 'payments', 'payroll'] as const;
@@ -69,7 +69,12 @@ const BLANK_STATE: VaultState = {
 };
 const STATE_COLUMNS = Object.keys(BLANK_STATE);
 
-const memory = perRun(() => ({ turns: new SerialQueues<string>(), notKeptUntil: new Map<string, number>() }));
+const memory = perRun(() => ({
+  turns: new SerialQueues<string>(),
+  notKeptUntil: new Map<string, number>(),
+  /** The companies whose last push failed. */
+  unsent: new Set<string>(),
+}));
 
 /** Null without a company uid. `mint` gives a connection uid to each bank that lacks one. */
 export function vaultCtx(mcId: number, mint = true): VaultContext | null {
@@ -100,10 +105,24 @@ export function stateOf(uid: string): VaultState {
 }
 
 export function saveState(uid: string, changes: Partial<VaultState>): void {
-  sql(`
+  const upsert = sql(`
     INSERT OR REPLACE INTO vault_state (company_uid, ${STATE_COLUMNS.join(', ')}, updated_at)
     VALUES (@uid, ${STATE_COLUMNS.map((column) => `@${column}`).join(', ')}, CURRENT_TIMESTAMP)
-  `).run({ ...stateOf(uid), ...changes, uid });
+  `);
+  const state = { ...stateOf(uid), ...changes, uid };
+  uncounted(() => upsert.run(state));
+}
+
+/** Null after a push that went well. */
+export function notePush(uid: string, error: string | null): void {
+  if (error === null) memory().unsent.delete(uid);
+  else memory().unsent.add(uid);
+  saveState(uid, { last_error: error });
+}
+
+/** After a pull that found nothing new. It takes back the failure of an earlier pull, but not that of a push. */
+export function notePull(uid: string, error: string | null): void {
+  if (!memory().unsent.has(uid)) saveState(uid, { last_error: error });
 }
 
 export function mergedParts(uid: string): Map<string, string> {
@@ -131,7 +150,7 @@ export function notYet(uid: string): boolean {
 /** Whether the failure will pass by itself. */
 export function isTransient(error: unknown): boolean {
   if (error instanceof VaultError) return TRANSIENT.has(error.status);
-  return (error instanceof Error && error.name === 'TimeoutError') || PASSING_FAILURE.test(errorText(error));
+  return isTimeout(error) || PASSING_FAILURE.test(errorText(error));
 }
 
 /** What is known here; the service is not asked. */

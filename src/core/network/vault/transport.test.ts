@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
+import { updateSession } from '#core/identity/session-store';
 import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { startSignedIn } from '#testing/sign-in';
@@ -25,6 +26,14 @@ test.each([
   await expect(clock.run(networkTransport(mcId).latest())).rejects.toMatchObject(failure);
   expect(sandbox.requests('GET /vault/latest')).toHaveLength(attempts);
   expect(now() - start).toBe(waited);
+});
+
+test('a person whose sign-in has expired hears so at once', async () => {
+  const { mcId, clock } = await startSignedIn();
+  updateSession({ state: 'expired' });
+  const start = now();
+  await expect(clock.run(networkTransport(mcId).latest())).rejects.toThrow('Sign in');
+  expect(now() - start).toBe(0);
 });
 
 test('bytes are sent only under their own hash, and a batch tells got from missing', async () => {

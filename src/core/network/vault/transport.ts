@@ -3,7 +3,7 @@
 import { isSha, sha256Hex } from '#core/base/hash';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { refuseWebPage } from '#core/base/stray-page';
+import { jsonAnswer, refuseWebPage } from '#core/base/stray-page';
 import { personModeFor } from '#core/identity/access';
 import { withAbortAfter } from '#shared/async';
 import { now, sleep } from '#shared/clock';
@@ -24,6 +24,7 @@ import {
 import { innerCode, observePersonResponse, observeServerTime } from '../answers';
 import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
 import { companyUrl } from '../endpoint';
+import { isCredentialGap } from '../errors';
 import { DamagedBlob, VaultError } from './errors';
 import { type Manifest, readManifest, type StoredManifest } from './manifest';
 
@@ -143,16 +144,21 @@ async function sendOnce(mcId: number, uid: string, request: VaultRequest): Promi
 
 async function call(mcId: number, uid: string, request: VaultRequest): Promise<VaultAnswer> {
   for (const wait of RETRY_WAITS_MS) {
-    // Only the last attempt's failure reaches the caller.
-    const answer = await sendOnce(mcId, uid, request).catch(() => null);
+    const answer = await sendOnce(mcId, uid, request).catch((error: unknown) => {
+      // No wait signs the person in.
+      if (isCredentialGap(error)) throw error;
+      return null;
+    });
     if (answer && !TRANSIENT.has(answer.status)) return answer;
     await sleep(Math.min(answer?.retryAfterMs ?? wait, LONGEST_WAIT_MS));
   }
   return sendOnce(mcId, uid, request);
 }
 
-function dataOf({ json }: VaultAnswer): JsonRecord {
-  return record(json?.data ?? json);
+/** Throws for a success that is not JSON, which would otherwise say that there is no version, or that ours was taken. */
+function dataOf({ status, bytes, json }: VaultAnswer): JsonRecord {
+  const body = json ?? record(jsonAnswer(status, bytes.toString()));
+  return record(body.data ?? body);
 }
 
 function fail(mcId: number, label: string, { status, json }: VaultAnswer): never {

@@ -378,6 +378,9 @@ describe('filing', () => {
     expect(await bring()).toEqual({ bills: 2, added: 2 });
     expect(documentRow(own)?.total).toBe(7);
     expect(await core.bridge.invoiceList(core.mcId)).toHaveLength(2);
+    sql("UPDATE parsed_invoices SET due_date = '2026-06-20'").run();
+    const { companies } = await core.bridge.roleHomeFacts('today');
+    expect(companies.flatMap(({ toPay }) => toPay)).toEqual([]);
     const gone = sql("DELETE FROM parsed_invoices WHERE external_ref = ? AND download_status = 'missing'").run(lost.id);
     expect(gone.changes).toBe(1);
     expect(await bring()).toEqual({ bills: 2, added: 1 });
@@ -385,6 +388,21 @@ describe('filing', () => {
     const again = sql<number>('SELECT id FROM parsed_invoices WHERE external_ref = ?').pluck().get(lost.id) ?? 0;
     expect(mergeDocumentInto(own, again, 'the same invoice')).toBe(true);
     expect(await bring()).toEqual({ bills: 2, added: 0 });
+  });
+
+  test('a paid bill without file and VAT is read again only as a later revision', async () => {
+    const core = await startSignedIn();
+    const { bills } = core.sandbox.network;
+    const bill = bills.create(AURELIA, { source: { channel: 'api' }, payee: { name: 'Port office' }, money: {} }, null);
+    bills.move(bill, 'pay', 'paid', null);
+    await core.bridge.billsList(core.mcId);
+    const bring = () => core.clock.run(bringPaidBills(core.mcId));
+    for (const _time of [1, 2]) expect(await bring()).toEqual({ bills: 0, added: 0 });
+    expect(core.sandbox.requests(`/bills/${bill.id}`)).toHaveLength(1);
+
+    bill.body.vat = { lines: [{ rate: '25', base: '7200', vat: '1800' }] };
+    bills.move(bill, 'edit', 'paid', null);
+    expect(await bring()).toEqual({ bills: 1, added: 1 });
   });
 
   test.each([

@@ -7,6 +7,7 @@ import { type FullAnswer, personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { orderOf } from '#core/provisioning/store/records';
 import { listEntities, primaryOf } from '#core/store/companies';
+import type { BillDetail } from '#shared/bills/detail';
 import { DEFAULT_RULES } from '#shared/budget/rules/approvals';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
@@ -14,14 +15,15 @@ import { MINUTE_MS } from '#shared/days';
 import { APPROVALS_ABILITIES } from '#shared/seats';
 import { isRecord, numberOr, record, records, text, textOrNull } from '#shared/values';
 import { getBill } from '../bills/client';
+import { latestRevision } from '../bills/client/revisions';
 import type { BillFacts, InboxRules } from './records';
 
 const RULES_FRESH_MS = 10 * MINUTE_MS;
 
-/** In memory only. A bill's facts never change. */
+/** In memory only. A bill is read again once it has changed. */
 const known = perRun(() => ({
   rules: new Map<string, { at: number; rules: InboxRules }>(),
-  bills: new Map<string, BillFacts>(),
+  bills: new Map<string, BillDetail>(),
 }));
 
 function decidesIn(mcId: number): boolean {
@@ -87,17 +89,19 @@ export async function rulesOf(uid: string, isReachable: boolean): Promise<InboxR
   return read;
 }
 
-/** Null when the bill cannot be read. The service is only asked while it `isReachable`. */
-export async function billFacts(mcId: number, bill: string, isReachable: boolean): Promise<BillFacts | null> {
-  const { bills } = known();
-  const key = `${mcId}:${bill}`;
-  const held = bills.get(key);
-  if (held || !isReachable) return held ?? null;
-  const read = await getBill(mcId, bill);
-  if (!read.ok) return null;
-  const { money, channel, createdAt, budget } = read.bill;
+function factsOf(mcId: number, { money, channel, createdAt, budget }: BillDetail): BillFacts {
   const order = budget?.order ? (orderOf(mcId, budget.order)?.body.number ?? null) : null;
-  const facts = { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
-  bills.set(key, facts);
-  return facts;
+  return { issue_date: money.issueDate, channel, received_at: createdAt, order, payer: null };
+}
+
+/** Null when the bill cannot be read. The service is only asked while it `isReachable`. */
+export async function billFacts(mcId: number, id: string, isReachable: boolean): Promise<BillFacts | null> {
+  const { bills } = known();
+  const held = bills.get(id);
+  if (isReachable && (!held || held.rev < latestRevision(id))) {
+    const read = await getBill(mcId, id);
+    if (read.ok) bills.set(id, read.bill);
+  }
+  const bill = bills.get(id);
+  return bill ? factsOf(mcId, bill) : null;
 }

@@ -58,7 +58,7 @@ export async function decideMoveWithKey(
   // The inbox may list a move whose entry this Mac has not read yet.
   const amountMinor =
     amountInPlan(primary, fiscalYear, move) ?? integerOrNull(keptItem(uid, 'move', move)?.amount_minor);
-  const what = `${decision} a move of ${money2(amountMinor ?? 0)}`;
+  const what = `${decision} a move of ${money2(amountMinor ?? 0, planOf(primary, fiscalYear)?.body.currency)}`;
   const answer = await decideConfirmed(primary, { fiscalYear, move, decision, note, amountMinor }, what);
   return answer.ok ? { ok: true, state: answer.state } : refusal(answer.error, answer.code);
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { setUpPaymentKey } from '#testing/addon';
+import { logPlan } from '#testing/fixtures/budget';
 import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
@@ -83,6 +84,21 @@ describe('the inbox', () => {
     expect((await companyIn(core)).company).toMatchObject({ ok: false, answer: null });
   });
 
+  test('tells which year’s budget a decided move is in', async () => {
+    const core = await startProvisioning('manager');
+    await setUpPaymentKey(core);
+    const year = { fiscal_year: 2027, status: 'approved', version: 1, approved_version: 1 } as const;
+    const { O08: from, O07: to } = logPlan(core.sandbox, { O07: {}, O08: { annual_minor: 3_000_000 } }, year);
+    const lines = { from, to, amount_minor: 200_000, reason: 'Fenders' };
+    const { move } = core.sandbox.network.budget.move(AURELIA, 2027, DEMO_PEOPLE.captain.uid, lines);
+    await core.sync();
+    await companyIn(core);
+    const apply = { kind: 'move', move, fiscal_year: 2027, decision: 'apply' } as const;
+    succeeded(await core.clock.run(core.bridge.inboxDecide(core.mcId, apply, 'apply it')));
+    await core.sync();
+    expect((await companyIn(core)).done).toMatchObject([{ id: move, fiscal_year: 2027 }]);
+  });
+
   test('approves only the bill that it showed', async () => {
     const core = await startProvisioning('manager');
     await setUpPaymentKey(core);
@@ -107,6 +123,24 @@ describe('the inbox', () => {
     expect((await companyIn(core)).done).toMatchObject([
       { title: 'Gozo Market Ltd · KM-5144', sub: 'mail-in Mon 15 Jun', state: 'Approved · 12:00' },
     ]);
+  });
+
+  test('tells a bill’s order as soon as it is linked', async () => {
+    const core = await startProvisioning('manager');
+    const { bills } = core.sandbox.network;
+    const order = await core.order(100_000);
+    await core.sync();
+    const bill = bills.create(
+      AURELIA,
+      { source: { channel: 'mail' }, money: { amount: '50000', currency: 'EUR' } },
+      null,
+    );
+    bills.move(bill, 'read', 'to_review', null);
+    expect((await companyIn(core)).company?.bills[bill.id]).toMatchObject({ order: null });
+    succeeded(await core.clock.run(core.bridge.toPayLink(core.mcId, bill.id, order)));
+    expect((await companyIn(core)).company?.bills[bill.id]).toMatchObject({ order: expect.stringMatching(/^AUR/) });
+    await companyIn(core);
+    expect(core.sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(4);
   });
 
   test('leaves out a company outside the pilot, and one where the person decides nothing', async () => {

@@ -16,7 +16,7 @@ import { compareText, joinPresent } from '#shared/text';
 import { isUuid } from '#shared/values';
 import { type KeptInbox, keepInbox, keptInbox, type ParsedInbox, parseInbox } from './answer';
 import { askAboutCompanies, billFacts, dataIn, inboxCompanies, readCompany, rulesOf } from './companies';
-import { doneToday } from './local-lines';
+import { doneToday, withFiscalYear } from './local-lines';
 import type { BillFacts, DoneItem, InboxCompany } from './records';
 import { doneOf } from './served-lines';
 import { dayWords } from './words';
@@ -115,7 +115,7 @@ export async function inbox(isForced: boolean) {
   for (const company of served) done.push(...(await servedLines(company)));
   return {
     companies: companies.map(({ isReachable: _isReachable, ...company }): InboxCompany => company),
-    done: done.sort((one, other) => compareText(one.at, other.at)),
+    done: done.map(withFiscalYear).sort((one, other) => compareText(one.at, other.at)),
     at: nowIso(),
     offline: !online,
   };

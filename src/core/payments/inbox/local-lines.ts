@@ -86,14 +86,28 @@ function moveLines(data: RecordData, plan: PlanRow, { qzid, body }: Row<MoveBody
   ];
 }
 
+/** A budget can be changed before its year begins, and one that begins in April also holds the next January. */
+function yearsAround(day: string): number[] {
+  const { year } = dayParts(day);
+  return [year, year + 1, year - 1];
+}
+
+export function withFiscalYear(item: DoneItem): DoneItem {
+  if (item.kind !== 'move') return item;
+  const fiscal_year = yearsAround(item.at).find((year) => {
+    const plan = planOf(item.mcId, year);
+    return plan && movesOf(item.mcId, plan.qzid).some(({ qzid }) => qzid === item.id);
+  });
+  return { ...item, fiscal_year };
+}
+
 async function linesIn(mcId: number, person: string): Promise<DoneItem[]> {
   const timeZone = zoneOf(mcId);
   const today = dayOf(nowIso(), timeZone);
   const isToday = (at: string | null | undefined): at is string => Boolean(at) && dayOf(at ?? '', timeZone) === today;
   const day: Day = { mcId, person, timeZone, isToday };
   const data = await recordDataOf(mcId);
-  const { year } = dayParts(today);
-  const moves = [year, year + 1].flatMap((fiscalYear) => {
+  const moves = yearsAround(today).flatMap((fiscalYear) => {
     const plan = planOf(mcId, fiscalYear);
     return plan ? movesOf(mcId, plan.qzid).flatMap((move) => moveLines(data, plan, move, day)) : [];
   });

@@ -109,4 +109,6 @@ export interface DoneItem {
   to_name?: string | null;
   verb?: 'applied' | 'declined';
   asked_by_label?: string | null;
+  /** Of the budget that holds the move, as far as this Mac has it. */
+  fiscal_year?: number;
 }

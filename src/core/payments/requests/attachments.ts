@@ -14,7 +14,7 @@ import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
 import { minorAsDecimal } from '#shared/payment-requests/new-request';
 import { joinPresent, uncapitalize } from '#shared/text';
-import { type JsonRecord, record, text, textOrNull } from '#shared/values';
+import { idOf, type JsonRecord, record, text, textOrNull } from '#shared/values';
 import { listBills } from '../bills/client';
 import { failed, type Result } from '../bills/client/transport';
 import {
@@ -81,7 +81,7 @@ async function attach(mcId: number, entry: JsonRecord): Promise<Attached> {
   if ('blob' in entry) return fromVault(entry);
   if ('bill' in entry) return fromBill(mcId, entry.bill);
   if (!('invoiceId' in entry)) return fromPath(mcId, text(entry.path));
-  const row = documentRow(Number(entry.invoiceId));
+  const row = documentRow(idOf(entry.invoiceId));
   if (!row || !entityMcIds(mcId).includes(row.managed_client_id)) return failed('That document is not this company’s');
   return fromPath(mcId, row.file_path, row.file_name);
 }

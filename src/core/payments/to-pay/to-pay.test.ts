@@ -3,7 +3,7 @@ import { sql } from '#core/store/db';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
 import { lockRows } from '#sandbox/network/budget/locks';
-import { DAY_MS } from '#shared/days';
+import { DAY_MS, MINUTE_MS } from '#shared/days';
 import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { connectBank } from '#testing/fixtures/bank';
 import { EUR_ACCOUNT } from '#testing/fixtures/portal';
@@ -11,6 +11,7 @@ import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { type SignedInCore, signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { apaFromBill, holdbackForOf } from './facts/apa';
+import { rememberAct } from './kept';
 
 const MARKET = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761', country: 'FR' };
 
@@ -196,6 +197,38 @@ describe('paying', () => {
       open: [],
       paid: [{ paid: { on: '2026-06-15', byMe: false, byName: name, matchedOn: expect.any(String) } }],
     });
+  });
+
+  test('a bill is no longer this person’s payment once that ended and somebody else paid', async () => {
+    const core = await startProvisioning('manager');
+    const { sandbox, clock, bridge, mcId } = core;
+    const { bills } = sandbox.network;
+    const bill = receive(core);
+    const [me, other] = [DEMO_PEOPLE.manager, DEMO_PEOPLE.operator];
+    bills.move(bill, 'pay', 'paying', me);
+    rememberAct(mcId, bill.id, 'paid', 'touch_id');
+    await clock.advance(MINUTE_MS);
+    bills.move(bill, 'payment_ended', 'approved', me);
+    bills.move(bill, 'pay', 'paid', other);
+    expect(await clock.run(bridge.toPayView(mcId))).toMatchObject({
+      paid: [{ paid: { byMe: false, byName: other.name, via: null } }],
+    });
+  });
+
+  test('a bill that is paid while the lists are read counts once', async () => {
+    const core = await startProvisioning('manager');
+    const { sandbox, clock, bridge, mcId } = core;
+    const bill = receive(core);
+    const paidList = sandbox.hold(({ query }) => query.state === 'paid');
+    const view = bridge.toPayView(mcId);
+    await paidList.arrived;
+    await expect
+      .poll(() => sandbox.requests(({ query, status }) => query.state === 'open' && status === 200))
+      .not.toEqual([]);
+    bill.body.payment = { method: 'outside', paid_at: sandbox.network.nowIso() };
+    sandbox.network.bills.move(bill, 'pay', 'paid', DEMO_PEOPLE.operator);
+    paidList.release();
+    expect(await clock.run(view)).toMatchObject({ open: [], paid: [{ bill: bill.id, paid: { on: '2026-06-15' } }] });
   });
 });
 

@@ -97,3 +97,14 @@ test('a contract is normalised, takes its provider’s pack, and only fills what
   await expect(bridge.payrollEmployeeRemove(mcId, 1)).rejects.toThrow('mark the profile inactive instead');
   await expect(bridge.payrollProviderRemove(mcId, 1)).rejects.toThrow('reassign them first');
 });
+
+test('an employee’s new account takes the place of the old one in their contracts, and of no other', async () => {
+  const { bridge, mcId } = await startSignedIn({ companies: ['aurelia'] });
+  const { employeeId } = await bridge.payrollContractSave(mcId, MATE);
+  const others = { ...MATE, employeeId, employeeIban: 'GB33BUKB20201555555555' };
+  await bridge.payrollContractSave(mcId, others);
+  const profile = { id: employeeId, fullName: 'Ana Horvat', iban: CREW_AGENCY.iban };
+  for (const iban of [profile.iban, null]) await bridge.payrollEmployeeSave(mcId, { ...profile, iban });
+  const accounts = (await bridge.payrollContractsList(mcId)).map((contract) => contract.employeeIban);
+  expect(accounts).toEqual(['DE89370400440532013000', others.employeeIban]);
+});

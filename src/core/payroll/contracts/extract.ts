@@ -3,6 +3,7 @@ import { isConfigured } from '#core/ai/credentials';
 import { READING_NOT_SET_UP } from '#core/ai/errors';
 import { runMessage } from '#core/ai/messages';
 import { host } from '#core/base/host';
+import { withCompany } from '#core/identity/company-context';
 import { textSetting } from '#core/store/settings';
 import { sumBy } from '#shared/collections';
 import { hasDayShape, SECOND_MS } from '#shared/days';
@@ -81,7 +82,7 @@ function flagsOf(read: JsonRecord): string[] {
 
 /** Null when the person cancels. */
 export async function pickAndExtractContract(mcId: number): Promise<ContractExtraction | null> {
-  if (!isConfigured()) throw new Error(READING_NOT_SET_UP);
+  if (!isConfigured(mcId)) throw new Error(READING_NOT_SET_UP);
   const [chosen] = await host().dialogs.openFiles({
     parent: host().windows.pages()[0],
     title: 'Choose the employment contract',
@@ -90,7 +91,7 @@ export async function pickAndExtractContract(mcId: number): Promise<ContractExtr
   if (!chosen) return null;
 
   const { path, sha256 } = await keepInPayrollFolder(mcId, chosen, 'contract');
-  const read = await readOnce(path, sha256);
+  const read = await withCompany(mcId, () => readOnce(path, sha256));
   const confidence = Object.fromEntries(
     Object.entries(record(read.confidence)).map(([field, sure]) => [field, clamp(numberOr(sure, 0), 0, 1)]),
   );

@@ -1,10 +1,12 @@
-import { accessOf, personModeFor } from '#core/identity/access';
+import { accessOf, mayRead, personModeFor } from '#core/identity/access';
 import { sql } from '#core/store/db';
 import { type CrewAccess, crewAccessFrom } from '#shared/crew';
 
 export const NO_CREW_ACCESS = 'Your role here does not include the crew list.';
 
 export function crewAccess(mcId: number): CrewAccess {
+  // Whoever has no part in a company that a colleague works on here sees nothing of its crew.
+  if (!mayRead(mcId, 'member')) return crewAccessFrom({ via: 'member', signedIn: false });
   const access = accessOf(mcId);
   return crewAccessFrom({ ...access, frozen: access?.state === 'frozen', signedIn: personModeFor(mcId) });
 }

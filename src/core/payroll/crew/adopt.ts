@@ -6,7 +6,7 @@ import { recordIdFor } from '#core/network/keys';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { adoptNetworkRecord } from '#core/sharing/records/adopt';
 import { holderOf } from '#core/sharing/records/state';
-import { databaseNow, sql, transaction } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { CERTIFICATE_STATUSES } from '#shared/crew';
 import { errorText } from '#shared/errors';
 import { idOf, isOneOf, isUuid, type JsonRecord, lowerOrNull, oneOf, trimmedOrNull } from '#shared/values';
@@ -95,7 +95,8 @@ function adoptCertificate(mcId: number, copy: CrewRecord): boolean {
   const link = (id: number) => adoptNetworkRecord(mcId, TABLE, CERTIFICATE, id, record_id, rev);
   if (known) {
     if (!status || status === known.status) return false;
-    updateRow(TABLE, mcId, known.id, { status, ...decision, updated_at: databaseNow() });
+    // `updated_at` stays: this is no edit, and must not win over one that another Mac has made and the vault still brings.
+    updateRow(TABLE, mcId, known.id, { status, ...decision });
     link(known.id);
     return true;
   }

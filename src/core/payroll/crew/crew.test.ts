@@ -9,6 +9,7 @@ import { certificatePdf } from '#sandbox/model/samples/certificate';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
 import { MATE } from '#testing/fixtures/payroll';
+import { insertRow } from '#testing/fixtures/store';
 import { temporaryFolder } from '#testing/folder';
 import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { startVaultDevices } from '#testing/vault';
@@ -113,6 +114,45 @@ describe('certificates', () => {
   });
 });
 
+test('what a person corrects on one device outlasts what another does by itself at the same time', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const { bridge, clock } = core;
+  const id = await hire(core, deckhand.email);
+  await push();
+  on('B');
+  await pull();
+  on('A');
+  const person = { fullName: 'Ana Horvat', email: deckhand.email, iban: 'DE89370400440532013000' };
+  await bridge.payrollEmployeeSave(mcId, { id, ...person });
+  const sent = copy(crypto.randomUUID(), 1, { type: 'passport', person_uid: deckhand.uid, status: 'pending' });
+  for (const device of ['A', 'B'] as const) {
+    on(device);
+    await clock.advance(MINUTE_MS);
+    await linkCrewPeople(mcId);
+    expect(importCrewRecords(mcId, [sent])).toBe(1);
+  }
+
+  on('A');
+  await clock.advance(MINUTE_MS);
+  const [arrived] = await certificatesOf(core);
+  const certificate = { id: arrived?.id, employeeId: id, type: 'passport', number: 'P1' } as const;
+  await bridge.crewCertificateSave(mcId, certificate);
+  await bridge.crewCertificateDecide(mcId, arrived?.id ?? 0, 'confirmed');
+  const body = certificateRecordBody(mcId, sql<JsonRecord>('SELECT * FROM payroll_certificates').get() ?? {});
+  await push();
+  on('B');
+  await clock.advance(MINUTE_MS);
+  expect(importCrewRecords(mcId, [{ ...sent, rev: 2, body }])).toBe(1);
+  await pull();
+  await push();
+  for (const device of ['B', 'A'] as const) {
+    on(device);
+    await pull();
+    const certificates = [{ number: 'P1', status: 'confirmed' }];
+    expect((await bridge.crewOverview(mcId)).profiles).toMatchObject([{ ibanMasked: 'DE89 •••• 3000', certificates }]);
+  }
+});
+
 test('an invited person is on the phone app within the hour after their first sign-in', async () => {
   const core = await startSignedIn({ companies: ['aurelia'] });
   const { bridge, mcId, sandbox, clock } = core;
@@ -132,10 +172,21 @@ test('an invited person is on the phone app within the hour after their first si
   await clock.advance(MINUTE_MS);
   expect(await profile()).toMatchObject({ email, invitedEmail: email, personUid, linkedAt: null });
   sandbox.network.crewPhone.signIn(email);
+  // It came while its sender was still unknown here.
+  const waiting = {
+    record_id: 'early',
+    kind: 'crew_certificate',
+    body: JSON.stringify({ type: 'visa', person_uid: personUid }),
+  };
+  insertRow('records', { managed_client_id: mcId, client_created_at: '', ...waiting });
   await clock.advance(20 * MINUTE_MS);
   expect(await profile()).toMatchObject({ linkedAt: null });
   await clock.advance(20 * MINUTE_MS);
-  expect(await profile()).toMatchObject({ personUid, linkedAt: expect.any(String) });
+  expect(await profile()).toMatchObject({
+    personUid,
+    linkedAt: expect.any(String),
+    certificates: [{ name: 'Visa', status: 'pending' }],
+  });
 });
 
 test('a captain sees the service’s crew without pay; a refused pull rests for six hours', async () => {

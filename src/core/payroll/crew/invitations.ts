@@ -7,7 +7,7 @@ import { companyUrl } from '#core/network/endpoint';
 import { isOnline } from '#core/network/installation';
 import { markDirtyLazy, sharePayrollChange } from '#core/sharing/changed';
 import { queueRecordRows } from '#core/sharing/records';
-import { databaseNow, sql, transaction } from '#core/store/db';
+import { sql, transaction } from '#core/store/db';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { hasEmailShape } from '#shared/text';
@@ -96,7 +96,8 @@ export async function linkCrewPeople(mcId: number): Promise<number> {
   });
   if (links.length === 0) return 0;
   transaction(() => {
-    for (const { id, ...link } of links) updateRow(TABLE, mcId, id, { ...link, updated_at: databaseNow() });
+    // `updated_at` stays: a link is no edit, and must not win over one of another Mac that the vault still brings.
+    for (const { id, ...link } of links) updateRow(TABLE, mcId, id, link);
     queueRecordRows(mcId, 'payroll_');
   });
   markDirtyLazy(mcId, 'payroll');

@@ -81,12 +81,14 @@ export async function pullCrew(mcId: number): Promise<{ adopted: number; error: 
   return { adopted, error: null };
 }
 
-export async function linkCrewWhenDue(mcId: number): Promise<void> {
+/** Answers how many people it linked. */
+export async function linkCrewWhenDue(mcId: number): Promise<number> {
   const { run, signedIn } = crewAccess(mcId);
   const checkedAt = readMark(mcId, 'people_checked_at');
-  if (!run || !signedIn || (checkedAt && now() - Date.parse(checkedAt) <= LINK_EVERY_MS)) return;
-  await linkCrewPeople(mcId);
+  if (!run || !signedIn || (checkedAt && now() - Date.parse(checkedAt) <= LINK_EVERY_MS)) return 0;
+  const linked = await linkCrewPeople(mcId);
   writeMark(mcId, 'people_checked_at', nowIso());
+  return linked;
 }
 
 /** It never fails. */

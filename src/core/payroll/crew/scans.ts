@@ -6,6 +6,7 @@ import { ensureDir } from '#core/base/files';
 import { host } from '#core/base/host';
 import { mimeFor } from '#core/documents/files';
 import { assertCan } from '#core/identity/access';
+import { withCompany } from '#core/identity/company-context';
 import type { CertificateFields, KeptScan, ScanAnswer } from '#shared/crew';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
@@ -71,9 +72,9 @@ export async function pickCertificateScan(mcId: number): Promise<ScanAnswer | nu
 
   const kept = await keepScan(mcId, chosen);
   const unread = (error: string) => ({ ...kept, fields: BLANK, error });
-  if (!isConfigured()) return unread('Reading documents is set up by Tolvik — type the details in.');
+  if (!isConfigured(mcId)) return unread('Reading documents is set up by Tolvik — type the details in.');
   try {
-    return { ...kept, fields: await readScan(kept.filePath) };
+    return { ...kept, fields: await withCompany(mcId, () => readScan(kept.filePath)) };
   } catch (error) {
     return unread(`Could not read it (${errorText(error, 120)}) — type the details in.`);
   }

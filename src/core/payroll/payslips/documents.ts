@@ -13,7 +13,7 @@ import { databaseNow, sql, transaction } from '#core/store/db';
 import { hashFile } from '#core/store/file-hash';
 import * as managed from '#core/store/managed-clients';
 import { periodBounds, periodLabel } from '#shared/payroll/periods';
-import type { PayrollDraft, Payslip } from '#shared/payroll/records';
+import type { IssueState, PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import type { JsonRecord } from '#shared/values';
 import { payrollDir } from '../files';
@@ -55,8 +55,23 @@ function pdfPathOf(mcId: number, { kind, of, vendor }: Issue): string {
   return join(payrollDir(mcId), safeFileName(`${kind}-${of.period}-${name}-${of.id}.pdf`));
 }
 
+/** The row's id, unless another device, which has ids of its own, gave that number to somebody else's document. */
+function freeNumber(mcId: number, { kind, of: { id, period } }: Issue): number {
+  const taken = sql<string>(
+    `SELECT ref FROM ${KINDS[kind].table} WHERE managed_client_id = ? AND period = ? AND ref LIKE 'QZ_-' || managed_client_id || '-%'`,
+  )
+    .pluck()
+    .all(mcId, period);
+  let number = id;
+  while (taken.some((ref) => ref.endsWith(`-${number}`))) number += 1;
+  return number;
+}
+
 /** Answers the document number. */
-async function print(mcId: number, { kind, of, printed, employerName, vendor }: Issue, path: string): Promise<string> {
+async function print(mcId: number, issue: Issue, path: string): Promise<string> {
+  const { kind, of, printed, employerName, vendor } = issue;
+  const { payslip, settlement } = printed;
+  const id = freeNumber(mcId, issue);
   const { label, vat_number: vatNumber, registration_number: registrationNumber } = managed.getOrThrow(mcId);
   const { start, end } = periodBounds(of.period);
   const request: StatementRequest = {
@@ -70,7 +85,8 @@ async function print(mcId: number, { kind, of, printed, employerName, vendor }: 
     rangeLabel: of.period,
     clientLabel: label,
     accountHolder: { name: employerName ?? 'Employer', vatNumber, registrationNumber },
-    ...printed,
+    payslip: payslip && { ...payslip, id },
+    settlement: settlement && { ...settlement, id },
   };
   const title = joinPresent([KINDS[kind].title, vendor.name, periodLabel(of.period)]);
   const outcome = await exportToPath(request, path, title);
@@ -137,8 +153,11 @@ export async function issueDocument(mcId: number, issue: Issue): Promise<void> {
   });
 }
 
-export async function openDocument(path: string | null | undefined, refusal: string): Promise<void> {
-  if (!path || !existsSync(path)) throw new Error(refusal);
+export async function openDocument(issued: IssueState | null, refusal: string): Promise<void> {
+  const path = issued?.pdfPath;
+  if (!issued || issued.status === 'computed') throw new Error(refusal);
+  // Another device's reaches this one some time after its row.
+  if (!path || !existsSync(path)) throw new Error('The PDF is not on this Mac yet');
   await openDocumentFile(path, 'openPath');
 }
 

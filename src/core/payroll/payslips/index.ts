@@ -63,5 +63,5 @@ export function payslipPayDraft(mcId: number, id: number): PayrollDraft {
 }
 
 export function openPayslip(mcId: number, id: number): Promise<void> {
-  return openDocument(getPayslip(mcId, id)?.pdfPath, 'Issue the payslip first');
+  return openDocument(getPayslip(mcId, id), 'Issue the payslip first');
 }

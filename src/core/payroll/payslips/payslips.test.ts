@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { backgroundIdle } from '#core/base/background';
 import { listInvoices } from '#core/documents/lists';
 import { approvalFingerprintV2 } from '#core/payments/approval/fingerprint';
 import { payrollFor, payslipsOf } from '#core/statements/tax-pack/payroll';
+import { sql } from '#core/store/db';
 import { updateConnectorSecrets } from '#core/store/secret-files';
 import { MINUTE_MS } from '#shared/days';
 import type { ContractInput, PayrollDraft } from '#shared/payroll/records';
@@ -140,6 +141,52 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     expect(holder.state.transfers).toEqual([]);
   });
 
+  test('a salary that another device issued under another number, and pays, is not paid again', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId, sandbox } = core;
+    await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const { draft } = await bridge.payrollPayslipPayDraft(mcId, 1);
+    const reference = draft.reference?.replace(/\d+$/, '7');
+    const { beneficiaryIban: beneficiary_iban, amount } = draft;
+    const paid = { state: 'sent', app_status: 'executed', reference, beneficiary_iban, amount };
+    sandbox.network.log.write(AURELIA, { type: 'pay', object: `qz:pay:${randomUUID()}`, state: paid });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('from another device');
+  });
+
+  test.each([
+    ['words', { reference: 'Salary June 2026' }],
+    ['number', {}],
+  ])('two salaries whose payments bear the same %s are both paid', async (what, changed) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    await hire(core, {}, { employeeName: 'Bo', employeeIban: FUEL_PAYMENT.beneficiaryIban });
+    const { holder } = await connectBank(core);
+    await bridge.payrollPayslipIssue(mcId, 1);
+    // Another device numbers its payslips by its own ids.
+    const number = (ref: string) => sql('UPDATE payroll_payslips SET ref = ?').run(ref);
+    number(`QZY-${mcId}-202606-2`);
+    expect(await bridge.payrollPayslipIssue(mcId, 2)).toMatchObject({ ref: `QZY-${mcId}-202606-3` });
+    if (what === 'number') number(`QZY-${mcId}-202606-2`);
+    for (const id of [1, 2]) {
+      const { draft } = await bridge.payrollPayslipPayDraft(mcId, id);
+      await pay(core, core, mcId, { ...draft, fromAccount: FUEL_PAYMENT.fromAccount, ...changed });
+    }
+    expect(holder.state.transfers).toHaveLength(2);
+  });
+
+  test('an approved salary that no settlement took is paid directly, whomever the contract names by now', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const run = await hire(core, {});
+    await bridge.payrollPayslipIssue(mcId, 1);
+    const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
+    await bridge.payrollContractSave(mcId, { ...MATE, id: 1, providerId });
+    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
+    await bridge.payrollRunApprove(mcId, run.id);
+    expect(await bridge.payrollPayslipPayDraft(mcId, 1)).toMatchObject({ draft: { amount: 4500 } });
+  });
+
   test('a salary about which the owner was asked twice is paid once', async () => {
     const core = await startSignedIn({ companies: ['aurelia'] });
     const { bridge, mcId, sandbox, clock } = core;
@@ -223,6 +270,9 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     await pull();
     expect(await core.bridge.payrollRunsList(mcId)).toMatchObject([{ totals, payslips: [{ ref, status: 'issued' }] }]);
     await core.bridge.payrollPayslipOpen(mcId, 1);
-    expect(readFileSync(core.host.shown.paths[0]?.path ?? '').equals(printed)).toBe(true);
+    const arrived = core.host.shown.paths[0]?.path ?? '';
+    expect(readFileSync(arrived).equals(printed)).toBe(true);
+    rmSync(arrived);
+    await expect(core.bridge.payrollPayslipOpen(mcId, 1)).rejects.toThrow('The PDF is not on this Mac yet');
   });
 });

@@ -1,4 +1,7 @@
-/** Stored payslips, each with its contract's name and provider and the month's pay items. */
+/**
+ * Stored payslips, each with its contract's name and provider and the month's pay items. An approved run takes nobody
+ * into a settlement any more, so there a provider pays only for the payslips that its settlement holds.
+ */
 import { sql } from '#core/store/db';
 import type { Payslip } from '#shared/payroll/records';
 import { isRecord, parseJson } from '#shared/values';
@@ -26,7 +29,9 @@ function payslipsWhere(column: 'managed_client_id' | 'run_id' | 'settlement_id' 
        gross_cents / 100.0 AS gross, net_cents / 100.0 AS net, employer_cost_cents / 100.0 AS employerCost,
        slip.rule_pack AS rulePack, slip.rule_version AS ruleVersion, computation_json AS computation, ref,
        pdf_path AS pdfPath, document_id AS documentId, payment_id AS paymentId, transfer_id AS transferId, slip.status,
-       is_final AS isFinal, provider_id AS providerId, settlement_id AS settlementId
+       is_final AS isFinal, settlement_id AS settlementId,
+       iif(settlement_id ISNULL AND (SELECT status FROM payroll_runs AS run WHERE run.id = run_id) = 'approved',
+         NULL, provider_id) AS providerId
      FROM payroll_payslips AS slip JOIN payroll_contracts AS contract ON contract.id = slip.contract_id
      WHERE slip.managed_client_id = ? AND slip.${column} = ? ORDER BY employee_name COLLATE NOCASE, slip.id`,
   ).all(mcId, value);

@@ -63,5 +63,5 @@ export function settlementPayDraft(mcId: number, id: number): PayrollDraft {
 }
 
 export function openSettlement(mcId: number, id: number): Promise<void> {
-  return openDocument(getSettlement(mcId, id)?.pdfPath, 'Issue the settlement first');
+  return openDocument(getSettlement(mcId, id), 'Issue the settlement first');
 }

@@ -69,7 +69,7 @@ function billFactsOf(
     arrived_at: firstText(detail?.mirror?.at, record(body.mirror).at),
     approved: approvedOf(body, detail, nameOf),
     paid: paid && { ...paid, via: paid.via ?? reference },
-    /** What it asks above the order's estimate. */
+    /** What it asks above the order's estimate; null where the two are in different currencies. */
     adds_minor: amount === null || estimate === null ? null : Math.max(0, amount - estimate),
   };
 }
@@ -84,12 +84,14 @@ export function orderBills(mcId: number, order: string) {
   const bills = [...billsOf(mcId).values()].filter((bill) => bill.order === order && !bill.landed);
   const logged = bills.length > 0 ? keptStates(companyUidOf(mcId) ?? '', 'bill') : [];
   const bodies = new Map(logged.map(({ object, state }) => [bareBill(object), state]));
-  const estimate = orderOf(mcId, order)?.body.est_minor ?? null;
+  const ordered = orderOf(mcId, order)?.body;
+  const estimateFor = (bill: BillRow) =>
+    ordered && currencyOf(ordered) === currencyOf(bill) ? ordered.est_minor : null;
   const people = peopleOf(mcId);
   const nameOf: NameOf = (person) => people.get(bareUid(person))?.name ?? null;
   return Promise.all(
     bills.map(async (bill) =>
-      billFactsOf(bill, bodies.get(bill.bill) ?? {}, await detailOf(mcId, bill), estimate, nameOf),
+      billFactsOf(bill, bodies.get(bill.bill) ?? {}, await detailOf(mcId, bill), estimateFor(bill), nameOf),
     ),
   );
 }

@@ -1,8 +1,10 @@
 /** The order that a bill names, or the one that it most likely pays. Nothing here links them. */
+import { perRun } from '#core/base/lifecycle';
 import { big } from '#shared/budget/engine/exact';
 import { type StoredRules, tolerance } from '#shared/budget/rules/approvals';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { money2 } from '#shared/budget/words/formats';
+import { indexBy } from '#shared/collections';
 import { daysBetween, isDay } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
 import { currencyOf, LANDED_KINDS } from '#shared/provisioning/order/rules';
@@ -65,6 +67,29 @@ function compareBytes(left: string, right: string): number {
   return Buffer.compare(Buffer.from(left), Buffer.from(right));
 }
 
+interface MatchableOrders {
+  listed: ReadonlyMap<string, OrderRow>;
+  awaitingBill: readonly OrderRow[];
+}
+
+const matchable = perRun(() => new WeakMap<RecordData, MatchableOrders>());
+
+/** They are looked through once for all the bills that are matched with the same reading. */
+function ordersIn(data: RecordData): MatchableOrders {
+  const known = matchable().get(data);
+  if (known) return known;
+  const listed = listedOrders(data);
+  const awaitingBill = listed.filter(
+    (order) =>
+      isOneOf(order.body.state, UNBILLED) &&
+      isOneOf(order.body.pay_by ?? 'on_account', BILL_MATCH_PAY_BY) &&
+      !isBilled(data, order),
+  );
+  const orders = { listed: indexBy(listed, ({ qzid }) => qzid), awaitingBill };
+  matchable().set(data, orders);
+  return orders;
+}
+
 /** The likeliest first: by the gap in amount, then in days. */
 function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const { amountMinor: amount } = bill;
@@ -73,10 +98,9 @@ function billOrderMatch(data: RecordData, bill: BillToMatch): OrderRow[] {
   const day = (bill.date ?? data.today).slice(0, 10);
   if (isOneOf(bill.landed, LANDED_KINDS) || !payee || !isPositiveInteger(amount) || !isDay(day)) return [];
 
-  const matches = listedOrders(data).flatMap((order) => {
+  const matches = ordersIn(data).awaitingBill.flatMap((order) => {
     const { body } = order;
-    const awaitsBill = isOneOf(body.state, UNBILLED) && isOneOf(body.pay_by ?? 'on_account', BILL_MATCH_PAY_BY);
-    if (!awaitsBill || currencyOf(body) !== currency || isBilled(data, order)) return [];
+    if (currencyOf(body) !== currency) return [];
     const gap = Math.abs(amount - body.est_minor);
     if (BigInt(gap) * 10_000n > big(body.est_minor) * BILL_MATCH_BP) return [];
     const outside = namesMatch(nameKey(supplierOf(data, body)?.name ?? ''), payee)
@@ -128,10 +152,11 @@ function whyProposed({ supplier, est_minor, currency, state }: OrderListRow): st
 /** The same from orders that were read already, for whoever looks at many bills. */
 export function billOrderIn(data: OrderData, bill: BillToMatch): BillOrder {
   const qzid = bill.order || billOrderMatch(data, bill)[0]?.qzid;
-  const order = qzid ? listedOrders(data).find((listed) => listed.qzid === qzid) : undefined;
+  const order = ordersIn(data).listed.get(qzid ?? '');
   if (!order) return NO_ORDER;
   const row = listRow(data, order, pendingProv(data.mcId).orders);
-  if (isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
+  const isComparable = (bill.currency?.trim().toUpperCase() || row.currency) === row.currency;
+  if (!isComparable || isOneOf(bill.landed, LANDED_KINDS)) return { ...NO_ORDER, linked: row };
   const compared = { ...NO_ORDER, tolerance: toleranceOf(row, bill, data.rules) };
   if (bill.order) return { ...compared, linked: row, credit_words: creditWords(row, bill) };
   return { ...compared, proposed: { row, why: whyProposed(row) } };

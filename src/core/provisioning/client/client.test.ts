@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { now } from '#shared/clock';
+import { HOUR_MS, SECOND_MS } from '#shared/days';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { startSignedIn } from '#testing/sign-in';
 import { askProvPilot, charter, orderStep, SUPPLIERS_PATH, serverSuppliers } from './routes';
@@ -55,4 +57,13 @@ test('refusals are worded, and the pilot list is followed off and on', async () 
   answerNext('GET /prov/home', {});
   expect(await Promise.all([askProvPilot(mcId), askProvPilot(mcId)])).toEqual([true, true]);
   expect(await bridge.provState(mcId)).toMatchObject({ on: true, why: null });
+});
+
+test('a line that answers nothing keeps nobody from what is here', async () => {
+  const { bridge, mcId, sandbox, clock } = await startWithLoggedOrders();
+  await clock.advance(7 * HOUR_MS);
+  sandbox.delay('GET /prov/home', 20 * SECOND_MS);
+  const before = now();
+  expect(await clock.run(bridge.provState(mcId))).toMatchObject({ on: true });
+  expect(now() - before).toBeLessThan(5 * SECOND_MS);
 });

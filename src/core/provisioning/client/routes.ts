@@ -10,7 +10,7 @@ import { send } from './transport';
 export const PHOTO_TYPES = ['image/jpeg', 'image/png', 'image/heic', 'image/heif', 'application/pdf'] as const;
 export const PHOTO_MAX_BYTES = 25 * 1024 * 1024;
 
-export const HOME_PATH = 'prov/home';
+const HOME_PATH = 'prov/home';
 export const OWNER_FILE_PATH = 'prov/prefs?period=owner';
 export const SUPPLIERS_PATH = 'prov/suppliers';
 

@@ -2,6 +2,7 @@
 import { mapInSteps, promptly } from '#core/base/steps';
 import { postedMoves } from '#core/cash/book/logged-moves';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { bareBill } from '#shared/provisioning/ids';
 import { isPaidDirectly, orderGroups, planLookups } from '#shared/provisioning/order/budget-money';
 import { check } from '#shared/provisioning/order/check';
 import { fits, needs, type Routing } from '#shared/provisioning/order/routing';
@@ -17,7 +18,7 @@ import {
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
-import { billFacts, linkedBills } from '../bills/rows';
+import { billFacts, isLive, linkedBills } from '../bills/rows';
 import { type OrderData, orderDataOf, type RecordData } from '../data-set';
 import { onFor } from '../state';
 import { pendingProv } from '../store/records';
@@ -117,8 +118,10 @@ function billsOfGoods(data: RecordData, qzid: string) {
   return data.billsNaming(qzid).filter(({ landed }) => !landed);
 }
 
+/** A bill that was denied or withdrawn leaves the order waiting for the next. One that is not known here counts. */
 export function isBilled(data: RecordData, { qzid, body }: OrderRow): boolean {
-  return Boolean(body.links?.bills?.length) || billsOfGoods(data, qzid).length > 0;
+  const linked = (body.links?.bills ?? []).map((bill) => data.bill(bareBill(bill)));
+  return [...linked, ...billsOfGoods(data, qzid)].some((bill) => !bill || isLive(bill));
 }
 
 function isPaidInCash({ body }: OrderRow): boolean {

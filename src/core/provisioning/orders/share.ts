@@ -2,11 +2,12 @@
 import { join } from 'node:path';
 import { ensureDir, OWNER_ONLY, writeFileAtomic } from '#core/base/files';
 import { host } from '#core/base/host';
+import { unreachable } from '#core/budget/network/transport';
 import { refusal } from '#core/budget/refusal';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { DocumentLanguage } from '#shared/provisioning/document-languages';
 import { share as askForOrder } from '../client/routes';
-import { storedOrder, whileOn } from '../workflow/guards';
+import { sendWaiting, storedOrder, whileOn } from '../workflow/guards';
 
 export type ShareFormat = 'text' | 'pdf' | 'eml';
 
@@ -23,8 +24,11 @@ export function share(mcId: number, qzid: string, format: ShareFormat, language:
     if (kind === 'parts' && format === 'text') {
       return refusal('A parts order goes by e-mail or PDF, with its part numbers — not WhatsApp');
     }
+    await sendWaiting(mcId, qzid);
     const answer = await askForOrder(mcId, qzid, format, language);
     if (!answer.ok) return answer;
+    // The order may have changed since this was written.
+    if (answer.stale_at) return unreachable();
     if (format === 'text') return { ok: true, text: answer.text, opened: null } as const;
     if (!answer.content_b64) return refusal(`${SERVICE_NAME} sent nothing to open`);
 

@@ -16,7 +16,7 @@ import { compareText } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
 import { isLive, linkedBills } from '../bills/rows';
 import type { OrderData, RecordData } from '../data-set';
-import { type GuestAllergies, ownerAllergies, tripAllergies } from '../heard';
+import { type GuestAllergies, hasToldAllergies, ownerAllergies, tripAllergies } from '../heard';
 import { networkCompanyOf, supplierFacts } from '../suppliers';
 import { orderFingerprint } from './approval';
 import { summary } from './summary';
@@ -80,6 +80,13 @@ function guestsOf(data: RecordData, body: OrderBody, viewer: Viewer): GuestAller
   return ownerAllergies(data.mcId, ofOwnerTrips);
 }
 
+/** False also for a person who may not know. */
+function knowsGuests(data: RecordData, { qzid, body }: OrderRow, viewer: Viewer): boolean {
+  const period = body.for?.period;
+  if (!period || !mayReadAllergens(viewer)) return false;
+  return hasToldAllergies(data.mcId, qzid, period, data.period(period)?.body.kind === 'owner_trip');
+}
+
 /** The lines that hold an allergen, each with the guests who must not have it. */
 function lineAllergens(data: RecordData, body: OrderBody, viewer: Viewer) {
   const allergic = guestsOf(data, body, viewer).flatMap(({ guest, allergies }) =>
@@ -109,7 +116,9 @@ function goodsValue(data: RecordData, body: OrderBody): number {
       bill.amount_minor !== null,
   );
   if (billed.length > 0) return sumBy(billed, amountOf);
-  return isPresent(body.received_minor) ? body.received_minor + (body.est_open_minor ?? 0) : body.est_minor;
+  // While goods are still to come, the fees are part of what is open.
+  const beyond = body.est_open_minor || (body.fees_minor ?? 0);
+  return isPresent(body.received_minor) ? body.received_minor + beyond : body.est_minor;
 }
 
 /** What the goods cost with freight, duty and import VAT. Bills in another currency are told apart. */
@@ -172,6 +181,7 @@ export function order(data: OrderData, qzid: string, viewer = data.viewer) {
     })),
     readiness: readinessOf(data, body),
     allergens: lineAllergens(data, body, viewer),
+    knows_guests: knowsGuests(data, row, viewer),
     landed: landedOf(data, row),
     fingerprint: orderFingerprint(body),
     read_only: access === 'read_only',

@@ -2,7 +2,7 @@
 import type { Row } from '#shared/budget/plan/records';
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import { sumBy } from '#shared/collections';
-import { addDays, dayParts, makeDay } from '#shared/days';
+import { addDays, dayParts, isDay, makeDay } from '#shared/days';
 import { countNeedsApproval, differingLines } from '#shared/provisioning/counts';
 import type { CountBody, PlaceBody } from '#shared/provisioning/records';
 import { localDay } from '#shared/provisioning/zoned-time';
@@ -18,12 +18,13 @@ const NEWEST_COUNTS = 200;
 export function nextCount(data: RecordData, place: PlaceBody, lastDay: string | null): string | null {
   const every = place.count?.every;
   if (every === 'charter_start_end') {
-    const charter = tripsAhead(data).find(({ kind }) => kind === 'charter');
-    if (!charter) return null;
-    return charter.starts_on >= data.today ? charter.starts_on : charter.ends_on;
+    const charters = tripsAhead(data).filter(({ kind }) => kind === 'charter');
+    const days = charters.flatMap(({ starts_on, ends_on }) => [starts_on, ends_on]);
+    return days.find((day) => day >= data.today && day !== lastDay) ?? null;
   }
   if (!isOneOf(every, ['weekly', 'fortnightly', 'monthly'])) return null;
-  if (!lastDay) return data.today;
+  const first = place.count?.first_on;
+  if (!lastDay) return isDay(first) ? first : data.today;
   if (every !== 'monthly') return addDays(lastDay, every === 'weekly' ? 7 : 14);
   // A date that the next month lacks runs on into the month after.
   const { year, month, date } = dayParts(lastDay);

@@ -5,7 +5,6 @@ import { stockSuggest } from '#shared/budget/rules/advance-and-stock';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { dec } from '#shared/budget/words/formats';
 import { getOrCreate, sumBy } from '#shared/collections';
-import { currencyOf } from '#shared/provisioning/order/rules';
 import { ON_ORDER } from '#shared/provisioning/order/states';
 import type { ItemBody } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -13,7 +12,7 @@ import { type AttentionCode, type AttentionFacts, attentionWords } from '#shared
 import { compareText } from '#shared/text';
 import { isKeyOf, isOneOf, isPresent } from '#shared/values';
 import type { RecordData, StockData } from '../data-set';
-import { lastPrices, onHandOf, type StockQuery, type StockRow, stockOf } from './levels';
+import { lastPrices, onHandOf, type Price, type StockQuery, type StockRow, stockOf } from './levels';
 
 const ITEMS_PER_STEP = 100;
 /** Nothing more comes of a line in one of these. */
@@ -79,11 +78,10 @@ function named(row: Row<{ name: string }> | null) {
   return row && { qzid: row.qzid, name: row.body.name };
 }
 
-function lastPriceOf({ last_price: own }: ItemBody, minor: number | undefined) {
-  if (minor === undefined) return null;
+function lastPriceOf({ last_price: own }: ItemBody, price: Price | undefined) {
+  if (!price) return null;
   return {
-    minor,
-    currency: currencyOf(own ?? {}),
+    ...price,
     ...(own?.on && { on: own.on }),
     ...(own?.supplier && { supplier: own.supplier }),
   };
@@ -112,13 +110,7 @@ function needsOf(item: ItemBody, onHand: number | null, onOrder: number) {
   return { par, codes, suggest: reorder && reorder.suggest_milli > 0 ? reorder : null };
 }
 
-function itemView(
-  data: RecordData,
-  { qzid, body }: Row<ItemBody>,
-  rows: StockRow[],
-  coming: OnOrder[],
-  price?: number,
-) {
+function itemView(data: RecordData, { qzid, body }: Row<ItemBody>, rows: StockRow[], coming: OnOrder[], price?: Price) {
   const onHand = onHandOf(rows);
   const onOrder = sumBy(coming, (order) => order.qty_milli);
   const { par, codes, suggest } = needsOf(body, onHand, onOrder);

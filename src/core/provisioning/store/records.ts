@@ -16,7 +16,7 @@ import {
 import { COUNTING } from '#shared/provisioning/order/states';
 import { distinctReceipts } from '#shared/provisioning/receiving';
 import type { OrderRow } from '#shared/provisioning/records';
-import { isOneOf, isRecord, parseJson } from '#shared/values';
+import { isOneOf, isRecord, type JsonRecord, parseJson, record } from '#shared/values';
 import { hasDeleted, PROV_TABLES, type ProvType } from './tables';
 
 const READERS = {
@@ -99,6 +99,15 @@ export function pendingProv(mcId: number): { entries: number; orders: Set<string
     .pluck()
     .all(companyUidOf(primaryOf(mcId)));
   return { entries: concerned.length, orders: new Set(concerned.filter((order) => order !== null)) };
+}
+
+/** A trip's preference sheets as this Mac changed them, while the service does not have them so. */
+export function waitingSheets(mcId: number, period: string): JsonRecord[] {
+  const waiting = sql<{ object: string; body: string | null }>(
+    "SELECT object, body FROM entries_outbox WHERE status = 'queued' AND company_uid = ? AND type = 'prov.prefs' ORDER BY id",
+  ).all(companyUidOf(primaryOf(mcId)));
+  const sheets = waiting.map(({ object, body }) => ({ ...record(parseJson(body)), prefs: object }));
+  return sheets.filter((sheet: JsonRecord) => sheet.period === period);
 }
 
 /** The orders that this Mac counts as committed while their entries still wait. */

@@ -20,7 +20,7 @@ import { whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
 import { quotesOf } from '../store/records';
 import { writeOrder } from '../store/writer';
-import { CODES, demand, storedOrder, syncSoon, whileOn } from './guards';
+import { CODES, demand, sendWaiting, storedOrder, syncSoon, whileOn } from './guards';
 
 export interface ApproveChoice {
   /** The fingerprint of the order that the approver saw. */
@@ -97,6 +97,7 @@ function approveHere(mcId: number, data: RoutingData, qzid: string, edited: Orde
 export function approve(mcId: number, qzid: string, choice: Partial<ApproveChoice>) {
   const at = nowSeconds();
   return whileOn(mcId, async () => {
+    await sendWaiting(mcId, qzid);
     const { body } = storedOrder(mcId, qzid);
     const { elevated, role } = whoOf(mcId);
     demand(!elevated, 'Tolvik never approves an order', CODES.notYours);

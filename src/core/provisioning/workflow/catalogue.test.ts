@@ -73,6 +73,11 @@ test('a catalogue that was checked and imported reaches a second device', async 
   expect(await run({ ...real, token: await pick(yacht, 'other.csv', 'Name\nRum') })).toMatchObject({ code: 2883 });
   expect(await run(real)).toMatchObject({ answer: { applied: true, lines: 2, left_out: 1, mapped: real.categories } });
 
+  const again = succeeded(await run({})).answer.import_uid;
+  yacht.sandbox.dropNext('POST /imports');
+  const lost = { ok: false, error: expect.stringContaining('may have been imported') };
+  expect(await run({ dry_run: false, import_uid: again })).toMatchObject(lost);
+
   const chef = await yacht.secondDevice('chef');
   expect((await chef.bridge.provItems(chef.mcId)).items).toMatchObject([
     { name: 'Flour' },
@@ -169,7 +174,7 @@ test('places, suppliers and par levels are checked, and keep what a change does 
 });
 
 test('a preference sheet shows at once, and the order built from it leaves out what is dangerous', async () => {
-  const { bridge, mcId, clock, aboard, detail, sync } = await startProvisioning('chef');
+  const { bridge, mcId, clock, aboard, draft, detail, sync, setOnline } = await startProvisioning('chef');
   const captain = aboard('captain');
   captain.put('rec.period', TRIP, { kind: 'charter', starts_on: '2026-07-10', ends_on: '2026-07-17', guests: 8 });
   captain.add('prov.item', { name: 'Almonds, salted', allergens: ['tree_nuts'] });
@@ -186,9 +191,17 @@ test('a preference sheet shows at once, and the order built from it leaves out w
     );
   };
   expect(await save('nuts')).toMatchObject({ code: 2901, error: 'Choose an allergen' });
-  expect(await save('tree_nuts')).toEqual({ ok: true, qzid: earlier, queued: false });
+  expect(await save('egg')).toEqual({ ok: true, qzid: earlier, queued: false });
+  expect(await clock.run(bridge.provPrefs(mcId, TRIP))).toMatchObject({ sheets: [{ allergies: [{}, {}] }] });
+
+  setOnline(false);
+  expect(await save('tree_nuts')).toEqual({ ok: true, qzid: earlier, queued: true });
   const sheets = [{ prefs: earlier, guest: 'Ann', allergies: [{ allergen: 'tree_nuts' }, { allergen: 'milk' }] }];
-  expect(await clock.run(bridge.provPrefs(mcId, TRIP))).toMatchObject({ sheets, stale_at: null });
+  expect(await clock.run(bridge.provPrefs(mcId, TRIP))).toMatchObject({ sheets, stale_at: expect.any(String) });
+  const pesto = { text: 'Pesto', qty_milli: 1000, allergens: ['tree_nuts'] };
+  const drafted = await detail(await draft(0, { for: { period: TRIP }, lines: [pesto] }));
+  expect(drafted.answer.allergens).toMatchObject([{ guests: [{ guest: 'Ann', severity: 'severe' }] }]);
+  setOnline(true);
 
   const { qzid, words } = succeeded(await clock.run(bridge.provFromPrefs(mcId, TRIP)));
   expect(words).toBe('1 line from 1 sheet · 1 left out for allergies');

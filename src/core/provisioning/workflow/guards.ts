@@ -2,11 +2,12 @@
 import { attempt, background } from '#core/base/background';
 import { signals } from '#core/base/signals';
 import { type BudgetRefusal, refuse } from '#core/budget/refusal';
+import { isOnline } from '#core/network/installation';
 import { withTimeout } from '#shared/async';
 import { OrderError } from '#shared/provisioning/order/states';
 import type { OrderRow } from '#shared/provisioning/records';
 import { offRefusal } from '../state';
-import { orderOf } from '../store/records';
+import { orderOf, pendingProv } from '../store/records';
 
 export const CODES = {
   roleRefused: 2095,
@@ -60,6 +61,12 @@ export function synced(mcId: number): Promise<void> {
 
 export function syncSoon(mcId: number): void {
   background('[prov] sync', () => signals().syncWanted(mcId));
+}
+
+/** The service works with the records as it has them, so what this Mac has changed goes first: of one order, or of all. */
+export async function sendWaiting(mcId: number, order?: string | null): Promise<void> {
+  const { entries, orders } = pendingProv(mcId);
+  if (isOnline() && (order ? orders.has(order) : entries > 0)) await synced(mcId);
 }
 
 /** For a change whose screen reloads at once, and must find what the log brings of it. */

@@ -88,6 +88,9 @@ test('submitting, approving and receiving work offline and arrive once; rejectin
   expect((await detail(fresh)).answer.order).toMatchObject({ state: 'submitted', number: null });
 
   yacht.setOnline(true);
+  // The supplier gets the order as it was approved here.
+  const shared = await clock.run(bridge.provShare(mcId, waiting, 'eml'));
+  expect(readFileSync(succeeded(shared).opened ?? '', 'utf8')).not.toContain('Part 1');
   await yacht.sync();
   await yacht.sync();
   expect(await clock.run(bridge.syncLogNow(null))).toMatchObject({ pending: 0, refused: 0 });
@@ -193,9 +196,61 @@ test('a receipt whose answer is lost counts once', async () => {
   expect((await yacht.detail(qzid)).answer.received).toMatchObject({ receipts: 1, received_minor: 800 });
   expect(await flourOnHand(yacht)).toBe(4000);
 
-  await clock.advance(MINUTE_MS);
   succeeded(await clock.run(bridge.provReceive(mcId, qzid, [])));
   expect(await flourOnHand(yacht)).toBe(10_000);
+});
+
+test('a delivery noted offline reaches the service before the next one does', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const kilos = (text: string) => ({ text, qty_milli: 10_000, unit: 'kg', price_minor: 100 });
+  const qzid = await yacht.order(0, { lines: [kilos('Flour'), kilos('Rice')] });
+  yacht.setOnline(false);
+  const first = [
+    { n: 1, outcome: 'damaged', received_milli: 4000 },
+    { n: 2, outcome: 'to_follow', received_milli: 4000 },
+  ];
+  expect(await bridge.provReceive(mcId, qzid, first)).toMatchObject({ credit_minor: 600, queued: true });
+  await clock.advance(MINUTE_MS);
+  yacht.setOnline(true);
+  expect(await clock.run(bridge.provReceive(mcId, qzid, []))).toEqual({
+    ok: true,
+    credit_minor: 0,
+    to_follow_minor: 0,
+    committed_after_minor: 1400,
+  });
+  expect(yacht.aboard('chef').order(qzid).body).toMatchObject({ state: 'received', credit: { requested_minor: 600 } });
+  expect((await yacht.detail(qzid)).answer.received).toMatchObject({ receipts: 2, received_minor: 1400 });
+});
+
+test('what arrived adds up, whatever the clocks say and however late a delivery is heard of', async () => {
+  const yacht = await startProvisioning('chef');
+  const { bridge, mcId, clock } = yacht;
+  const captain = yacht.aboard('captain');
+  const fourOfTen = [{ n: 1, outcome: 'to_follow', received_milli: 4000 }];
+  const [ahead, part, whole] = [await yacht.order(2000), await yacht.order(2000), await yacht.order(2000)];
+
+  captain.receive(ahead, { at: '2026-06-15T11:00:00Z', lines: fourOfTen });
+  await yacht.sync();
+  succeeded(await clock.run(bridge.provReceive(mcId, ahead, [])));
+
+  yacht.setOnline(false);
+  succeeded(await bridge.provReceive(mcId, part, fourOfTen));
+  succeeded(await bridge.provReceive(mcId, whole, []));
+  await clock.advance(MINUTE_MS);
+  for (const qzid of [part, whole]) captain.receive(qzid, { lines: fourOfTen });
+  yacht.setOnline(true);
+  await yacht.sync();
+
+  const orders = [ahead, part, whole];
+  expect(orders.map((qzid) => captain.order(qzid).body.lines[0]?.received_milli)).toEqual([10_000, 8000, 10_000]);
+  expect(await flourOnHand(yacht)).toBe(28_000);
+  for (const [qzid, received_minor] of [
+    [ahead, 2000],
+    [part, 1600],
+    [whole, 2000],
+  ] as const)
+    expect((await yacht.detail(qzid)).answer.received).toMatchObject({ received_minor, receipts: 2 });
 });
 
 test('an order is expected until its bill is linked, billed when that is approved and closed when it is paid', async () => {
@@ -205,10 +260,17 @@ test('an order is expected until its bill is linked, billed when that is approve
   const asked = { payee: 'Gozo Market Ltd', currency: 'EUR', date: '2026-06-16', order: null, landed: null };
   expect((await bridge.provBillOrder(mcId, { ...asked, amountMinor: 11_000 })).proposed?.row.order).toBe(qzid);
   expect((await bridge.provBillOrder(mcId, { ...asked, amountMinor: 11_001 })).proposed).toBeNull();
+  const inPounds = { ...asked, order: qzid, currency: 'GBP', amountMinor: 13_000 };
+  expect(await bridge.provBillOrder(mcId, inPounds)).toMatchObject({ linked: { order: qzid }, tolerance: null });
 
   const { bills } = sandbox.network;
   const money = { amount: '11000', currency: 'EUR', invoice_number: 'GM-1' };
-  const bill = bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  const billOf = () => bills.create(AURELIA, { source: { channel: 'api' }, money, budget: { order: qzid } }, null);
+  bills.move(billOf(), 'decide', 'denied', DEMO_PEOPLE.owner);
+  await sync();
+  expect(await bridge.provExpected(mcId)).toMatchObject([{ order: qzid }]);
+  expect((await bridge.provBillOrder(mcId, { ...asked, amountMinor: 11_000 })).proposed?.row.order).toBe(qzid);
+  const bill = billOf();
   bill.approvals.push({ by: DEMO_PEOPLE.owner, at: sandbox.network.nowIso(), fingerprint: fingerprintOf(bill) });
   bills.move(bill, 'decide', 'approved', DEMO_PEOPLE.owner);
   await sync();
@@ -220,12 +282,13 @@ test('an order is expected until its bill is linked, billed when that is approve
   await sync();
   expect((await detail(qzid)).answer.order.state).toBe('closed');
   expect(await clock.run(bridge.provOrderBills(mcId, qzid))).toMatchObject([
+    { state: 'denied' },
     { number: 'GM-1', adds_minor: 1000, approved: { name: 'Helena Voss' }, paid: { name: 'Callum Reid' } },
   ]);
 });
 
 test('sharing gives a message, and opens a readable PDF and an e-mail that holds it', async () => {
-  const { bridge, mcId, clock, host, sandbox, order } = await startProvisioning('chef');
+  const { bridge, mcId, clock, host, sandbox, order, setOnline } = await startProvisioning('chef');
   const deliver = { from: '2026-06-16T06:00:00Z', to: '2026-06-16T08:00:00Z', place: 'tender' };
   const qzid = await order(123_450, { deliver });
   const share = async (format: 'text' | 'pdf' | 'eml') =>
@@ -248,25 +311,29 @@ test('sharing gives a message, and opens a readable PDF and an e-mail that holds
   expect((await share('pdf')).opened).toMatch(/tolvik-orders\/\.\._run_me\.sh\.pdf$/);
   const parts = await bridge.provShare(mcId, await order(1000, { kind: 'parts' }), 'text');
   expect(parts).toMatchObject({ ok: false, code: null });
+  setOnline(false);
+  expect(await clock.run(bridge.provShare(mcId, qzid, 'text'))).toMatchObject({ ok: false, offline: true });
 });
 
 test('quotes that lost still count, and the chosen one becomes the estimate', async () => {
-  const { bridge, mcId, clock, aboard, draft, detail, sync } = await startProvisioning('engineer');
-  const qzid = await draft(600_000, { dept: 'engineering', kind: 'parts' });
+  const { bridge, mcId, clock, aboard, draft, draftOf, detail, sync } = await startProvisioning('engineer');
   const add = async (name: string) => succeeded(await bridge.provSupplierSave(mcId, null, { name })).qzid;
   const [first, second, silent] = [await add('First'), await add('Second'), await add('Silent')];
   await sync();
+  // Nobody waits for the log between drafting an order and the next step.
+  const qzid = await draft(600_000, { dept: 'engineering', kind: 'parts' });
   const asked = await clock.run(bridge.provQuotesAsk(mcId, qzid, [first, second, silent, first], { notify: true }));
   expect(asked).toMatchObject({ quotes: 3, emailed: [{ sent: false }, {}, {}] });
 
   const lower = aboard('engineer').answerQuote(qzid, first, 580_000);
   expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toMatchObject({ code: 2894 });
   aboard('engineer').answerQuote(qzid, second, 640_000);
+  succeeded(await bridge.provSaveDraft(mcId, qzid, draftOf(590_000, { dept: 'engineering', kind: 'parts' })));
   expect(await clock.run(bridge.provQuoteChoose(mcId, lower))).toEqual({ ok: true });
   succeeded(await clock.run(bridge.provSubmit(mcId, qzid)));
   aboard('captain').approve(qzid);
   await sync();
-  const chosen = { state: 'approved', supplier: first, est_minor: 580_000, fees_minor: -20_000 };
+  const chosen = { state: 'approved', supplier: first, est_minor: 580_000, fees_minor: -10_000 };
   expect((await detail(qzid)).answer.order).toMatchObject(chosen);
 });
 

@@ -2,16 +2,19 @@
 import { sha256Hex } from '#core/base/hash';
 import { isOnline } from '#core/network/installation';
 import { mintQzid } from '#core/sharing/program-ids';
+import { now } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { assertStep } from '#shared/provisioning/order/states';
 import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
-import { nowSeconds } from '#shared/provisioning/zoned-time';
+import type { ReceiptBody } from '#shared/provisioning/records';
+import { stampOf } from '#shared/provisioning/zoned-time';
 import { isOneOf, recordOrNull } from '#shared/values';
 import { PHOTO_MAX_BYTES, PHOTO_TYPES, receive as postReceipt, putPhoto } from '../client/routes';
 import { state, whoOf } from '../state';
 import { applyAnswer } from '../store/appliers';
-import { receiptsOf } from '../store/records';
+import { pendingProv, receiptsOf } from '../store/records';
 import { writeReceipt } from '../store/writer';
-import { CODES, demand, isMoment, storedOrder, syncedOrLate, whileOn } from './guards';
+import { CODES, demand, isMoment, sendWaiting, storedOrder, syncedOrLate, whileOn } from './guards';
 
 export interface ReceiveOptions {
   /** Where the goods were put away. */
@@ -27,20 +30,29 @@ export interface Photo {
   kind?: string | null;
 }
 
+/** Receipts count in the order of their times, so each is later than those it follows, also by a clock that is behind. */
+function timeAfter(earlier: readonly ReceiptBody[]): string {
+  const last = Date.parse(earlier.at(-1)?.at ?? '') || 0;
+  return stampOf(Math.max(now(), last + SECOND_MS));
+}
+
 export function receive(mcId: number, qzid: string, differences: Difference[], options: ReceiveOptions) {
   return whileOn(mcId, async () => {
     const { location, photos, to_follow_at } = options;
+    await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid);
     assertStep(order.body, 'receive');
     const earlier = receiptsOf(mcId, qzid).map(({ body }) => body);
-    const receiver = { by: whoOf(mcId).uid ?? '', at: nowSeconds(), location, photos };
+    const receiver = { by: whoOf(mcId).uid ?? '', at: timeAfter(earlier), location, photos };
     const made = makeReceipt(order, differences, receiver, earlier);
     const isAwaited = isMoment(to_follow_at) && made.lines.some(({ outcome }) => outcome === 'to_follow');
     const receipt = isAwaited ? { ...made, to_follow_at } : made;
     const { credit_minor, to_follow_minor, committed_after_minor } = receipt;
     const received = { ok: true, credit_minor, to_follow_minor, committed_after_minor } as const;
 
-    const answer = isOnline() ? await postReceipt(mcId, qzid, receipt) : null;
+    // What a delivery adds depends on those before it. While one still waits here, this one follows it.
+    const isNext = isOnline() && !pendingProv(mcId).orders.has(qzid);
+    const answer = isNext ? await postReceipt(mcId, qzid, receipt) : null;
     if (answer?.ok) {
       applyAnswer(mcId, recordOrNull(answer.order.order) ?? answer.order);
       await syncedOrLate(mcId);

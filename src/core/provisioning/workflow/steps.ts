@@ -22,7 +22,8 @@ import {
 import { askQuotes, chooseQuote, orderStep } from '../client/routes';
 import { send } from '../client/transport';
 import { applyAnswer } from '../store/appliers';
-import { CODES, demand, isMoment, storedOrder, whileOn } from './guards';
+import { quotesOf, waitingSheets } from '../store/records';
+import { CODES, demand, isMoment, sendWaiting, storedOrder, whileOn } from './guards';
 
 /** From the page's name to the order's. */
 const STEPS = {
@@ -64,6 +65,7 @@ function missingWords(name: StepName, state: string, { comment, reason }: JsonRe
 
 export function step(mcId: number, qzid: string, name: string, body: JsonRecord) {
   return whileOn(mcId, async () => {
+    await sendWaiting(mcId, qzid);
     const order = storedOrder(mcId, qzid).body;
     demand(isKeyOf(name, STEPS), 'That is not a step of an order', CODES.wrongState);
     assertStep(order, STEPS[name]);
@@ -84,6 +86,7 @@ export function markSent(mcId: number, qzid: string, { how, on, at, at_iso, note
     demand(!at || /^([01]\d|2[0-3]):[0-5]\d$/.test(at), 'Not a time');
     demand(!at_iso || isMoment(at_iso), 'Not a time');
     demand(!at_iso || Date.parse(at_iso) <= now() + CLOCK_SLACK_MS, 'When it was sent, not a time to come');
+    await sendWaiting(mcId, qzid);
     const { state } = storedOrder(mcId, qzid).body;
     demand(state !== 'sent', 'The order was sent already', CODES.wrongState);
     demand(state === 'approved', 'Only an approved order is marked as sent', CODES.wrongState);
@@ -109,6 +112,7 @@ export function quotesAsk(
     demand(suppliers.length > 0, 'Choose at least one supplier');
     demand(suppliers.length <= MOST_SUPPLIERS_ASKED, 'Up to five suppliers');
     demand(!by || isDay(by), 'Not a day to quote by');
+    await sendWaiting(mcId, qzid);
     const answer = await askQuotes(mcId, qzid, { suppliers, notify, ...(by && { by }) });
     if (!answer.ok) return answer;
     if (answer.order) applyOrderOf(mcId, answer.order);
@@ -125,6 +129,7 @@ export function quotesAsk(
 export function quoteChoose(mcId: number, quote: string, why: unknown) {
   return whileOn(mcId, async () => {
     const reason = clippedOrNull(why, LONGEST_NOTE);
+    await sendWaiting(mcId, quotesOf(mcId).find(({ qzid }) => qzid === quote)?.body.for?.order);
     const answer = await chooseQuote(mcId, quote, reason ? { reason } : {});
     if (!answer.ok) return answer;
     applyOrderOf(mcId, answer.order);
@@ -135,6 +140,10 @@ export function quoteChoose(mcId: number, quote: string, why: unknown) {
 /** Has the service draft a charter's order from what its guests like. */
 export function fromPrefs(mcId: number, period: string) {
   return whileOn(mcId, async () => {
+    await sendWaiting(mcId);
+    // What a guest must not have may be on a sheet that the service lacks.
+    const isBehind = waitingSheets(mcId, period).length > 0;
+    if (isBehind) return refusal(`A sheet of this trip has not reached ${SERVICE_NAME} yet — try again when it has`);
     const read = (data: JsonRecord) => ({ order: record(data.order), words: trimmedOrNull(data.words) });
     const answer = await send(mcId, 'POST', 'prov/orders/from-prefs', { period }, read);
     if (!answer.ok) return answer;

@@ -79,9 +79,10 @@ export function applyEvent(mcId: number, event: FeedEvent, backlog: boolean, ado
 }
 
 function isAlreadyTold(mcId: number, { event, same }: FeedItem): boolean {
-  if (!same) return false;
-  const query = `SELECT 1 FROM network_events WHERE managed_client_id = ? AND seq <> ? AND (${same.sql})`;
-  return sql(query).get(mcId, event.seq, ...same.args) !== undefined;
+  return same.some((change) => {
+    const query = `SELECT 1 FROM network_events WHERE managed_client_id = ? AND seq <> ? AND ${change.sql}`;
+    return sql(query).get(mcId, event.seq, ...change.args) !== undefined;
+  });
 }
 
 /** Stores the events made from applied sync-log entries and answers how many were new. */

@@ -1,5 +1,6 @@
 /** The inbox as the pages show it. */
 import { log } from '#core/base/log';
+import { documentRow } from '#core/documents/rows';
 import { companyBanks, primaryOf } from '#core/store/companies';
 import { networkTransferId, transferResolver } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
@@ -87,6 +88,14 @@ function queuedReceipt({ managedClientId, seq, payload }: NetworkEvent): Receipt
   ).get(managedClientId, 'error' in receipt ? null : receipt.externalRef, seq);
 }
 
+/** A person may have linked the receipt's document since, which its row does not say. */
+function linkedByPerson({ status, match_status, invoice_id }: ReceiptRow): Partial<ReceiptState> {
+  const document = status === 'imported' && match_status !== 'linked' && invoice_id ? documentRow(invoice_id) : null;
+  if (!document?.linked_transfer_id) return {};
+  const { linked_transfer_id: transferId, linked_transfer_mc: transferMc } = document;
+  return { match: 'linked', code: 'ready', transferId, transferMc, reason: null };
+}
+
 function receiptState(row: ReceiptRow, resolve: Resolver): ReceiptState {
   const linked = row.transfer_id ? resolve(row.transfer_id) : null;
   const failed = row.status === 'failed';
@@ -100,6 +109,7 @@ function receiptState(row: ReceiptRow, resolve: Resolver): ReceiptState {
     reason: failed ? row.last_error : row.reason,
     attempts: row.attempts,
     retrying: failed && row.next_attempt_at !== null,
+    ...linkedByPerson(row),
   };
 }
 

@@ -24,8 +24,8 @@ export interface FeedEvent {
 
 export interface FeedItem {
   event: FeedEvent;
-  /** A fixed condition on `network_events`, with its values: whether a stored event tells of the same change. */
-  same: { sql: string; args: unknown[] } | null;
+  /** Fixed conditions on `network_events`, with their values. A stored event that meets one tells of the same change. */
+  same: { sql: string; args: unknown[] }[];
 }
 
 /** A row of `network_events`, kept under the company's primary managed client. */

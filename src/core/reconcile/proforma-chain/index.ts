@@ -154,7 +154,7 @@ export async function runChainCheck(mcId: number, options: ChainOptions = {}): P
   const refuse = (error: string) => ({ ...result, ok: false, remaining: pendingChainCheckCount(mcId), error });
   const runs = running();
   if (runs.has(mcId)) return refuse('A chain check is already running.');
-  if (!isConfigured()) return refuse(NO_API_KEY);
+  if (!isConfigured(mcId)) return refuse(NO_API_KEY);
   runs.add(mcId);
   try {
     const run = { ...options, mcId, result };

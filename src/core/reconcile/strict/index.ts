@@ -12,6 +12,7 @@ import { downloadAllBankAttachments } from '#core/documents/bank-attachments/fet
 import { ingestBankAttachments } from '#core/documents/bank-attachments/ingest';
 import { ensureCapabilities } from '#core/documents/hosting';
 import { linkInvoice, unlinkInvoice } from '#core/documents/ingest';
+import { linksOf } from '#core/documents/links';
 import { type DocumentRow, documentRow, updateDocument } from '#core/documents/rows';
 import { scopeSql } from '#core/store/companies';
 import { databaseNow, sql } from '#core/store/db';
@@ -61,9 +62,11 @@ interface Run {
 interface Question {
   document: DocumentToMatch;
   candidates: CompanyTransaction[];
+  /** The document's `standingOf` when it was asked about. */
+  standing: string;
 }
 
-type Answer = Choice & { documentId: number };
+type Answer = Choice & Pick<Question, 'standing'> & { documentId: number };
 
 const BANK_SKIPPED: BankCounts = { bankReceipts: 0, attachmentsDownloaded: 0, bankSessionDead: false, superseded: 0 };
 
@@ -117,10 +120,18 @@ function waitingDocuments(mcId: number, only: number | undefined): DocumentToMat
 }
 
 function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
-  const allocation = sql(
-    "SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active' AND allocated_amount IS NOT NULL",
-  );
-  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || allocation.get(id) !== undefined;
+  // One that pays a part, or stands beside the payment's own document.
+  const special = sql(`
+    SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active'
+      AND (allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other'))
+  `);
+  return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || special.get(id) !== undefined;
+}
+
+/** Changes when somebody links, unlinks or dismisses the document. */
+function standingOf(documentId: number): string {
+  const links = linksOf(documentId).filter((link) => link.status === 'active');
+  return [documentRow(documentId)?.linked_by, ...links.map((link) => link.id)].join();
 }
 
 function markChecked({ counts }: Run, documentId: number): void {
@@ -128,8 +139,17 @@ function markChecked({ counts }: Run, documentId: number): void {
   counts.checked++;
 }
 
+/** On the Mac of someone who may not see transactions, or before they have arrived, a link cannot be judged. */
+function hasUnseenPayment(documentId: number): boolean {
+  const unseen = sql(`
+    SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active'
+      AND (managed_client_id, transfer_id) NOT IN (SELECT managed_client_id, transfer_id FROM bank_transactions)
+  `);
+  return unseen.get(documentId) !== undefined;
+}
+
 function dropLinks({ payments, counts }: Run, documentId: number): void {
-  if (!documentRow(documentId)?.linked_transfer_id) return;
+  if (!documentRow(documentId)?.linked_transfer_id || hasUnseenPayment(documentId)) return;
   unlinkInvoice(documentId);
   payments.release(documentId);
   counts.unlinked++;
@@ -142,7 +162,7 @@ function triage(run: Run, documents: DocumentToMatch[]): Question[] {
     if (questions.length === MAX_AI_PER_RUN) break;
     const candidates = isLeftAlone(document) ? null : run.payments.exactCandidates(document);
     if (candidates?.length) {
-      questions.push({ document, candidates });
+      questions.push({ document, candidates, standing: standingOf(document.id) });
       continue;
     }
     if (candidates) dropLinks(run, document.id);
@@ -156,9 +176,10 @@ async function askModel(run: Run, questions: Question[], { only, origin }: Stric
   const { mcId } = run;
   const force = state().askAgain.delete(mcId) || only !== undefined;
   let waiting = false;
-  const answers = await mapConcurrently(questions, CONCURRENCY, async ({ document, candidates }): Promise<Answer[]> => {
+  const answers = await mapConcurrently(questions, CONCURRENCY, async (question): Promise<Answer[]> => {
+    const { document, candidates, standing } = question;
     const choice = waiting ? 'waiting' : await choosePayment(document, candidates, { mcId, origin, force });
-    if (typeof choice === 'object') return [{ ...choice, documentId: document.id }];
+    if (typeof choice === 'object') return [{ ...choice, standing, documentId: document.id }];
     if (choice === 'waiting') waiting = true;
     // A model that kept failing has said nothing against the document's links. The mark lets the pass come to an end.
     else markChecked(run, document.id);
@@ -167,8 +188,10 @@ async function askModel(run: Run, questions: Question[], { only, origin }: Stric
   return answers.flat().sort((one, other) => other.confidence - one.confidence);
 }
 
-function applyAnswer(run: Run, { documentId, txn, confidence }: Answer): void {
+function applyAnswer(run: Run, { documentId, standing, txn, confidence }: Answer): void {
   markChecked(run, documentId);
+  // The model takes minutes, and what people have decided meanwhile stands.
+  if (standingOf(documentId) !== standing) return;
   const isSure = txn !== null && confidence >= CONFIDENCE_MIN && run.payments.isFreeFor(documentId, txn);
   if (isSure && linkInvoice(documentId, String(txn.id), 'auto', txn.bankMc).ok) {
     run.payments.moveClaim(documentId, txn);
@@ -197,7 +220,7 @@ async function reconcile(mcId: number, options: StrictOptions): Promise<StrictRe
 export async function runStrictReconcile(mcId: number, options: StrictOptions = {}): Promise<StrictResult> {
   const { running } = state();
   if (running.has(mcId)) return { ok: false, error: 'A strict reconcile is already running.' };
-  if (!isConfigured()) return { ok: false, error: NO_API_KEY };
+  if (!isConfigured(mcId)) return { ok: false, error: NO_API_KEY };
   running.add(mcId);
   try {
     return await reconcile(mcId, options);

@@ -1,8 +1,13 @@
 /** Which queued rows go out next. */
+import { canAct } from '#core/identity/access';
+import { primaryIdForUid } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { OUTBOX_ORDER_SQL } from '#core/store/migrations/sync-log';
+import { getOrCreate } from '#shared/collections';
+import { syncType, writeAbilities } from '#shared/log-types';
 import { type OutboxRow, SYNC_LIMITS } from './index';
 import { type Lane, stoppedLanesSql } from './lanes';
+import { currentPersonSpid } from './signing';
 
 /** What an entry weighs beside its body. */
 const ENTRY_OVERHEAD_BYTES = 600;
@@ -55,11 +60,31 @@ function* inSendOrder({ prefer = null, hold = new Set(), lanes = [] }: BatchOpti
   }
 }
 
+/** Whether the person may make every change that the type can carry, an approval included. */
+function mayPassOn(companyUid: string, type: string): boolean {
+  const [mcId, rules] = [primaryIdForUid(companyUid), syncType(type)];
+  if (mcId === null || !rules) return true;
+  return canAct(mcId, 'member') && writeAbilities(rules).every((ability) => canAct(mcId, ability));
+}
+
+/** What a colleague left behind unsent waits for the colleague, unless the person signed in now may pass it on. */
+export function waitsForItsWriter(): (row: Pick<OutboxRow, 'actor' | 'company_uid' | 'type'>) => boolean {
+  const me = currentPersonSpid();
+  const allowed = new Map<string, boolean>();
+  return ({ actor, company_uid, type }) =>
+    actor !== null &&
+    me !== null &&
+    actor !== me &&
+    !getOrCreate(allowed, `${company_uid}|${type}`, () => mayPassOn(company_uid, type));
+}
+
 /** As many of the next rows as one call may carry. */
 export function takeBatch(options: BatchOptions = {}): OutboxRow[] {
   const batch: OutboxRow[] = [];
+  const isLeft = waitsForItsWriter();
   let bytes = 0;
   for (const row of inSendOrder(options)) {
+    if (isLeft(row)) continue;
     bytes += Buffer.byteLength(row.body ?? '') + ENTRY_OVERHEAD_BYTES;
     if (batch.length === SYNC_LIMITS.entriesPerCall || bytes > SYNC_LIMITS.bytesPerCall) break;
     batch.push(row);

@@ -137,24 +137,31 @@ export function lastOwnBody(companyUid: string, object: string): string | null {
   return find.pluck().get(companyUid, object) ?? null;
 }
 
-/** Those of the objects that neither the outbox nor the log has a row for. */
+/** The key of `sync_state` under which stands what was last queued for an object. */
+export function fingerprintKey(companyUid: string, object: string): string {
+  return `fp:${companyUid}:${object}`;
+}
+
+/** Those of the objects that have no row in the outbox or from the log, and of which nothing was ever queued. */
 export function unseenObjects(companyUid: string, objects: readonly string[]): Set<string> {
   const unseen = sql<string>(
-    `SELECT value FROM json_each(@objects)
-     WHERE NOT EXISTS (SELECT 1 FROM sync_objects WHERE company_uid = @companyUid AND object = value)
+    `SELECT wanted.value FROM json_each(@objects) AS wanted
+     WHERE NOT EXISTS (SELECT 1 FROM sync_objects WHERE company_uid = @companyUid AND object = wanted.value)
        AND NOT EXISTS (
          SELECT 1 FROM entries_outbox INDEXED BY idx_entries_outbox_object
-         WHERE company_uid = @companyUid AND object = value
-       )`,
+         WHERE company_uid = @companyUid AND object = wanted.value
+       )
+       AND NOT EXISTS (SELECT 1 FROM sync_state WHERE sync_state.key = @fingerprints || wanted.value)`,
   );
-  return new Set(unseen.pluck().all({ companyUid, objects: JSON.stringify(objects) }));
+  const fingerprints = fingerprintKey(companyUid, '');
+  return new Set(unseen.pluck().all({ companyUid, fingerprints, objects: JSON.stringify(objects) }));
 }
 
 /** Gives an unsigned row a newer change to carry, in its old place in the queue. */
 export function rewriteUnsigned(row: OutboxRow, change: Partial<Content & Pick<OutboxRow, 'rev'>>): number {
   sql(
     `UPDATE entries_outbox
-     SET op = @op, rev = @rev, body = @body, body_sha = @body_sha, blob = @blob, at = @at,
+     SET op = @op, rev = @rev, body = @body, body_sha = @body_sha, blob = @blob, at = @at, actor = NULL,
          created_offline = max(created_offline, @created_offline), error = NULL
      WHERE id = @id AND evt IS NULL`,
   ).run({ ...row, ...change, at: entryAt() });

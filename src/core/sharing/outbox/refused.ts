@@ -24,9 +24,9 @@ export function listRefused(companyUid: string | null = null, limit = REFUSED_LI
 
 function requeueRow(row: OutboxRow): void {
   // The person has chosen this change over the newer one, so it must land above it.
-  if (row.code === CHANGED_ELSEWHERE) {
-    sql('UPDATE entries_outbox SET rev = ? WHERE id = ?').run(nextRev(row.company_uid, row.object), row.id);
-  }
+  const rev = row.code === CHANGED_ELSEWHERE ? nextRev(row.company_uid, row.object) : row.rev;
+  // It is now theirs, whoever wrote it. As a colleague's it could wait for the colleague.
+  sql('UPDATE entries_outbox SET rev = ?, actor = NULL WHERE id = ?').run(rev, row.id);
   sql(`${REQUEUE_SQL} AND id = ?`).run(row.id);
 }
 

@@ -20,6 +20,12 @@ export function currentPersonSpid(): string | null {
   return personUid ? personQzid(personUid) : null;
 }
 
+/** The person is about to sign out. Their unsent changes keep their name, for whoever is next may not write them. */
+export function nameUnsentRows(): void {
+  const actor = currentPersonSpid();
+  if (actor) sql("UPDATE entries_outbox SET actor = ? WHERE status = 'queued' AND actor IS NULL").run(actor);
+}
+
 export function entryIdentity(): EntryIdentity | null {
   const signer = personSigner();
   if (!signer) return null;

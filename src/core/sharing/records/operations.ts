@@ -2,8 +2,16 @@ import type { Operations, Sender } from '#bridge/operations';
 import { assertCan } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { recordWriteAbility } from '#shared/abilities';
-import { idOf, record, text, trimmedOrNull } from '#shared/values';
-import { deleteRecord, type LocalKind, listAllRecords, listRecords, type RecordInput, saveRecord } from './local';
+import { idOf, isOneOf, record, text, trimmedOrNull } from '#shared/values';
+import {
+  deleteRecord,
+  LOCAL_KINDS,
+  type LocalKind,
+  listAllRecords,
+  listRecords,
+  type RecordInput,
+  saveRecord,
+} from './local';
 import { storedRecord } from './local/rows';
 
 function recordInput(input: unknown): RecordInput {
@@ -11,9 +19,12 @@ function recordInput(input: unknown): RecordInput {
   return { recordId: trimmedOrNull(recordId), parentId: trimmedOrNull(parentId), body };
 }
 
+/** The table also holds what the log brought of pay and payments, which is not for everyone. */
 export const recordOperations = {
-  recordsList: perCompany((_sender: Sender, id: number, kind: string) => listRecords(idOf(id), text(kind))),
-  recordsListAll: (_sender: Sender, kind: string) => listAllRecords(text(kind)),
+  recordsList: perCompany((_sender: Sender, id: number, kind: string) =>
+    isOneOf(kind, LOCAL_KINDS) ? listRecords(idOf(id), kind) : [],
+  ),
+  recordsListAll: (_sender: Sender, kind: string) => (isOneOf(kind, LOCAL_KINDS) ? listAllRecords(kind) : []),
   recordsSave: perCompany((_sender: Sender, id: number, kind: LocalKind, input: RecordInput) => {
     assertCan(idOf(id), recordWriteAbility(text(kind)));
     return saveRecord(idOf(id), text(kind), recordInput(input));

@@ -1,4 +1,5 @@
 /** The firm that files a company's taxes, and the jurisdiction in which the company is at home. */
+import { markDirtyLazy } from '#core/sharing/changed';
 import { propagateCompanyFields } from '#core/store/companies';
 import { transaction } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
@@ -44,6 +45,7 @@ export function setAccountant(mcId: number, input: AccountantInput): Accountant 
   if (!accountant) throw new Error('Accountant firm name is required');
   if (accountant.email && !hasEmailShape(accountant.email)) throw new Error('Accountant email looks invalid');
   accountantSetting(mcId).set(accountant);
+  markDirtyLazy(mcId, 'accountant');
   return accountant;
 }
 
@@ -58,4 +60,5 @@ export function setHomeCountry(mcId: number, code: string): void {
     managed.update(mcId, patch);
     propagateCompanyFields(mcId, patch);
   });
+  markDirtyLazy(mcId, 'home country');
 }

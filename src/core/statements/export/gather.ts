@@ -11,7 +11,7 @@ import { entityMcIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { lookupVatCountry } from '#core/vat/law/countries';
-import { cashVatSummary, vatSummary } from '#core/vat/summary';
+import { cashVatSummary, vatReportOfState, vatSummary } from '#core/vat/summary';
 import { nextTurn } from '#shared/async';
 import type { ComplianceStatus } from '#shared/bank-records';
 import { now } from '#shared/clock';
@@ -135,8 +135,9 @@ function loadVat(request: StatementRequest): StatementData['vat'] {
     const receipts = spent.map(({ id, doc, date }) => ({ move: id, doc: doc ?? null, date }));
     return cashVatSummary(managedClientId, receipts);
   }
+  // Also where the document names no banks, the rows may be those of all of them.
   const directions = request.transactions.map((txn) => {
-    const mcId = bankOf(request, txn);
+    const mcId = txn.bankMc ?? managedClientId;
     return [mcId === managedClientId ? text(txn.id) : txnKey(mcId, txn.id), txn.direction] as const;
   });
   return vatSummary(managedClientId, from, to, Object.fromEntries(directions));
@@ -145,10 +146,12 @@ function loadVat(request: StatementRequest): StatementData['vat'] {
 function worksheetOf(request: StatementRequest, vat: StatementData['vat']): VatReturnWorksheet | null {
   if (request.docType !== 'vat_return' || !vat) return null;
   const state = text(request.vatReturnCountry);
-  const currencies = bucketCurrencies(vat.summary);
+  const { summary, selfAssessed } = vatReportOfState(request.managedClientId, vat, state);
+  const currencies = bucketCurrencies(summary);
   // A return is made in the state's own currency, whichever the period's first sale was in.
-  const currency = currencies.find((code) => code === lookupVatCountry(state)?.currency) ?? currencies[0] ?? 'EUR';
-  return buildVatReturn(vat.summary, state, currency, vat.selfAssessed?.[currency]);
+  const own = lookupVatCountry(state)?.currency ?? 'EUR';
+  const currency = currencies.includes(own) ? own : (currencies[0] ?? own);
+  return buildVatReturn(summary, state, currency, selfAssessed[currency]);
 }
 
 async function signingOf({

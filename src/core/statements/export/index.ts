@@ -12,6 +12,7 @@ import {
   certificateNotice,
   isSigned,
   reportExport,
+  verifyUrlOf,
   writeArtifact,
 } from './steps';
 
@@ -37,7 +38,8 @@ export function exportHistory(sent: StatementRequest): Promise<ExportResult> {
     await writeArtifact(savedTo, built.artifact);
 
     const rows = request.transactions.length;
-    archiveDocument(built);
+    const { docType } = built.request;
+    archiveDocument(built, { docType, savedTo, files: [savedTo], verifyUrl: verifyUrlOf(built) });
     reportExport(built, { rows });
     return { ok: true, savedTo, rowsExported: rows, ...certificateNotice(built) };
   });

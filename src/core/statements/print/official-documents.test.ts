@@ -34,6 +34,12 @@ test('a confirmation names the sum and the other party, as text', async () => {
   expect(received.words).not.toContain('Fee');
 });
 
+test('a payment that is confirmed anew once it is completed gets a fingerprint of its own', async () => {
+  const hashOf = async (state: string) => (await confirmationOf(-250, { state })).hash;
+  expect(await hashOf('completed')).toBe(await hashOf('completed'));
+  expect(await hashOf('completed')).not.toBe(await hashOf('pending'));
+});
+
 test.each([
   ['vat', 'VAT No VAT data is available for this period.'],
   ['vat_return', 'VAT return No VAT data is available for this period.'],

@@ -3,6 +3,7 @@
 import { VAT_KB_AS_OF } from '#core/vat/law/countries';
 import {
   type CountryVatGroup,
+  reclaimableOf,
   supplierVatCountry,
   UNKNOWN_COUNTRY,
   type VatBucket,
@@ -140,7 +141,7 @@ function flowRows(group: CountryVatGroup, side: Side): Html[] {
 
 function reclaimableRows(purchases: readonly VatRow[]): Html[] {
   return byCurrency(purchases, vatCurrency).flatMap(([currency, held]) => {
-    const claimable = sumBy(held, (row) => row.vatClaimable ?? 0);
+    const claimable = sumBy(held, reclaimableOf);
     if (claimable === 0) return [];
     return html`<tr class="reclaimable">
       <td colspan="2">Reclaimable input VAT</td><td>${currency}</td><td></td>${numCell(signed(claimable))}<td></td>

@@ -1,7 +1,7 @@
 /** Which jurisdiction a document or a bank movement belongs to. Nothing is guessed without saying so. */
 
 import { lookupVatCountry, normalizeCountryCode } from '#core/vat/law/countries';
-import type { VatRow } from '#core/vat/summary/compute';
+import { supplierVatCountry, type VatRow } from '#core/vat/summary/compute';
 import type { BankTransaction } from '#shared/bank-records';
 import { compactIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
@@ -94,8 +94,8 @@ export function inferTxnCountry(movement: CountryClues): TxnCountry {
   return { country, confidence: 'inferred' };
 }
 
-/** A purchase belongs to its supplier's country; anything else to its place of supply, or else to the home country. */
+/** A purchase belongs where its supplier charges VAT; anything else to its place of supply, or else to the home country. */
 export function invoiceCountry({ bucket, vendor, placeOfSupplyCountry }: VatRow, home: string | null): string {
-  if (bucket === 'input') return isoOrUnknown(vendor.countryCode);
+  if (bucket === 'input') return isoOrUnknown(supplierVatCountry(vendor));
   return isoOrNull(placeOfSupplyCountry) ?? home ?? isoOrUnknown(vendor.countryCode);
 }

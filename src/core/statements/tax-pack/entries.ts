@@ -37,8 +37,9 @@ export interface PlacedDocument {
   country: string;
   /** The country is that of its payment. */
   inferred: boolean;
-  /** The key of its payment, which may lie outside the period. */
-  paymentKey: string | null;
+  /** The country in whose VAT return it counts. A purchase under reverse charge is not declared where its supplier is. */
+  filedIn: string;
+  /** Undefined also when it lies outside the period. */
   payment: Movement | undefined;
 }
 

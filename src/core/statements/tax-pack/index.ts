@@ -4,7 +4,7 @@ import { mayRead } from '#core/identity/access';
 import { allStoredCompany } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
-import { vatSummary } from '#core/vat/summary';
+import { statesFiledIn, vatSummary } from '#core/vat/summary';
 import type { CountryVatGroup, VatRow } from '#core/vat/summary/compute';
 import type { Category } from '#shared/categories';
 import { nowIso } from '#shared/clock';
@@ -15,7 +15,7 @@ import { txnKey } from '#shared/txn-key';
 import { isPresent, text } from '#shared/values';
 import { homeCountryOf } from '../accountant';
 import { companyCompliance } from '../export/gather';
-import { countryName, inferTxnCountry, invoiceCountry, isoOrUnknown, UNKNOWN } from './countries';
+import { countryName, inferTxnCountry, invoiceCountry, isoOrNull, isoOrUnknown, UNKNOWN } from './countries';
 import { lacksDocuments, type Movement, type PlacedDocument, registerEntry, txnRow } from './entries';
 import { type Payslip, payrollFor, payslipsOf } from './payroll';
 import type { MovementRow, RegisterEntry, TaxPack, TaxPackCountry, TaxPackQuality } from './records';
@@ -52,12 +52,16 @@ function readMovements(primaryId: number, from: string, to: string): Movement[] 
   });
 }
 
-function placeDocument(row: VatRow, home: string | null, movements: Map<string, Movement>): PlacedDocument {
+function placeDocument(
+  row: VatRow,
+  home: string | null,
+  movements: Map<string, Movement>,
+): Omit<PlacedDocument, 'filedIn'> {
   const paymentKey = row.linkedTransferId && txnKey(row.linkedTransferMc ?? row.managedClientId, row.linkedTransferId);
   const payment = paymentKey ? movements.get(paymentKey) : undefined;
   const own = invoiceCountry(row, home);
   const country = own === UNKNOWN ? (payment?.country ?? UNKNOWN) : own;
-  return { row, country, inferred: country !== own, paymentKey, payment };
+  return { row, country, inferred: country !== own, payment };
 }
 
 function readPeriod(primaryId: number, from: string, to: string): Period {
@@ -65,7 +69,11 @@ function readPeriod(primaryId: number, from: string, to: string): Period {
   const { summary, rows } = vatSummary(primaryId, from, to);
   const movements = readMovements(primaryId, from, to);
   const byKey = indexBy(movements, (movement) => movement.key);
-  const documents = rows.map((row) => placeDocument(row, home, byKey));
+  const filed = statesFiledIn(rows);
+  const documents = rows.map((row) => {
+    const placed = placeDocument(row, home, byKey);
+    return { ...placed, filedIn: isoOrNull(filed.get(row.id)) ?? placed.country };
+  });
   const seesPay = mayRead(primaryId, 'payroll.read');
   const payslips = seesPay ? payslipsOf(primaryId, from, to) : [];
   return { from, to, home, vatGroups: summary.byCountry, documents, movements, seesPay, payslips };
@@ -78,7 +86,8 @@ function isTaxPayment({ txn }: Movement): boolean {
 /** The home country, and every other for which there is something to show. */
 function countriesOf({ home, vatGroups, documents, movements, payslips }: Period): string[] {
   const listed = movements.filter((movement) => lacksDocuments(movement) || isTaxPayment(movement));
-  const codes = [...vatGroups, ...documents, ...listed, ...payslips].map(({ country }) => isoOrUnknown(country));
+  const placed = [...vatGroups, ...documents, ...listed, ...payslips].map(({ country }) => isoOrUnknown(country));
+  const codes = [...placed, ...documents.map(({ filedIn }) => filedIn)];
   const lastWhenUnknown = (left: string, right: string) => Number(left === UNKNOWN) - Number(right === UNKNOWN);
   return unique([home, ...codes.sort(compareText).sort(lastWhenUnknown)]).filter(isPresent);
 }
@@ -110,7 +119,7 @@ function countryEntry(period: Period, country: string): TaxPackCountry {
     missing,
     payroll: { ...payrollFor(period.payslips, country), withheld: !period.seesPay },
     otherTaxes: movements.filter(isTaxPayment).map(txnRow),
-    vatReturn: returnOf(country, documents, period),
+    vatReturn: returnOf(country, period.documents, period),
     quality: qualityOf(register, missing),
   };
 }

@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
+import { assessCompany } from '#core/vat/assess';
+import { saveVatProfile } from '#core/vat/profile';
 import { startOfflineCore } from '#testing/core';
 import { pageOf, statementRequest } from '#testing/fixtures/statements';
 import { addBank } from '#testing/fixtures/store';
 import { addPaidInvoice, fillMay, MAY } from '#testing/fixtures/tax-period';
+import { CHARTER_COMPANY, LEGAL_FEES, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
+import { gatherExportData } from '../export/gather';
 import { inferTxnCountry } from './countries';
 import { buildTaxPack } from './index';
 import type { PrintedTaxPack } from './records';
@@ -67,10 +71,41 @@ test('a document without a country takes that of its payment, at whichever bank'
   ]);
 });
 
+test('a purchase is registered where its VAT was charged, wherever the supplier has its seat', async () => {
+  const mcId = await startMay();
+  const vendor = { name: 'Chandlery Online', countryCode: 'LU', vatId: 'DE129273398' };
+  addPaidInvoice(mcId, 'online', { reading: { vendor, net: 100, rate: 19 } });
+  expect(packOf(mcId, 'DE')).toMatchObject({ vat: { input: { tax: 19 } }, register: [{ vendorCountry: 'LU' }] });
+});
+
 test('a document that is paid after the period counts in the return as it does in the register', async () => {
   const mcId = await startMay();
   addPaidInvoice(mcId, 'late', { reading: { net: 400 }, payment: { date: '2026-06-03' } });
   expect(packOf(mcId, 'HR').vatReturn?.lines[2]?.amount).toBe(1400);
+});
+
+test('VAT is declared in the return of the state where it is due, and in no other', async () => {
+  const mcId = await startMay();
+  const charter = { vendor: CHARTER_COMPANY, net: 10_000, rate: 13, placeOfSupplyCountry: 'HR' };
+  addPaidInvoice(mcId, 'split', { reading: charter, payment: { direction: 'in' } });
+  // A German firm's advice, under reverse charge.
+  const advice = addPaidInvoice(mcId, 'advice', { reading: LEGAL_FEES });
+  saveVatProfile(mcId, MALTESE_CHARTER, 'Ana');
+  await assessCompany(mcId, [advice]);
+
+  const packed = (state: string) => packOf(mcId, state).vatReturn;
+  const exported = async (vatReturnCountry: string) => {
+    const request = statementRequest({ ...MAY, managedClientId: mcId, docType: 'vat_return', vatReturnCountry });
+    return (await gatherExportData(request)).vatReturn;
+  };
+  for (const worksheet of [packed('MT'), await exported('MT')]) {
+    expect(worksheet).toMatchObject({ outputVat: 7740, selfAssessed: 180, deductibleVat: 630, netDue: 7110 });
+  }
+  for (const worksheet of [packed('HR'), await exported('HR')]) expect(worksheet).toMatchObject({ netDue: 1300 });
+  for (const worksheet of [packed('DE'), await exported('IT')]) {
+    expect(worksheet).toMatchObject({ outputVat: 0, deductibleVat: 0 });
+  }
+  expect(await exported('DK')).toMatchObject({ netDue: 0, currency: 'DKK' });
 });
 
 test('the printed pack keeps currencies apart, and a credit note negative', async () => {

@@ -2,20 +2,12 @@
 
 import { EU, lookupVatCountry } from '#core/vat/law/countries';
 import { selfAssessedOn } from '#core/vat/summary';
-import {
-  type CountryVatGroup,
-  computeVatSummary,
-  type VatBucket,
-  type VatGroup,
-  type VatRow,
-} from '#core/vat/summary/compute';
+import { type CountryVatGroup, sumRows, type VatBucket, type VatGroup, type VatRow } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
 import type { PlacedDocument } from './entries';
 import type { TaxPackVat, TaxPackVatSide, VatPosition } from './records';
-
-const DIRECTION_OF_SIDE = { output: 'in', input: 'out', unlinked: null };
 
 function currencyOfClaim(row: VatRow): string {
   return row.currency || 'EUR';
@@ -67,12 +59,13 @@ export function returnOf(
   { from, to, home }: { from: string; to: string; home: string | null },
 ): VatReturnWorksheet | null {
   if (!EU.has(country)) return null;
-  const keyed = documents.map(({ row, paymentKey }) => ({ ...row, linkedTransferId: paymentKey }));
-  // Each document stays on the side that the register shows, even when it was paid after the period.
-  const directions = Object.fromEntries(keyed.map((row) => [row.linkedTransferId, DIRECTION_OF_SIDE[row.bucket]]));
-  const { summary, rows } = computeVatSummary(keyed, from, to, directions, home);
-  const currencies = bucketCurrencies(summary);
+  const summaryOf = (place: 'country' | 'filedIn') => {
+    const rows = documents.flatMap((document) => (document[place] === country ? document.row : []));
+    return { rows, summary: { from, to, needsDate: 0, ...sumRows(rows, home) } };
+  };
+  const currencies = bucketCurrencies(summaryOf('country').summary);
   if (currencies.length > 1) return null;
   const currency = currencies[0] ?? lookupVatCountry(country)?.currency ?? 'EUR';
+  const { rows, summary } = summaryOf('filedIn');
   return buildVatReturn(summary, country, currency, selfAssessedOn(rows)[currency]);
 }

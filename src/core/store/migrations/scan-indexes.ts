@@ -29,6 +29,31 @@ export function createScanIndexes(connection: Connection): void {
       managed_client_id, json_extract(parsed_json, '$.buyer.vatId'), json_extract(parsed_json, '$.buyer.countryCode')
     ) WHERE instr(fiscal_checks, '"code":"customer-is-company","ok":true')
       AND CASE WHEN json_valid(parsed_json) THEN json_extract(parsed_json, '$.buyer.vatId') <> '' END;
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_fiscal
+      ON parsed_invoices (managed_client_id, fiscal_rules_version, fiscal_checked_at, source);
+    CREATE INDEX IF NOT EXISTS idx_parsed_invoices_read_days ON parsed_invoices (
+      managed_client_id,
+      CASE WHEN json_valid(parsed_json) THEN
+        CASE json_type(parsed_json, '$.issueDate') WHEN 'text' THEN parsed_json ->> 'issueDate' END END,
+      iif(json_valid(parsed_json), parsed_json ->> 'supplyDate', NULL)
+    );
+
+    CREATE INDEX IF NOT EXISTS idx_records_doc
+      ON records (kind, iif(json_valid(body), lower(trim(body ->> 'doc')), NULL));
+    CREATE INDEX IF NOT EXISTS idx_external_receipts_invoice ON external_receipts (invoice_id);
+    CREATE INDEX IF NOT EXISTS idx_external_receipts_doc
+      ON external_receipts (iif(json_valid(payload), lower(payload ->> '$.doc'), NULL));
+    CREATE INDEX IF NOT EXISTS idx_external_receipts_file
+      ON external_receipts (iif(json_valid(payload), lower(payload ->> '$.file.sha256'), NULL));
+    CREATE INDEX IF NOT EXISTS idx_network_events_ref
+      ON network_events (managed_client_id, iif(json_valid(payload), json_extract(payload, '$.external_ref'), NULL))
+      WHERE kind = 'document.added';
+    CREATE INDEX IF NOT EXISTS idx_network_events_sha
+      ON network_events (managed_client_id, iif(json_valid(payload), json_extract(payload, '$.sha256'), NULL))
+      WHERE kind = 'document.added';
+    CREATE INDEX IF NOT EXISTS idx_network_events_file
+      ON network_events (managed_client_id, iif(json_valid(payload), json_extract(payload, '$.file.sha256'), NULL))
+      WHERE kind = 'document.added';
 
     CREATE INDEX IF NOT EXISTS idx_vat_det_date
       ON vat_determinations (managed_client_id, iif(json_valid(body), body ->> 'date', NULL), status);

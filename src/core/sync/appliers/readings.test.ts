@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import { getResult } from '#core/ai/results';
 import { documentRow } from '#core/documents/rows';
 import { getCached, setCached } from '#core/ledger/categorize/merchants';
+import { upsertTransactions } from '#core/ledger/transactions';
 import { startWithLog } from '#testing/fixtures/log';
-import { COMPANY_UID, column } from '#testing/fixtures/store';
+import { addBank, COMPANY_UID, column } from '#testing/fixtures/store';
+import { bankTransaction } from '#testing/ledger';
 
 const SHA = 'ab'.repeat(32);
 
@@ -41,4 +43,14 @@ test('results are written into what they feed, but never over a person’s categ
   setCached('chosen', 'Other', 'manual');
   for (const key of ['chosen', 'open']) read({ task: 'cat.merchant', subject: `merchant:${key}`, out: 'FX' });
   expect(['chosen', 'open'].map(getCached)).toEqual(['Other', 'FX']);
+});
+
+test("a merchant's category reaches the payments of all the company's banks", async () => {
+  const { core, mcId, read } = await startReadings();
+  for (const bank of [mcId, addBank('Second bank')]) {
+    upsertTransactions(bank, [bankTransaction({ partnerName: 'Port Vauban' })]);
+  }
+  read({ task: 'cat.merchant', subject: 'merchant:PORT VAUBAN', out: 'Insurance' });
+  await core.clock.advance(5000);
+  expect(column('SELECT category FROM bank_transactions')).toEqual(['Insurance', 'Insurance']);
 });

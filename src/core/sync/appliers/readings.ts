@@ -2,7 +2,7 @@
 import { validate } from '#core/ai/reading/validate';
 import { type AiResultRow, getResult, putResult } from '#core/ai/results';
 import { docSubject, isOnceTask, type OnceTask, shaOfSubject, TASK_VERSION } from '#core/ai/results/jobs';
-import { background, backgroundAfter, defer } from '#core/base/background';
+import { attempt, background, backgroundAfter, defer } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { adoptCompanyInference } from '#core/company/profile/look-up';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
@@ -12,6 +12,7 @@ import { categorizeStored } from '#core/ledger/categorize';
 import { setCached } from '#core/ledger/categorize/merchants';
 import type { LogEntry } from '#core/network/entry';
 import type { CompanyContext } from '#core/sharing/context';
+import { scopeIds } from '#core/store/companies';
 import { localTransfer } from '#core/store/companies/connections';
 import { databaseNow, placeholders, sql } from '#core/store/db';
 import { runVatPass } from '#core/vat/passes';
@@ -58,7 +59,11 @@ function scheduleCategories(primaryId: number): void {
     backgroundAfter(CATEGORIES_DELAY_MS, '[sync] categories', () => {
       const companies = [...waiting];
       waiting.clear();
-      for (const mcId of companies) background('[sync] categories', () => categorizeStored(mcId, { origin: 'auto' }));
+      background('[sync] categories', async () => {
+        for (const mcId of companies.flatMap(scopeIds)) {
+          await attempt(`[sync] categories mc=${mcId}`, () => categorizeStored(mcId, { origin: 'auto' }));
+        }
+      });
     });
   }
   waiting.add(primaryId);
@@ -74,12 +79,16 @@ function named(subject: string, prefix: string): string {
 }
 
 /** No entry brings the fiscal verdict, so a document that was judged unread has to be judged again here. */
+export function judgeSoon(mcId: number): void {
+  vatPasses().request(mcId, VAT_PASS_DELAY_MS);
+}
+
 function writeDocumentReading(reading: Reading): void {
   if (!isRecord(reading.out)) return;
   const parsed = validate(reading.out);
   for (const document of documentsOf(reading)) {
     writeReading(document.id, parsed, reading.version, document.parsed_json);
-    vatPasses().request(document.managed_client_id, VAT_PASS_DELAY_MS);
+    judgeSoon(document.managed_client_id);
   }
 }
 

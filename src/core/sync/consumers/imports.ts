@@ -2,6 +2,7 @@
  * Some records are work for this Mac: a file that the owner's edition sent, or a crew member's papers. They wait in
  * memory only; what a quit loses is found again among the stored records at the next launch.
  */
+import { knownUpload } from '#core/archive/owner-view/uploads/rows';
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
@@ -13,7 +14,7 @@ import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
 import { sql } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { isOneOf, type JsonRecord, parseJson, recordOrNull } from '#shared/values';
 import { contentOf } from '../appliers/records';
 import { type AppliedEntry, keptAsState, stateOf } from '../apply/result';
@@ -21,6 +22,8 @@ import { activeCompanies, CompanyJobs, guarded, isActive, warnFailed } from './s
 
 const IMPORTS_DEBOUNCE_MS = 1500;
 const BUSY_RETRY_MS = 5 * SECOND_MS;
+/** For uploads whose file could not be fetched, and those beyond what is taken at once. */
+const UPLOADS_RETRY_MS = 10 * MINUTE_MS;
 const WORK_TYPES = ['rec.upload', 'rec.crew_certificate', 'rec.crew_profile'];
 
 export interface WorkRecord {
@@ -98,13 +101,13 @@ async function importUploads(mcId: number, waiting: Waiting): Promise<void> {
     const { busy, ingested, skipped, error } = await importers.uploads(mcId, records);
     if (error) throw new Error(error);
     if (busy) return jobs.request(mcId, BUSY_RETRY_MS);
-    // A newer revision that came meanwhile still waits.
-    for (const done of records) if (waiting.get(done.record_id) === done) waiting.delete(done.record_id);
+    for (const { record_id } of records) if (knownUpload(mcId, record_id)) waiting.delete(record_id);
     if (ingested + skipped > 0)
       log.info(`[uploads] mc=${mcId}: ${ingested} received · ${skipped} refused (from the log)`);
   } catch (error) {
     warnFailed(about(mcId, `${records.length} upload(s) not imported`), error);
   }
+  if (waiting.size > 0) jobs.request(mcId, UPLOADS_RETRY_MS);
 }
 
 async function work(mcId: number): Promise<void> {
@@ -115,12 +118,14 @@ async function work(mcId: number): Promise<void> {
 }
 
 function putAside(mcId: number, records: readonly WorkRecord[]): void {
-  const due = records.filter(
-    ({ kind, body, deleted_at }) => kind !== 'upload' || (!deleted_at && body.status === 'new'),
-  );
+  const isDue = ({ kind, body, deleted_at }: WorkRecord) => kind !== 'upload' || (!deleted_at && body.status === 'new');
   const { uploads, crew } = pendingOf(mcId);
-  for (const record of due) (record.kind === 'upload' ? uploads : crew).set(record.record_id, record);
-  if (due.length > 0) state().jobs.request(mcId, IMPORTS_DEBOUNCE_MS);
+  for (const record of records) {
+    if (isDue(record)) (record.kind === 'upload' ? uploads : crew).set(record.record_id, record);
+    // Another Mac has taken it, or it was withdrawn.
+    else uploads.delete(record.record_id);
+  }
+  if (records.some(isDue)) state().jobs.request(mcId, IMPORTS_DEBOUNCE_MS);
 }
 
 function recordOf(entry: LogEntry): WorkRecord {
@@ -179,11 +184,15 @@ function storedWork(mcId: number): WorkRecord[] {
     });
 }
 
+export function offerStoredWork(mcId: number): void {
+  guarded(about(mcId, 'filed records not read'), () => putAside(mcId, storedWork(mcId)));
+}
+
 export function importsAtLaunch(uids: readonly string[]): void {
   const { launched } = state();
   for (const { mcId } of activeCompanies(uids)) {
     if (launched.has(mcId)) continue;
     launched.add(mcId);
-    guarded(about(mcId, 'filed records not read'), () => putAside(mcId, storedWork(mcId)));
+    offerStoredWork(mcId);
   }
 }

@@ -54,6 +54,39 @@ test.each([
   expect(outboxRows()).toEqual([]);
 });
 
+test('a payment that is named only by its object in the log is found', async () => {
+  const { mcId, arrive } = await startFiling();
+  insertRow('bank_transactions', { managed_client_id: mcId, transfer_id: 't-9', qzid: 'qz:txn:9', data: '{}' });
+  arrive.doc();
+  arrive.expense();
+  arrive.link({ transfer_id: null, txn: 'qz:txn:9' });
+  expect(receiptRows()).toMatchObject([{ match_status: 'linked', transfer_id: 't-9' }]);
+});
+
+test('the VAT of a document is judged again when its receipt comes after its link', async () => {
+  const { core, arrive } = await startFiling();
+  arrive.doc();
+  arrive.link();
+  await core.clock.advance(5000);
+  expect(documentRow(1)?.vat_claim_flags).toContain('not-read');
+  arrive.expense();
+  await core.clock.advance(5000);
+  expect(documentRow(1)?.vat_claim_flags).not.toContain('not-read');
+});
+
+test("the service's link stays away once another device has removed it", async () => {
+  const { arrive, receive } = await startFiling();
+  arrive.doc();
+  arrive.expense();
+  arrive.link();
+  for (const links of [[{ transfer_id: 't-1', by: 'tolvik' }], []]) {
+    receive('doc', DOC, { source: 'mossbinder', receipt_id: RECEIPT_ID, links });
+  }
+  expect(column('SELECT id FROM document_links')).toEqual([]);
+  receive('rec.link', 'qz:rec:link', null);
+  expect(receiptRows()).toMatchObject([{ match_status: 'review', match_code: 'server' }]);
+});
+
 test("the service's link gives way to what a person linked", async () => {
   const { mcId, arrive, receive } = await startFiling();
   arrive.doc();

@@ -1,6 +1,6 @@
 /** The sync log's engine: when the heads are checked, the logs are pulled and the outbox is pushed. */
 
-import { docsDue } from '#core/archive/file-uploads';
+import { docsDue, retryFilesNow } from '#core/archive/file-uploads';
 import { background, backgroundAfter, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { onStop, perRun } from '#core/base/lifecycle';
@@ -120,6 +120,7 @@ export function resumeAfterSignIn(): void {
   if (!memory().started || !syncLogEnabled()) return;
   memory().needsSignIn = false;
   endWaits();
+  retryFilesNow();
   background('[sync] after the sign-in', () => pullThenPush('signed in'));
 }
 

@@ -5,6 +5,7 @@
 
 import { entryAt, type LogEntry } from '#core/network/entry';
 import { allCursors, cursorOf, firstAppliedAt } from '#core/sharing/cursors';
+import { forgetReading } from '#core/sharing/left-out';
 import { memory } from '#core/sharing/memory';
 import { syncState } from '#core/sharing/state';
 import { sql, transaction } from '#core/store/db';
@@ -48,6 +49,7 @@ export function absentCompanies(): Record<string, number> {
 export function resetCompanyLog(uid: string): void {
   transaction(() => {
     for (const table of LOG_TABLES) sql(`DELETE FROM ${table} WHERE company_uid = ?`).run(uid);
+    forgetReading(uid);
   });
   const { historyAsked, firstRead, pulledSession } = memory();
   for (const companies of [historyAsked, firstRead, pulledSession]) companies.delete(uid);

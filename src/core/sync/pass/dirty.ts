@@ -13,14 +13,17 @@ const DEBOUNCE_BANK_MS = 20 * SECOND_MS;
 /** The person is waiting to see the company. */
 const DEBOUNCE_ARRIVAL_MS = 1500;
 
-/** `reason` is a short word for what changed. Only "bank", "opened" and "signed in" alter the timing. */
+/**
+ * `reason` is a short word for what changed. "bank", "opened" and "signed in" alter the timing, and what the log brought
+ * ("log") is no change for the vault's own tables.
+ */
 export function markDirty(mcId: number, reason: string): void {
   if (!memory().started) return;
   const arrivalMs = reason === 'opened' || reason === 'signed in' ? DEBOUNCE_ARRIVAL_MS : undefined;
   const quietMs = reason === 'bank' ? DEBOUNCE_BANK_MS : arrivalMs;
   if (syncLogEnabled()) {
     readersSoon(mcId, quietMs);
-    areasSoon(mcId, arrivalMs, reason !== 'opened');
+    if (reason !== 'log') areasSoon(mcId, arrivalMs, reason !== 'opened');
     return;
   }
   const state = passState(mcId);

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { linkDocument } from '#core/documents/links';
 import { listLinksForTransfer } from '#core/documents/links/lists';
+import { applyEvent } from '#core/reconcile/events';
 import { sql } from '#core/store/db';
 import { NETWORK_DOMAIN } from '#shared/addresses';
 import { MINUTE_MS } from '#shared/days';
@@ -35,6 +37,25 @@ test('a receipt that comes before its payment is stored once and links itself la
     { role: 'receipt', doc: { source: 'varnholt', total: 1204.5 } },
   ]);
   expect(companiesWithReceiptWork()).toEqual([]);
+});
+
+test('a receipt that a person has linked no longer waits for its payment', async () => {
+  const event = core.sandbox.network.phoneReceipts.send(FUEL);
+  applyEvent(
+    mcId,
+    { ...event, client_created_at: null, offline: false, received_at: null, actor_kind: null },
+    false,
+    false,
+  );
+  enqueueReceiptsVisibly(mcId, [event]);
+  await processExternalReceipts(mcId);
+  const shown = async () => ({
+    inbox: (await core.bridge.networkEvents(mcId))[0]?.receipt?.match,
+    today: (await core.bridge.roleHomeFacts('today')).companies[0]?.crew[0]?.matched,
+  });
+  expect(await shown()).toEqual({ inbox: 'review', today: false });
+  linkDocument(queued()[0]?.invoice_id ?? 0, 'part-payment');
+  expect(await shown()).toEqual({ inbox: 'linked', today: true });
 });
 
 test('a file that is not the one sent is tried again with a growing delay', async () => {

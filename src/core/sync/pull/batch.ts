@@ -1,6 +1,7 @@
 /** One company's page of entries: verified, applied in one transaction, then told to the windows and the consumers. */
 import { emit } from '#bridge/events';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
 import { type ChainWalk, walkChain } from '#core/network/chain';
 import type { LogEntry } from '#core/network/entry';
@@ -19,6 +20,7 @@ import { receiptsAfterBatch } from '../consumers/receipts';
 import { applyHooks, deps } from '../engine/deps';
 
 const BANK_ROW_TYPES = ['txn', 'account', 'card'];
+const OWNER_VIEW_TYPES = [...BANK_ROW_TYPES, 'doc', 'rec.link', 'rec.note', 'rec.category'];
 
 export interface BatchResult {
   applied: number;
@@ -55,6 +57,8 @@ export function notifyApplied(uid: string, entries: readonly LogEntry[]): void {
     emit('docChecked', primaryId);
     emit('reconcileChanged', primaryId);
   }
+  // The owner reads a copy that only one of the Macs writes, and what a colleague did must reach it too.
+  if (OWNER_VIEW_TYPES.some((type) => types.has(type))) signals().dataChanged(primaryId, 'log');
 }
 
 function cursorAfter(cursor: Cursor, walk: ChainWalk, lastEntry: LogEntry | undefined): Partial<Cursor> {

@@ -1,6 +1,6 @@
 /** Reads what others added to every company's log, page by page. */
 
-import { fetchPendingBlobs } from '#core/archive/file-uploads/downloads';
+import { fetchDocuments } from '#core/archive/file-uploads/downloads';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { refreshAfterSync } from '#core/budget/network/rates';
@@ -106,7 +106,7 @@ async function pullInner(reason: string): Promise<void> {
   } finally {
     settleBringing();
   }
-  background('[sync] fetching documents', () => fetchPendingBlobs(memory().prefer));
+  background('[sync] fetching documents', fetchDocuments);
   background('[budget] FX rates', refreshAfterSync);
 }
 

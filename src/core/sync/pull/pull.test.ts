@@ -5,7 +5,7 @@ import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, writeVessels } from '#testing/sync-log';
 import { setEngineDeps } from '../engine/deps';
 import { checkHeads } from '../engine/heads';
@@ -107,6 +107,24 @@ test('entries that the role may not see are stepped over, up to the head', async
   expect(recorded(AURELIA)).toEqual([2, 4]);
 });
 
+test('what was left out for one person is read once somebody signs in who may see it', async () => {
+  const core = await startSignedIn({ ...EMPTY_LOGS, companies: ['aurelia'], as: 'deckhand' });
+  const { bridge, clock, sandbox } = core;
+  const next = async (as: 'deckhand' | 'manager') => {
+    await clock.run(bridge.sessionSignOut());
+    await signIn(core, sandbox, as);
+    await bridge.syncLogNow(null);
+  };
+  for (const month of [5, 6]) {
+    const hidden = { type: 'rec.payroll_run', object: `qz:rec:${month}`, state: { month } };
+    sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, ...hidden });
+    await next('deckhand');
+    expect(recorded(AURELIA)).toHaveLength(month - 5);
+    await next('manager');
+    expect(recorded(AURELIA)).toHaveLength(month - 4);
+  }
+});
+
 test('a denied company is left unread until the service allows it', async () => {
   const { bridge, sandbox } = await start();
   writeVessels(sandbox, AURELIA, 1);
@@ -132,6 +150,17 @@ test('a company that leaves this Mac is skipped, and read from its first entry w
   expect(await checkHeads('tick')).toBe(true);
   await backgroundIdle();
   expect([recorded(AURELIA), absentSkip(AURELIA)]).toEqual([[1, 2, 3], null]);
+});
+
+test('a company whose first bank is removed has its records read again for the next', async () => {
+  const { bridge, sandbox, mcId } = await start();
+  const supplier = { type: 'prov.supplier', object: 'qz:prov:market', state: { name: 'Gozo Market Ltd' } };
+  sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, ...supplier });
+  await bridge.syncLogNow(null);
+  const next = managed.add({ label: 'Aurelia', crm_email: 'office@example.com', tolvik_uid: AURELIA });
+  remove(mcId);
+  await bridge.syncLogNow(null);
+  expect(column('SELECT managed_client_id FROM prov_suppliers')).toEqual([next.id]);
 });
 
 test('a company added while its skip position is on the way does not lose its first entries', async () => {

@@ -3,11 +3,12 @@ import { backgroundIdle } from '#core/base/background';
 import { cursorOf } from '#core/sharing/cursors';
 import { loggedObject } from '#core/sharing/objects';
 import { queueEntry } from '#core/sharing/outbox';
+import { sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { column } from '#testing/fixtures/store';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA, EMPTY_LOGS, FROM_COLLEAGUE, HOLDING, queueLayout } from '#testing/sync-log';
 import { resumeAfterStepUp } from '../engine';
 import { push } from '.';
@@ -51,6 +52,32 @@ test('a refused company is held for five minutes while the others go on', async 
   await clock.advance(MINUTE_MS);
   await push('tick');
   expect(statuses()).toEqual(['sent', 'sent']);
+});
+
+test('what the next person to sign in may not write waits for whoever wrote it', async () => {
+  const core = await start();
+  queueEntry({ mcId: core.mcId, object: 'qz:rec:tender', type: 'rec.asset', state: { body: { name: 'Tender' } } });
+  queueLayout(core.mcId);
+  const next = async (as: 'deckhand' | 'supplier' | 'owner') => {
+    await core.clock.run(core.bridge.sessionSignOut());
+    await signIn(core, core.sandbox, as);
+    await core.bridge.syncLogNow(null);
+    return statuses();
+  };
+  expect(await next('supplier')).toEqual(['queued', 'queued']);
+  expect(await next('deckhand')).toEqual(['queued', 'sent']);
+  expect(await next('owner')).toEqual(['sent', 'sent']);
+});
+
+test('a refused change of a colleague goes out when somebody who may write it sends it again', async () => {
+  const core = await start();
+  const plan = { object: 'qz:rec:plan', type: 'rec.assumptions', state: { inflation: 2 } };
+  queueEntry({ mcId: core.mcId, ...plan });
+  await core.clock.run(core.bridge.sessionSignOut());
+  sql("UPDATE entries_outbox SET status = 'refused'").run();
+  await signIn(core, core.sandbox, 'operator');
+  await core.bridge.syncLogRetry('all');
+  expect(statuses()).toEqual(['sent']);
 });
 
 test('a stale change gives way to the newer entry, and the windows are told', async () => {

@@ -19,14 +19,15 @@ const ALL = -1;
 type BankOutcome = 'refreshed' | 'failed' | 'skipped';
 
 interface RefreshResult {
-  at: string;
+  /** When a refresh last went through. A failed one has brought nothing up to date. */
+  at: string | null;
   ok: boolean;
   failedFiles: number;
   error: string | null;
   bank: BankOutcome;
 }
 
-/** `at`, `ok` and `bank` are null before the first refresh. */
+/** `ok` and `bank` are null before the first refresh, and `at` before the first good one. */
 export interface CompanyRefreshState {
   /** The company's primary; null for all companies. */
   managedClientId: number | null;
@@ -102,6 +103,10 @@ async function refreshBanks(primaryId: number, deps: RefreshDeps): Promise<BankO
   return together(outcomes);
 }
 
+function timeOf(target: number, ok: boolean): string | null {
+  return ok ? nowIso() : (state().last.get(target)?.at ?? null);
+}
+
 async function refreshOne(primaryId: number): Promise<RefreshResult> {
   const { deps, last } = state();
   const bank = await refreshBanks(primaryId, deps);
@@ -111,7 +116,8 @@ async function refreshOne(primaryId: number): Promise<RefreshResult> {
   );
   const syncError = await deps.syncNetwork(primaryId).catch((failure: unknown) => errorText(failure, 200));
   const error = syncError || vault.error;
-  const result = { at: nowIso(), ok: !error && vault.failedFiles === 0, failedFiles: vault.failedFiles, error, bank };
+  const ok = !error && vault.failedFiles === 0;
+  const result = { at: timeOf(primaryId, ok), ok, failedFiles: vault.failedFiles, error, bank };
   last.set(primaryId, result);
   return result;
 }
@@ -120,9 +126,10 @@ async function refreshAll(): Promise<void> {
   const active = managed.list().filter(({ id }) => !isInactive(id));
   const results: RefreshResult[] = [];
   for (const primaryId of unique(active.map(({ id }) => primaryOf(id)))) results.push(await refreshOne(primaryId));
+  const isGood = results.every(({ ok }) => ok);
   state().last.set(ALL, {
-    at: nowIso(),
-    ok: results.every(({ ok }) => ok),
+    at: timeOf(ALL, isGood),
+    ok: isGood,
     failedFiles: sumBy(results, ({ failedFiles }) => failedFiles),
     error: results.find(({ error }) => error)?.error ?? null,
     bank: together(results.map(({ bank }) => bank)),

@@ -8,13 +8,15 @@ import { setSyncAllDeps, syncAllNow } from './sync-all';
 
 test('neither a refresh nor "sync all" shows ok after the log failed to sync', async () => {
   const { bridge, clock, sandbox, mcId } = await startSignedIn({ companies: ['aurelia'] });
-  expect(await clock.run(bridge.companyRefresh(mcId))).toMatchObject({ ok: true, bank: 'skipped', running: false });
+  const good = await clock.run(bridge.companyRefresh(mcId));
+  expect(good).toMatchObject({ at: expect.any(String), ok: true, bank: 'skipped', running: false });
   expect((await clock.run(bridge.syncAllNow({ banks: true }))).results).toMatchObject([{ ok: true, note: null }]);
 
   sandbox.failNext('/changes', { status: 500, times: 9 });
   const { results } = await clock.run(bridge.syncAllNow({}));
   expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^Tolvik Online: .*HTTP 500/) }]);
-  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, ok: false });
+  expect(await clock.run(bridge.companyRefresh(null))).toMatchObject({ managedClientId: null, at: null, ok: false });
+  expect(await bridge.companyRefreshStatus(mcId)).toMatchObject({ at: good.at, ok: false });
 });
 
 test('nor while the company is denied, or its refused changes are still held back', async () => {

@@ -2,7 +2,11 @@ import { expect, test } from 'vitest';
 import { MINUTE_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { column } from '#testing/fixtures/store';
+import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { startVaultDevices } from '#testing/vault';
+import { startSyncLog } from '../engine';
+import { startNetworkSync } from '../pass';
 import { setFilesPerPass, startDownloader } from './downloads';
 import { queueFiles } from './file-queue';
 
@@ -54,4 +58,17 @@ test('a file that keeps arriving damaged is neither written nor asked for withou
   await core.clock.advance(9 * MINUTE_MS);
   expect(core.sandbox.requests('POST /vault/fetch')).toHaveLength(1);
   expect(column('SELECT sha256 FROM vault_file_queue')).toEqual([sha256]);
+});
+
+test('files that were closed to one person come for the next', async () => {
+  const core = await startSignedIn({ as: 'deckhand', companies: ['aurelia'] });
+  startSyncLog();
+  startNetworkSync();
+  const sha256 = core.sandbox.network.vault.putFile(AURELIA, 'scan');
+  queueFiles(AURELIA, [{ sha256, area: 'documents', dest: `${core.userData}/scan.pdf` }]);
+  await core.clock.advance(90 * MINUTE_MS);
+  expect(column('SELECT attempts FROM vault_file_queue')).toEqual([5]);
+  await signIn(core, core.sandbox, 'manager');
+  await core.clock.advance(MINUTE_MS);
+  expect(column('SELECT attempts FROM vault_file_queue')).toEqual([]);
 });

@@ -16,6 +16,7 @@ import {
   type DueFile,
   deliverFile,
   dueFiles,
+  endWaits,
   nextDueAt,
   postponeCompany,
   postponeFile,
@@ -203,6 +204,12 @@ function kickDownloads(): void {
 /** Until this is called, only pulls fetch files. */
 export function startDownloader(): void {
   downloader().isOn = true;
+  kickDownloads();
+}
+
+/** Someone has signed in. */
+export function retryDownloads(): void {
+  endWaits();
   kickDownloads();
 }
 

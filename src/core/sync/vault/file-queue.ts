@@ -63,3 +63,8 @@ export function postponeFile(uid: string, { sha256, attempts }: DueFile, reason:
 export function postponeCompany(uid: string, ms: number): void {
   sql('UPDATE vault_file_queue SET next_at = ? WHERE company_uid = ?').run(databaseTime(now() + ms), uid);
 }
+
+/** What the service refused to one person, it may give to the next. */
+export function endWaits(): void {
+  sql('UPDATE vault_file_queue SET next_at = NULL WHERE next_at IS NOT NULL').run();
+}

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
@@ -5,12 +6,18 @@ import { PackedList } from '#core/base/packed-list';
 import { readManifest } from '#core/network/vault/manifest';
 import { requireCtx } from '#core/network/vault/state';
 import type { Latest } from '#core/network/vault/transport';
+import { now } from '#shared/clock';
 import { range } from '#shared/collections';
-import { MINUTE_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
+import { type JsonRecord, parseJson, record, text } from '#shared/values';
+import type { World } from '#testing/core';
 import { connectBank } from '#testing/fixtures/bank';
+import { addPayment } from '#testing/fixtures/documents';
 import { startSignedIn } from '#testing/sign-in';
+import { AURELIA, FROM_COLLEAGUE } from '#testing/sync-log';
 import { packView, takeViewTurn } from './owner-view';
 import { canonical } from './parts';
+import { pushVault } from './push';
 
 const UNPUBLISHED: Latest = { version: null, manifest: null, limits: {}, access: { read: [], write: ['view'] } };
 const PUBLISHED: Latest = {
@@ -18,14 +25,57 @@ const PUBLISHED: Latest = {
   manifest: readManifest({ parts: [{ area: 'view' }], view_by: { device_id: 'another' } }),
 };
 
-test('the device that holds the bank writes the view, whoever wrote it before, at most every ten minutes', async () => {
+function publishedView({ sandbox }: World): JsonRecord {
+  const { vault } = sandbox.network;
+  const part = vault.latest(AURELIA)?.parts.find(({ area }) => area === 'view');
+  const packed = vault.of(AURELIA).blobs.get(text(part?.sha256))?.bytes;
+  return record(packed && parseJson(gunzipSync(packed).toString()));
+}
+
+test('the device that holds the bank writes the view, whoever wrote it before, at most every five minutes', async () => {
   const core = await startSignedIn();
   const isDue = () => takeViewTurn(requireCtx(core.mcId), PUBLISHED);
   expect(isDue()).toBe(false);
   await connectBank(core, {});
   expect([isDue(), isDue()]).toEqual([true, false]);
-  await core.clock.jump(10 * MINUTE_MS);
+  await core.clock.jump(5 * MINUTE_MS);
   expect(isDue()).toBe(true);
+});
+
+test('a copy that is quicker than the one before, or made anew because another device was, still brings the owner the view', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { clock, mcId, sandbox } = core;
+  await connectBank(core, {});
+  const startedAt = now();
+  addPayment(mcId, 'first');
+  sandbox.delay('GET /vault/latest', 5 * SECOND_MS);
+  await clock.run(pushVault(mcId));
+  await clock.advance(startedAt + 10 * MINUTE_MS - now());
+  addPayment(mcId, 'second');
+  await clock.run(pushVault(mcId));
+  expect(publishedView(core).transactions).toMatchObject([{ id: 'second' }, { id: 'first' }]);
+
+  await clock.advance(10 * MINUTE_MS);
+  addPayment(mcId, 'third');
+  sandbox.failNext('POST /vault/versions', { status: 409, body: { error: { innererror: { code: 2104 } } } });
+  await clock.run(pushVault(mcId));
+  expect(publishedView(core).transactions).toHaveLength(3);
+});
+
+test('the owner sees what a colleague did, and how an account is paid into, without any change on the Mac that writes the view', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'], jobs: true });
+  await connectBank(core, {});
+  addPayment(core.mcId, 't1');
+  const [account] = await core.bridge.bankAccounts(core.mcId);
+  const instructions = await core.bridge.bankFundingInstructions(core.mcId, account?.number ?? '');
+  await core.clock.advance(15 * MINUTE_MS);
+  const note = { object: `qz:rec:${randomUUID()}`, state: { transfer_id: 't1', body: 'Two berths' } };
+  core.sandbox.network.log.write(AURELIA, { ...FROM_COLLEAGUE, type: 'rec.note', ...note });
+  await core.clock.advance(15 * MINUTE_MS);
+  expect(publishedView(core)).toMatchObject({
+    notes: [{ body: 'Two berths' }],
+    fundingInstructions: { [account?.number ?? '']: [{ iban: instructions[0]?.iban }] },
+  });
 });
 
 test('a view carries no signing keys, and its time does not count as content', async () => {

@@ -25,7 +25,8 @@ import { inList } from './tables';
 
 export const VIEW_AREA = 'view';
 const VIEW_PART = 'view/lanternwick/company/current';
-const VIEW_MIN_GAP_MS = 10 * MINUTE_MS;
+/** Well under the time between two copies for the readers: one that comes sooner to the view would else go without it. */
+const VIEW_MIN_GAP_MS = 5 * MINUTE_MS;
 /** A list or record with more members than this is one of many small things, each of which is written whole. */
 const FEW_MEMBERS = 100;
 const KEPT_QUIET_MS = 6 * HOUR_MS;
@@ -81,6 +82,11 @@ export function takeViewTurn({ uid, primaryId }: VaultContext, latest: Latest): 
   if (isWithin(VIEW_MIN_GAP_MS, memory().builtAt.get(uid))) return false;
   memory().builtAt.set(uid, now());
   return true;
+}
+
+/** The view that was built has not reached the service, so the next push may build it at once. */
+export function noteViewUnsent(uid: string): void {
+  memory().builtAt.delete(uid);
 }
 
 function withoutSigning({ signing, ...rest }: JsonRecord): JsonRecord {

@@ -3,7 +3,7 @@
 import type { ManifestPart } from '#core/network/vault/manifest';
 import { mergedParts, saveState, stateOf } from '#core/network/vault/state';
 import { syncState } from '#core/sharing/state';
-import { sql } from '#core/store/db';
+import { sql, uncounted } from '#core/store/db';
 import { parseJson, recordOrNull, texts } from '#shared/values';
 import { parsePartName } from './parts';
 
@@ -25,7 +25,7 @@ export function mergedScope(uid: string): MergedScope | null {
 }
 
 export function saveMergedScope(uid: string, scope: MergedScope): void {
-  scopeState(uid).set(JSON.stringify(scope));
+  uncounted(() => scopeState(uid).set(JSON.stringify(scope)));
 }
 
 /** The value of `merged_parts`. */

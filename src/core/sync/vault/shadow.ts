@@ -3,7 +3,8 @@
  * `vault_foreign` holds the rows that could not be placed here, which every version written here carries on.
  */
 import { eachInSteps, inTurns, type Steps } from '#core/base/steps';
-import { sql, writeInSteps } from '#core/store/db';
+import { sql, uncounted, writeInSteps } from '#core/store/db';
+import { chunk } from '#shared/collections';
 import { type JsonRecord, parseJson, record, recordOrNull } from '#shared/values';
 
 /** The shadow hash of a deleted row. */
@@ -82,11 +83,10 @@ export function recordShadow(companyUid: string, entries: readonly ShadowEntry[]
     INSERT INTO vault_shadow (company_uid, tbl, rkey, hash, bank) VALUES (?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET hash = excluded.hash, bank = excluded.bank
   `;
-  return inTurns(
-    writeInSteps(entries, ROWS_PER_STEP, ({ tbl, rkey, hash, bank }) =>
-      sql(upsert).run(companyUid, tbl, rkey, hash, bank),
-    ),
-  );
+  const write = (rows: readonly ShadowEntry[]) => {
+    for (const { tbl, rkey, hash, bank } of rows) sql(upsert).run(companyUid, tbl, rkey, hash, bank);
+  };
+  return inTurns(writeInSteps(chunk(entries, ROWS_PER_STEP), 1, (rows) => uncounted(() => write(rows))));
 }
 
 export function foreignRows(companyUid: string, table: string): ForeignRow[] {

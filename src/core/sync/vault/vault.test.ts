@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { recordExport } from '#core/archive/statements';
 import { writeFileAtomic } from '#core/base/files';
+import { sha256Hex } from '#core/base/hash';
 import { linkDocument } from '#core/documents/links';
 import { documentRow } from '#core/documents/rows';
 import { allocationOf } from '#core/ledger/allocations';
@@ -14,6 +16,9 @@ import * as managed from '#core/store/managed-clients';
 import { remove } from '#core/store/remove-client';
 import { textSetting } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
+import type { RequestMatch } from '#sandbox/frame/traffic';
+import type { Sandbox } from '#sandbox/sandbox';
+import { range } from '#shared/collections';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
 import { column, insertRow } from '#testing/fixtures/store';
@@ -205,6 +210,24 @@ describe('two devices', () => {
     expect(column("SELECT status || ' ' || net_cents FROM payroll_payslips")).toEqual(['paid 300000']);
   });
 
+  test('keep what one has decided of an upload that both received, and know that what it issued is on the network', async () => {
+    const { core, mcId, on, push, pull } = await startVaultDevices();
+    const receive = (status: string, received_at: string) =>
+      insertRow('lanternwick_uploads', { managed_client_id: mcId, upload_id: 'bill', status, received_at });
+    receive('rejected', '2026-06-15 10:00:00');
+    const seal = { kid: 'k1', signature: 'sig', payload: '{}', format: 'pdf', issuedAt: '' };
+    recordExport({ hash: 'h1', managedClientId: mcId, ref: 'QZL-1', ...seal });
+    await push();
+    on('B');
+    receive('received', '2026-06-15 10:00:03');
+    await pull();
+    expect(await core.bridge.statementsIssued(mcId)).toMatchObject([{ hash: 'h1', onNetwork: true }]);
+    await push();
+    on('A');
+    await pull();
+    expect(column('SELECT status FROM lanternwick_uploads')).toEqual(['rejected']);
+  });
+
   test('that each named the same bank end with one bank and an alias', async () => {
     const { mcId, uid, on, push, pull } = await startVaultDevices();
     function connectWise(transfers: string[]): string {
@@ -295,6 +318,53 @@ describe('a service that', () => {
     await push();
     expect(vault.latest(uid)?.counts).toMatchObject({ saved_beneficiaries: 1 });
     expect(vaultStatus(mcId).lastError).toBeNull();
+  });
+
+  test('could not be reached is no trouble any more once a pull goes through, unless a push has failed', async () => {
+    const { core, mcId, vault, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Fuel');
+    await push();
+    core.sandbox.setOffline(true);
+    await expect(pull()).rejects.toThrow();
+    expect(vaultStatus(mcId).lastError).toContain('the download carries on by itself');
+    core.sandbox.setOffline(false);
+    await pull();
+    expect(vaultStatus(mcId).lastError).toBeNull();
+
+    addBeneficiary(mcId, 'Berth');
+    vault.settings.full = true;
+    await expect(push()).rejects.toThrow();
+    await pull();
+    expect(vaultStatus(mcId).lastError).toContain('its storage is full');
+  });
+
+  test('never saw a commit, which something in between answered, does not take the change back', async () => {
+    const { core, mcId, push, pull } = await startVaultDevices();
+    addBeneficiary(mcId, 'Old');
+    await push();
+    sql("UPDATE saved_beneficiaries SET name = 'New'").run();
+    core.sandbox.intercept('POST /vault/versions', async () => new Response('OK'));
+    await expect(push()).rejects.toThrow('in place of the answer');
+    await pull();
+    expect(beneficiaries()).toEqual(['New']);
+  });
+
+  test.each([
+    ['refuses', (sandbox: Sandbox, match: RequestMatch) => sandbox.failNext(match, { status: 413, times: 2 })],
+    ['is too slow for', (sandbox: Sandbox, match: RequestMatch) => range(4).map(() => sandbox.delay(match, HOUR_MS))],
+  ])('%s one file gets everything else, and is not sent that file again with every push', async (_what, fault) => {
+    const { core, mcId, uid, vault, push } = await startVaultDevices();
+    addDocument(mcId, { bytes: 'large'.repeat(1000) });
+    addDocument(mcId, { bytes: 'small' });
+    const large = sha256Hex('large'.repeat(1000));
+    const isLarge: RequestMatch = ({ method, path }) => method === 'PUT' && path.includes(large);
+    fault(core.sandbox, isLarge);
+    expect(await push()).toMatchObject({ uploaded: { files: 1 }, more: false });
+    expect(vault.latest(uid)?.skipped).toEqual([{ area: 'documents', sha256: large, reason: 'upload pending' }]);
+    const tries = core.sandbox.requests(isLarge).length;
+    addBeneficiary(mcId, 'Berth');
+    await push();
+    expect(core.sandbox.requests(isLarge)).toHaveLength(tries);
   });
 
   test('keeps no vault is left alone for six hours', async () => {

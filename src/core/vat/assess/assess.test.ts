@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { backgroundIdle } from '#core/base/background';
 import { saveRecord } from '#core/sharing/records/local';
 import { sql } from '#core/store/db';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
@@ -8,7 +9,9 @@ import { addPayment } from '#testing/fixtures/documents';
 import { addBank, column, insertRow } from '#testing/fixtures/store';
 import { addReadInvoice, CHARTER_COMPANY, MALTESE_CHARTER } from '#testing/fixtures/vat';
 import { startSignedIn } from '#testing/sign-in';
+import { startVaultDevices } from '#testing/vault';
 import { runVatBatch, runVatPass } from '../passes';
+import { saveVatProfile } from '../profile';
 import { assessCompany } from '.';
 
 async function startCharterCompany() {
@@ -41,6 +44,24 @@ test('an answer is rewritten only when its inputs change, and goes with its docu
   sql('DELETE FROM parsed_invoices').run();
   expect(await bridge.vatDetermination(id)).toBeNull();
   expect(await bridge.vatDocOverrideSet(id, {})).toEqual({ ok: false, error: 'No such document' });
+});
+
+test('what a colleague decides on another device counts here too', async () => {
+  const { core, mcId, on, push, pull } = await startVaultDevices();
+  const id = addReadInvoice(mcId, { documentType: 'receipt', buyer: null, net: 50 });
+  sql("UPDATE parsed_invoices SET capability_id = 'c1'").run();
+  await core.bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  const statusOnOther = async () => {
+    await push();
+    on('B');
+    await pull();
+    await backgroundIdle();
+    return column('SELECT status FROM vat_determinations');
+  };
+  const first = await statusOnOther();
+  on('A');
+  await core.bridge.vatDocOverrideSet(id, { deductiblePct: 0 });
+  expect([first, await statusOnOther()]).toEqual([['refund'], ['not-recoverable']]);
 });
 
 test('a supplier rule settles an unclear line, and the payment’s label follows', async () => {
@@ -87,6 +108,24 @@ test('a supplier that bears the yacht’s name is none of the company’s sales'
   await runVatPass(mcId);
   const directions = await Promise.all(ids.map(async (id) => (await bridge.vatDetermination(id))?.direction));
   expect(directions).toEqual(['purchase', 'purchase', 'sale']);
+});
+
+test('an invoice under a registration that the company enters later is addressed to it', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const croatian = { country: 'HR', vatNumber: 'HR94577403194' };
+  const id = addReadInvoice(mcId, { buyer: { ...CHARTER_COMPANY, vatId: croatian.vatNumber } });
+  await runVatPass(mcId);
+  expect((await bridge.vatDetermination(id))?.summary).toBe('No VAT.');
+  const profile = { ...MALTESE_CHARTER, registrations: [croatian] };
+  await bridge.vatProfileSave(mcId, profile);
+  expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR deductible in the HR return.');
+
+  // What an earlier version had judged, which knew the company by one number.
+  await bridge.vatProfileSave(mcId, MALTESE_CHARTER);
+  sql("DELETE FROM settings WHERE key GLOB 'fiscal_company:*'").run();
+  saveVatProfile(mcId, profile, 'Ana');
+  await runVatPass(mcId);
+  expect((await bridge.vatDetermination(id))?.summary).toBe('250.00 EUR deductible in the HR return.');
 });
 
 test('a supplier rule beyond the last that is kept is refused, while the others can be changed', async () => {

@@ -1,7 +1,7 @@
 /** Gathers from the store all that the engine needs to know of a document. */
 import type { DocumentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
-import { isOneOf, oneOf, parseJson, recordOrNull, records, text } from '#shared/values';
+import { isOneOf, type JsonRecord, oneOf, parseJson, recordOrNull, records, text } from '#shared/values';
 import { groupLabelOf, isIssuedByCompany, type KnownParties, knownParties } from '../company-identity';
 import type { DeterminationInput, DocOverrides, ViesProof } from '../determinations';
 import type { VatParty } from '../document';
@@ -66,8 +66,8 @@ export function assessmentContext(mcId: number): AssessmentContext {
   return { ...knownParties(mcId), profile: getVatProfile(mcId), vies: viesProofs() };
 }
 
-export function fiscalOf(row: AssessedRow): DeterminationInput['fiscal'] {
-  const failed = records(parseJson(row.fiscal_checks)).filter(({ ok }) => !ok);
+function fiscalOf(row: AssessedRow, checks: readonly JsonRecord[]): DeterminationInput['fiscal'] {
+  const failed = checks.filter(({ ok }) => !ok);
   const reasons = failed
     .filter(({ severity, code }) => severity !== 'info' && code !== 'not-read' && code !== 'customer-is-company')
     .map(({ detail }) => text(detail));
@@ -99,6 +99,7 @@ function overridesOf(row: AssessedRow): DocOverrides | null {
 export function inputFor(row: AssessedRow, context: AssessmentContext): DeterminationInput {
   const { profile } = context;
   const doc = vatFactsOf(row.parsed_json);
+  const checks = records(parseJson(row.fiscal_checks));
   doc.documentType = NOT_VAT_SOURCES.has(row.source ?? '')
     ? 'payslip'
     : (row.document_type ?? doc.documentType ?? 'unknown');
@@ -111,12 +112,12 @@ export function inputFor(row: AssessedRow, context: AssessmentContext): Determin
     invoiceId: row.id,
     mcId: row.managed_client_id,
     doc,
-    fiscal: fiscalOf(row),
+    fiscal: fiscalOf(row, checks),
     bankDirection: oneOf(row.bank_direction, ['in', 'out', 'neutral']),
     paymentCategory: row.payment_category,
     profile,
     issuedByCompany: issued,
-    addressedToCompany: issued ? null : addressedOf(row),
+    addressedToCompany: issued ? null : addressedOf(checks),
     addressedToGroup: issued ? null : groupLabelOf(doc.buyer, context),
     supplierVies: issued ? null : viesOf(doc.vendor),
     customerVies: issued ? viesOf(doc.buyer) : null,

@@ -207,20 +207,28 @@ function loanTypeOf(text: string): VatType {
   return words.DIRECTOR.test(text) ? 'director_loan' : 'loan';
 }
 
-function byWordsOfNoSupply({ text, isIn, counterparty, counterpartyIsEmployee }: Row): Verdict | null {
+/** A shop's name tells nothing of the purpose: "Pret A Manger" lends no money, and "Café de la Place" is no "place", or salary. */
+function purposeOf({ text, txn: { merchant } }: Row): string {
+  return merchant ? text.toLowerCase().replaceAll(merchant.toLowerCase(), ' ') : text;
+}
+
+function byWordsOfNoSupply(row: Row): Verdict | null {
+  const { text, isIn, counterparty, counterpartyIsEmployee } = row;
   const strong = (type: VatType, signal: string) => verdict(type, 'strong', 'words', signal);
   const probable = (type: VatType, signal: string) => verdict(type, 'probable', 'words', signal);
   if (words.CUSTOMS.test(text)) return strong('customs', 'Names customs.');
   if (!isIn && words.HARBOUR_MASTER.test(text)) return probable('public_fee', 'A harbour-master / authority fee.');
-  if (words.CAPITAL.test(text)) return strong('capital_contribution', 'Says capital.');
-  if (words.DIVIDEND.test(text)) return strong('dividend', 'Says dividend.');
-  if (words.LOAN.test(text)) return probable(loanTypeOf(text), 'Says loan.');
-  if (words.INTEREST.test(text)) return probable('interest', 'Says interest.');
-  if (words.APA.test(text)) return strong('apa', 'Says APA (charter provisioning allowance).');
-  if (words.DEPOSIT.test(text)) return probable('deposit', 'Says deposit.');
+
+  const purpose = purposeOf(row);
+  if (words.CAPITAL.test(purpose)) return strong('capital_contribution', 'Says capital.');
+  if (words.DIVIDEND.test(purpose)) return strong('dividend', 'Says dividend.');
+  if (words.LOAN.test(purpose)) return probable(loanTypeOf(text), 'Says loan.');
+  if (words.INTEREST.test(purpose)) return probable('interest', 'Says interest.');
+  if (words.APA.test(purpose)) return strong('apa', 'Says APA (charter provisioning allowance).');
+  if (words.DEPOSIT.test(purpose)) return probable('deposit', 'Says deposit.');
   if (isIn) return words.CLAIM.test(text) ? probable('insurance_claim', 'Says insurance claim / indemnity.') : null;
   if (counterpartyIsEmployee) return strong('payroll', 'Paid to one of the company’s employees.');
-  return words.SALARY.test(text) && isPerson(counterparty)
+  return words.SALARY.test(purpose) && isPerson(counterparty)
     ? probable('payroll', 'Says salary, paid to a person.')
     : null;
 }

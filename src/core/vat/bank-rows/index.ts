@@ -67,7 +67,8 @@ function txnFactsOf(data: string): TxnFacts {
 
 function vatDocumentFinder(
   mcId: number,
-  since: string,
+  from: string,
+  to: string,
 ): (key: string, direction: string | null) => LinkedVatDocument[] {
   const parties = knownParties(mcId);
   const linked = linkedDocuments<{ type: string | null; parties: string | null }>(
@@ -75,7 +76,8 @@ function vatDocumentFinder(
     `d.document_type AS type,
       CASE WHEN json_valid(d.parsed_json) THEN json_extract(d.parsed_json, '$.vendor', '$.buyer') END AS parties`,
     '',
-    since,
+    from,
+    to,
   );
   return (key, direction) =>
     (linked.get(key) ?? []).flatMap(({ type, parties: stored }) => {
@@ -140,7 +142,7 @@ function overrideOf({
 /** Gathers once what the company's rows of a period are read against. */
 function classifierOf(mcId: number, from: string, to: string): (row: TypedRow) => TxnVatClassification {
   const primary = primaryOf(mcId);
-  const documentsOf = vatDocumentFinder(primary, from);
+  const documentsOf = vatDocumentFinder(primary, from, to);
   const banks = indexBy(companyBanks(primary), ({ id }) => id);
   const payroll = payrollMarks(primary);
   const pairs = pairedRows(primary, from, to);

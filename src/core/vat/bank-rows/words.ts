@@ -27,9 +27,9 @@ export const TAX_MODEL = /\bHR68\b/;
 /** The Croatian state budget. */
 export const TAX_ACCOUNTS: ReadonlySet<string> = new Set(['HR1210010051863000160']);
 
-/** "HM Revenue & Customs" is a tax authority. */
+/** "HM Revenue & Customs" is a tax authority, and M/Y Carina a yacht. */
 export const CUSTOMS = new RegExp(
-  String.raw`\b${anyOf(String.raw`carin, dogan, aduan, douane, zoll, import vat, import duty,
+  String.raw`\b${anyOf(String.raw`(?<![ms]/[yv] )carin, dogan, aduan, douane, zoll, import vat, import duty,
     customs (?:duty|duties|clearance|declaration|office|authority), (?<!revenue\s(?:and|&)\s)customs\b`)}`,
   'i',
 );
@@ -87,11 +87,11 @@ function dotted(letters: string): string {
   return [...letters].join(String.raw`(?:\.\s?)?`);
 }
 
-/** Marks a counterparty's name as that of a business. */
+/** Marks a counterparty's name as that of a business. "Marina" is also a first name, and no marina is paid a salary. */
 export const LEGAL_FORM =
   words(String.raw`${['doo', 'jdoo', 'dd', 'srl', 'spa', 'sa', 'bv', 'nv', 'sl', 'sro'].map(dotted).join(', ')},
   sp\.?\s?z\s?${dotted('oo')}, ltd, limited, llc, inc, corp, gmbh, ag, sarl, sas, oy, ab, a/?s, aps, plc, lda, kft, o[üu], uab,
-  sia, eood, ood, company, marina, yachts?, shipyard, services, group, holding, agency, bank`);
+  sia, eood, ood, company, yachts?, shipyard, services, group, holding, agency, bank`);
 
 /** A name after a dash at the end of a narrative. */
 export const NAMED = /\s[-–—]\s+([A-Za-zÀ-ÖØ-öø-ſ '’.]{3,60})$/;

@@ -1,7 +1,10 @@
 import { sql } from '#core/store/db';
 import { FISCAL_RULES_VERSION } from '../versions';
 
-/** The rows of `parsed_invoices` that wait for a fiscal check. Binds the managed client's id, then the rules' version. */
+/**
+ * The rows of `parsed_invoices` that wait for a fiscal check. Binds the managed client's id, then the rules' version; null in
+ * its place finds every row that can be judged.
+ */
 export const DUE = `managed_client_id = ?
   AND (fiscal_checked_at IS NULL OR fiscal_rules_version IS NOT ?)
   AND source IS NOT 'payslip'`;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { records } from '#shared/values';
 import type { FiscalDocument } from '../document';
 import { statedExemption } from '../fiscal-rules';
 import { assessFiscalInvoice } from './index';
@@ -88,12 +89,12 @@ test('VIES counts only for a well-formed number', () => {
 });
 
 test('the stored checks tell whom a document is addressed to, unless the company issued it', () => {
-  const stored = (changes: FiscalDocument) => ({ fiscal_checks: JSON.stringify(assess(changes).checks) });
-  expect(stored({}).fiscal_checks).toContain('"code":"customer-is-company","ok":true');
+  const stored = (changes: FiscalDocument) => records(assess(changes).checks);
+  expect(JSON.stringify(stored({}))).toContain('"code":"customer-is-company","ok":true');
   expect(addressedOf(stored({}))).toBe(true);
   expect(addressedOf(stored({ buyer: { name: 'Blue Horizon Marine', vatId: 'MT99999999' } }))).toBe(false);
   expect(addressedOf(stored({ vendor: { name: 'Blue Horizon Marine', vatId: 'MT99999999' } }))).toBeNull();
-  expect(addressedOf({ fiscal_checks: '[{' })).toBeNull();
+  expect(addressedOf([])).toBeNull();
 });
 
 test('a document that is not read gets that one check', () => {

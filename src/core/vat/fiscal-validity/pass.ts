@@ -3,6 +3,7 @@ import { backgroundAfter } from '#core/base/background';
 import { recomputeComplianceInTurns } from '#core/documents/compliance';
 import type { DocumentRow } from '#core/documents/rows';
 import { sql, transaction } from '#core/store/db';
+import { textSetting } from '#core/store/settings';
 import { recomputeClaimable } from '../assess';
 import { companyOf } from '../company-identity';
 import type { CompanyIdentity } from '../company-names';
@@ -12,27 +13,43 @@ import { viesAnswer } from '../vies/answers';
 import { assessFiscalInvoice } from '.';
 import { DUE, remainingToCheck } from './due';
 
+/** How the company was known when a managed client's documents were last judged. */
+const judgedFor = (managedClientId: number) => textSetting(`fiscal_company:${managedClientId}`);
+
+/** A row that comes out as before stays untouched, or every device would share it anew. */
 function judge(row: DocumentRow, company: CompanyIdentity): void {
   const context = { read: Boolean(row.vision_parsed_at), company, viesOf: viesAnswer };
   const { verdict, flags, checks, rulesVersion } = assessFiscalInvoice(fiscalDocOf(row), context);
+  const found = JSON.stringify(checks);
+  if (row.fiscal_checked_at && row.fiscal_rules_version === rulesVersion && row.fiscal_checks === found) return;
   sql(`
     UPDATE parsed_invoices SET fiscal_valid = ?, fiscal_confidence = NULL, fiscal_flags = ?, fiscal_verdict = ?,
       fiscal_checks = ?, fiscal_rules_version = ?, fiscal_checked_at = CURRENT_TIMESTAMP
     WHERE id = ?
-  `).run(Number(verdict === 'valid'), JSON.stringify(flags), verdict, JSON.stringify(checks), rulesVersion, row.id);
+  `).run(Number(verdict === 'valid'), JSON.stringify(flags), verdict, found, rulesVersion, row.id);
 }
 
-/** Judges every document of one managed client that is due, in one transaction. */
+/**
+ * Judges every document of one managed client that is due, in one transaction. All of them are when the company's names or
+ * VAT numbers have changed: they tell whom a document is addressed to, and are often learnt after the first were judged.
+ */
 export async function ensureFiscalCheck(managedClientId: number): Promise<{ checked: number; remaining: number }> {
-  const due = sql<DocumentRow>(`SELECT * FROM parsed_invoices WHERE ${DUE}`).all(managedClientId, FISCAL_RULES_VERSION);
-  const total = due.length;
-  if (total === 0) return { checked: 0, remaining: 0 };
-
-  emit('vatProgress', { managedClientId, phase: 'checking', current: 0, total, remaining: total });
   const company = companyOf(managedClientId);
+  const [before, now] = [judgedFor(managedClientId).get(), JSON.stringify(company)];
+  // Earlier versions noted nothing, and knew a company by one number.
+  const isNewlyKnown = before ? before !== now : company.vatIds.length > 1;
+  const standing = isNewlyKnown ? null : FISCAL_RULES_VERSION;
+  // The inner query finds them in an index; the rows of all the others are long, and stay unread.
+  const due = sql<DocumentRow>(`
+    SELECT * FROM parsed_invoices WHERE id IN (SELECT id FROM parsed_invoices WHERE ${DUE})
+  `).all(managedClientId, standing);
+  const total = due.length;
+  if (total > 0) emit('vatProgress', { managedClientId, phase: 'checking', current: 0, total, remaining: total });
   transaction(() => {
     for (const row of due) judge(row, company);
+    if (before !== now) judgedFor(managedClientId).set(now);
   });
+  if (total === 0) return { checked: 0, remaining: 0 };
   emit('vatProgress', { managedClientId, phase: 'checking', current: total, total, remaining: 0 });
 
   // On a later turn, so that a caller who assesses next is the one who learns what changed.

@@ -1,4 +1,4 @@
-import { parseJson, records } from '#shared/values';
+import type { JsonRecord } from '#shared/values';
 import type { CompanyIdentity } from '../company-names';
 
 export type FiscalVerdict = 'valid' | 'review' | 'invalid';
@@ -68,8 +68,8 @@ export function check(
   return { code, ok, severity, detail };
 }
 
-/** Whether a stored document's fiscal check found it addressed to the company; null when it left that open. */
-export function addressedOf(row: { fiscal_checks: string | null }): boolean | null {
-  const ok = records(parseJson(row.fiscal_checks)).find(({ code }) => code === 'customer-is-company')?.ok;
+/** Whether a document's stored checks found it addressed to the company; null when they left that open. */
+export function addressedOf(checks: readonly JsonRecord[]): boolean | null {
+  const ok = checks.find(({ code }) => code === 'customer-is-company')?.ok;
   return typeof ok === 'boolean' ? ok : null;
 }

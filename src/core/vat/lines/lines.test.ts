@@ -64,6 +64,7 @@ test.each<[string, FiscalDocument, unknown[][]]>([
 test.each([
   ['Customs clearance fee', 'tax'],
   ['Zollamt', 'tax'],
+  ['Berth, M/Y Carina', 'berth'],
   ['Customer', null],
   ['Lučka pristojba', 'port_fee'],
   ['Hotel restaurant', 'accommodation'],

@@ -10,7 +10,7 @@ import { moneyWord } from '../amounts';
 import { classifyBankTxns } from '../bank-rows';
 import type { TxnVatClassification } from '../bank-rows/record';
 import { parseDetermination, type VatDetermination, type VatStatus } from '../determinations';
-import { EARLIEST_DAY, linkedDocuments } from '../linked-documents';
+import { EARLIEST_DAY, LATEST_DAY, linkedDocuments } from '../linked-documents';
 
 export interface VatLineAnswer {
   label: string;
@@ -111,6 +111,7 @@ function* lineAnswers(mcId: number, from: string, to: string): Steps<Record<stri
     'v.body',
     'JOIN vat_determinations v ON v.invoice_id = d.id',
     from,
+    to,
   );
   const documentsOf = (transferId: string) =>
     (stored.get(txnKey(mcId, transferId)) ?? []).flatMap(({ body }) => parseDetermination(body) ?? []);
@@ -131,7 +132,7 @@ function* lineAnswers(mcId: number, from: string, to: string): Steps<Record<stri
 export function vatLineAnswers(
   mcId: number,
   from = EARLIEST_DAY,
-  to = '9999-12-31',
+  to = LATEST_DAY,
 ): Promise<Record<string, VatLineAnswer>> {
   return promptly(fromSnapshot(lineAnswers(mcId, from, to)));
 }

@@ -37,7 +37,8 @@ function lostVat(documents: RunDocument[]): VatRunSummary['notRecoverable'] {
 }
 
 function sortedAsText(entries: (string | number)[][]): (string | number)[][] {
-  return entries.sort((a, b) => compareText(a.join(), b.join()));
+  const written = entries.map((entry) => ({ entry, text: entry.join() }));
+  return written.sort((a, b) => compareText(a.text, b.text)).map(({ entry }) => entry);
 }
 
 function runHash({ from, to, profile, transactions }: RunInput, documents: RunDocument[]): string {

@@ -25,6 +25,11 @@ const VIES_NUMBERS_PER_RUN = 80;
 const ANSWERS_PER_STEP = 200;
 const OTHERS_AFTER_MS = 3 * SECOND_MS;
 
+/** The days that a reading names. Written as in their index, which spares the query every reading. */
+const ISSUED = `CASE WHEN json_valid(parsed_json) THEN
+  CASE json_type(parsed_json, '$.issueDate') WHEN 'text' THEN parsed_json ->> 'issueDate' END END`;
+const SUPPLIED = "iif(json_valid(parsed_json), parsed_json ->> 'supplyDate', NULL)";
+
 /**
  * The documents that a run of these days depends on, as their readings are now: those dated within them, those without
  * a date, and the company's first, which tells the versions.
@@ -34,10 +39,7 @@ function documentsFor(primary: number, from: string, to: string): number[] {
   return sql<number>(`
     SELECT id FROM parsed_invoices WHERE ${scope.sql} AND (
       id = (SELECT min(id) FROM parsed_invoices WHERE ${scope.sql})
-      OR CASE WHEN json_valid(parsed_json) THEN
-        json_type(parsed_json, '$.issueDate') IS NOT 'text' OR trim(parsed_json ->> 'issueDate') = ''
-        OR parsed_json ->> 'issueDate' BETWEEN ? AND ? OR parsed_json ->> 'supplyDate' BETWEEN ? AND ?
-      ELSE true END
+      OR trim(coalesce(${ISSUED}, '')) = '' OR ${ISSUED} BETWEEN ? AND ? OR ${SUPPLIED} BETWEEN ? AND ?
     )
   `)
     .pluck()

@@ -128,6 +128,19 @@ export interface VatRunPreview {
   items: VatRunItems;
 }
 
+/** What the screens say of a document; its answer is long. */
+export type ShownDocument = Pick<RunDocument, 'invoiceId' | 'date' | 'vendor' | 'number' | 'supplierVat'>;
+
+/** A prepared run as the screens get it. The core holds the whole, and keeps that. */
+export interface ShownVatRun {
+  summary: VatRunSummary;
+  items: {
+    documents: ShownDocument[];
+    /** Those that a person should type or confirm. */
+    transactions: TxnVatClassification[];
+  };
+}
+
 export function datedWithin(documents: RunDocument[], { from, to }: Period): RunDocument[] {
   return documents.filter(({ date }) => date && date >= from && date <= to);
 }

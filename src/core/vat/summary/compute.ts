@@ -146,9 +146,14 @@ function countryOf(row: VatRow, homeCountry: string | null | undefined): string 
   return candidates.map((code) => normalizeCountryCode(code)).find(Boolean) ?? UNKNOWN_COUNTRY;
 }
 
+/** What waits for a check is not counted yet, though the engine may have found what could be claimed. */
+export function reclaimableOf({ vatClaimStatus, vatClaimable }: StoredDocument): number {
+  return vatClaimStatus === 'pending' ? 0 : (vatClaimable ?? 0);
+}
+
 function addRow(group: VatGroup, row: VatRow): void {
   accumulate(group, row);
-  if (row.bucket === 'input') group.claimable += row.vatClaimable ?? 0;
+  if (row.bucket === 'input') group.claimable += reclaimableOf(row);
 }
 
 function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined): CountryVatGroup[] {
@@ -171,7 +176,7 @@ function groupByCountry(rows: VatRow[], homeCountry: string | null | undefined):
     addRow(group[row.bucket], row);
     if (row.bucket !== 'input') continue;
     const currency = row.currency || DEFAULT_CURRENCY;
-    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + (row.vatClaimable ?? 0));
+    group.reclaimable[currency] = round2((group.reclaimable[currency] ?? 0) + reclaimableOf(row));
   }
   return [...groups.values()].sort((a, b) => compareText(a.country, b.country));
 }
@@ -189,7 +194,7 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
       claimablePending += row.vatClaimableEligible ?? 0;
       sums.pending += row.vatClaimableEligible ?? 0;
     } else {
-      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += row.vatClaimable ?? 0;
+      sums[row.vatClaimFlags?.includes('vat:refund') ? 'refund' : 'deductible'] += reclaimableOf(row);
     }
   }
   const rounded = [...byCurrency].map(([currency, { deductible, refund, pending }]): [string, Claimable] => [
@@ -197,6 +202,21 @@ function claimsOf(inputRows: VatRow[]): Pick<VatSummary, 'claimablePending' | 'c
     { deductible: round2(deductible), refund: round2(refund), pending: round2(pending) },
   ]);
   return { claimablePending, claimableByCurrency: Object.fromEntries(rounded) };
+}
+
+/** What the documents of a period add up to, each on the side that it has. */
+export function sumRows(
+  rows: VatRow[],
+  homeCountry: string | null | undefined,
+): Omit<VatSummary, 'from' | 'to' | 'needsDate'> {
+  const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
+  for (const row of rows) addRow(groups[row.bucket], row);
+  return {
+    ...groups,
+    claimableTotal: groups.input.claimable,
+    ...claimsOf(rows.filter((row) => row.bucket === 'input')),
+    byCountry: groupByCountry(rows, homeCountry),
+  };
 }
 
 /** Both days belong to the period. Pro formas and payslips are no tax documents and are left out. */
@@ -213,16 +233,6 @@ export function computeVatSummary(
     .filter(({ documentType }) => !isOneOf(documentType, NOT_TAX_DOCUMENTS))
     .sort((a, b) => compareText(a.issueDate ?? '', b.issueDate ?? '') || a.id - b.id)
     .map((doc) => ({ ...doc, bucket: sideOf(doc, directions, issued) }));
-  const groups = { output: emptyVatGroup(), input: emptyVatGroup(), unlinked: emptyVatGroup() };
-  for (const row of rows) addRow(groups[row.bucket], row);
-  const summary = {
-    from,
-    to,
-    ...groups,
-    needsDate: invoices.filter((doc) => !doc.issueDate).length,
-    claimableTotal: groups.input.claimable,
-    ...claimsOf(rows.filter((row) => row.bucket === 'input')),
-    byCountry: groupByCountry(rows, homeCountry),
-  };
-  return { summary, rows };
+  const needsDate = invoices.filter((doc) => !doc.issueDate).length;
+  return { summary: { from, to, needsDate, ...sumRows(rows, homeCountry) }, rows };
 }

@@ -9,7 +9,8 @@ import * as managed from '#core/store/managed-clients';
 import { indexBy, uniqueBy } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
-import { computeVatSummary, type Directions, type VatReport, type VatRow } from './compute';
+import { normalizeCountryCode } from '../law/countries';
+import { computeVatSummary, type Directions, sumRows, type VatReport, type VatRow } from './compute';
 
 export interface PeriodVatReport extends VatReport {
   /** By currency, the VAT owed on purchases under reverse charge. No invoice shows it, yet its deduction is counted. */
@@ -61,6 +62,30 @@ export function selfAssessedOn(rows: readonly VatRow[]): Record<string, number> 
      FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?)) GROUP BY 1 HAVING vat != 0`,
   ).all(JSON.stringify(decided.map(({ id }) => id)));
   return Object.fromEntries(sums.map(({ currency, vat }) => [currency, round2(vat)]));
+}
+
+/** In which state's return each document was found to be due or deducted. */
+export function statesFiledIn(rows: readonly VatRow[]): Map<number, string> {
+  const found = sql<{ id: number; state: string | null }>(
+    `SELECT invoice_id AS id, (
+       SELECT line.value ->> 'recoveryCountry' FROM json_each(body, '$.lines') AS line
+       WHERE line.value ->> 'recovery' = 'return' AND line.value ->> 'recoveryCountry' <> '' LIMIT 1
+     ) AS state
+     FROM vat_determinations WHERE invoice_id IN (SELECT value FROM json_each(?))`,
+  ).all(JSON.stringify(rows.map(({ id }) => id)));
+  return new Map(found.flatMap(({ id, state }) => (state ? [[id, state]] : [])));
+}
+
+/** What is filed in one state's return. What belongs to no other state is filed at home. */
+export function vatReportOfState(mcId: number, report: VatReport, code: string): PeriodVatReport {
+  const [state, home] = [code, homeCountryOf(mcId)].map(normalizeCountryCode);
+  const determined = statesFiledIn(report.rows);
+  const rows = report.rows.filter(({ id, bucket, vatAmount, placeOfSupplyCountry }) => {
+    const taxedIn = bucket === 'output' && vatAmount ? placeOfSupplyCountry : null;
+    const filedIn = normalizeCountryCode(determined.get(id) ?? taxedIn) ?? home;
+    return !filedIn || filedIn === state;
+  });
+  return { summary: { ...report.summary, ...sumRows(rows, home) }, rows, selfAssessed: selfAssessedOn(rows) };
 }
 
 function bankVatSummary(mcId: number, from: string, to: string, view: Directions): VatReport {

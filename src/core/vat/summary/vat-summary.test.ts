@@ -40,7 +40,8 @@ test('documents are summed on the side of their payment, by rate, currency and c
   addDocument({ issueDate: TO }, { ...paid, vat_claimable: 22 });
   addDocument({ documentType: 'credit_note', vatLines: [{ rate: 22, taxable: 50, tax: -11 }] }, paid);
   addDocument({ currency: 'USD' }, { ...paid, vat_claimable: 20, vat_claim_flags: '["vat:refund"]' });
-  addDocument({ vendor: {}, subtotal: null }, { ...paid, vat_claim_status: 'pending', vat_claimable_eligible: 5 });
+  const unsure = { vat_claim_status: 'pending', vat_claimable_eligible: 5, vat_claimable: 3 };
+  addDocument({ vendor: {}, subtotal: null }, { ...paid, ...unsure });
   addDocument({ issueDate: FROM }, { linked_transfer_id: 'on screen' });
   addDocument({}, { linked_transfer_id: 'moved' });
   for (const documentType of ['proforma', 'payslip']) addDocument({ documentType }, paid);

@@ -1,5 +1,5 @@
 /** The names that the geocoder has given, one for each cell of a grid. They never leave this device. */
-import { sql } from '#core/store/db';
+import { sql, uncounted } from '#core/store/db';
 import { uniqueBy } from '#shared/collections';
 import type { Point } from '#shared/vessel/track';
 import type { Place } from './ports';
@@ -30,7 +30,8 @@ export function placeLooked(cell: string): boolean {
 
 /** A cell without a name is remembered too, so that it is never asked for again. */
 export function rememberPlace(cell: string, place: Point & Partial<Place>): void {
-  sql(
+  const store = sql(
     'INSERT OR REPLACE INTO vessel_places (cell, name, country, lat, lon, looked_at) VALUES (?, ?, ?, ?, ?, CURRENT_TIMESTAMP)',
-  ).run(cell, place.name ?? null, place.country ?? null, place.lat, place.lon);
+  );
+  uncounted(() => store.run(cell, place.name ?? null, place.country ?? null, place.lat, place.lon));
 }

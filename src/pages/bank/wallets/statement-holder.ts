@@ -4,10 +4,10 @@ import { bridge } from '#pages/kit/bridge';
 import type { WalletAccount } from '#shared/bank-records';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
-import { bankTrueHolderName } from '../holder-name';
+import { bankTrueHolderName, isNamedByHolder } from '../holder-name';
 import { fundingOf } from './funding';
 
-type Client = Pick<ManagedClient, 'legal_name' | 'registration_number' | 'vat_number' | 'tolvik_uid'>;
+type Client = Pick<ManagedClient, 'bank_kind' | 'legal_name' | 'registration_number' | 'vat_number' | 'tolvik_uid'>;
 
 function known(...values: unknown[]): string | undefined {
   return values.map(trimmedOrNull).find(Boolean) ?? undefined;
@@ -26,7 +26,9 @@ export async function resolveStatementHolder(mcId: number, client: Client | null
   const accounts = await bridge.bankAccounts(mcId).catch(() => []);
   const beneficiaryName = await firstBeneficiary(mcId, accounts);
   const identity = await bridge.bankHolderIdentity(mcId).catch(() => null);
-  const accountNames = accounts.map(({ name }) => name);
+  const accountNames = accounts
+    .filter((account) => isNamedByHolder(account, client?.bank_kind))
+    .map(({ name }) => name);
   return {
     name: bankTrueHolderName({ beneficiaryName, accountNames, companyName: identity?.companyName, client }),
     address: known(identity?.address),

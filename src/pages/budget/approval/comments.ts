@@ -24,6 +24,7 @@ import { ownLines } from '../words/lines';
 import { money0, signed0 } from '../words/money';
 import { ownerName } from '../words/people';
 import { granted, requiredWords, wordsArea } from './asking';
+import { wholeYear } from './set-total';
 
 const STATE_WORDS: Partial<Record<PlanStatus, string>> = { proposed: 'Proposed', approved: 'Approved' };
 
@@ -73,7 +74,8 @@ function closingWords(ctx: BudgetContext, { status, fiscal_year }: ReportPlan): 
 }
 
 export function commentFlow(ctx: YearContext, panel: SidePanel, openOn: string | null): void {
-  const { mcId, fy, report } = ctx;
+  const { mcId, fy } = ctx;
+  const report = wholeYear(ctx);
   const { plan } = report;
   const rows = ownLines(report.lines).map((line) => ({ qzid: line.qzid, body: line }));
   const lines = sortLines(rows).map(({ body }) => body);

@@ -5,6 +5,7 @@ import type { YearContext } from '../frame/context';
 import { profileWords } from '../words/profile';
 import { thresholdWords } from './flows';
 import { compareRows } from './market-table';
+import { sceneOf } from './page/words';
 import { lockedCount, markerOf, setLines, setTotalBefore, setTotalHow } from './set-total';
 import { approvalHowWords, approvedTodayWords, approvedWords } from './stamp';
 import { approvedChanges, lifeOf } from './story';
@@ -32,6 +33,15 @@ test('a plan proposed again has a first proposal only when it was kept apart', (
   };
   expect(lifeOf(year(story))).toMatchObject({ again: true, first: null });
   expect(lifeOf(year({ proposed: story.proposed }))).toMatchObject({ again: false, first: story.proposed });
+});
+
+test.each([
+  ['proposed', null],
+  ['approved', 'Approved v1'],
+  ['revising', 'Revising v2'],
+] as const)('a %s plan has been decided: %s', (status, decided) => {
+  const plan = { kind: 'vessel', approved_version: 1, proposed: { by: null, at: AT } } as const;
+  expect(sceneOf(year({ ...plan, status }))).toMatchObject({ decided });
 });
 
 test.each([

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
+import { lineRow } from '#testing/budget-rows';
 import { touchedMonths } from '../calendar/period-months';
+import type { YearContext } from '../frame/context';
 import { startOf, withNewDefaults } from './start-year/model';
 import { typedHundredths, typedQuantity } from './typed';
-import { busyMonths, offOutturn, useWords } from './words';
+import { busyMonths, offOutturn, standingTotal, useWords } from './words';
 
 test.each([
   ['60,000', 6_000_000, 60_000],
@@ -26,6 +28,16 @@ test('a line is off its outturn beyond a tenth, and a month is busy beyond twice
   expect(offOutturn(500, 0, 2027)).toBeNull();
   const months = [21, 20, 10, 30, 10, 10, 10, 10, 10, 10, 10, 10];
   expect(busyMonths({ plan: { start_month: 10 } }, months)).toEqual(['October', 'January']);
+});
+
+test('a total that was set is told to the owner only while the lines still come to it', () => {
+  const total_set = { at: '2026-10-02', by: null, target_minor: 1_200_000, total_minor: 1_200_000 };
+  const body = { changes_asked: { at: '2026-10-01', by: null, comment: '' }, total_set };
+  const year = (annual_minor: number) => {
+    const report = { lines: [], buckets: [], totals: {} };
+    return { report, detail: { plan: { body }, lines: [lineRow('P02', { annual_minor })] } } as unknown as YearContext;
+  };
+  expect([1_200_000, 1_500_000].map((minor) => standingTotal(year(minor)))).toEqual([total_set, null]);
 });
 
 test('a use is told with its litres together', () => {

@@ -19,7 +19,7 @@ import { ofKind, periodsOf } from '../calendar/periods';
 import { captainStep } from '../frame/captain-step';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { keptRead, whenRead } from '../frame/kept-reads';
-import { saved } from '../lines/saving';
+import { editorPlace, saved } from '../lines/saving';
 import { bigMoney } from '../parts/figures';
 import { labelled, note } from '../parts/text';
 import { numWord } from '../words/days';
@@ -107,8 +107,8 @@ function tripsNote(ctx: YearContext, line: ReportLine): Content {
 function actions(ctx: YearContext, line: ReportLine): Content {
   if (line.method === 'driver') return row({}, driverButton(ctx, line));
   if (line.method === 'pct_of_lines') return note(`It follows ${baseName(ctx, line)}: ${line.how}.`);
-  const form = el('div', { class: 'b2-pin' });
-  const pin = button('Pin a month…', { onClick: () => pinForm(ctx, line, form) });
+  const { form, open } = pinPlace(ctx, line);
+  const pin = button('Pin a month…', { onClick: open });
   const controls = [pin, suggestionButton(ctx, line), lockLink(ctx, line)];
   const steps = controls.map((control) => control && captainStep(ctx, control));
   return [row({ wrap: true, gap: 3, class: 'b2-draft-actions' }, steps), form];
@@ -137,7 +137,24 @@ function lockLink(ctx: YearContext, line: ReportLine): HTMLButtonElement {
   return linkButton(label, toggle, { attributes: { 'data-act': 'lock' } });
 }
 
-function pinForm(ctx: YearContext, line: ReportLine, host: HTMLElement): void {
+function pinPlace(ctx: YearContext, line: ReportLine) {
+  let edit = () => form.querySelector('input')?.focus();
+  const form = editorPlace(ctx, `pin ${line.qzid}`, {
+    show(start) {
+      edit = start;
+      return null;
+    },
+    form: (close) => pinForm(ctx, line, close),
+  });
+  form.classList.add('b2-pin');
+  function open(): void {
+    edit();
+    showLinePanel(ctx);
+  }
+  return { form, open };
+}
+
+function pinForm(ctx: YearContext, line: ReportLine, close: () => void): Content {
   const choices = range(12).map((index) => ({ value: String(index), label: monthName(ctx.report, index, true) }));
   const month = select(choices, { value: '0' });
   const amount = amountInput({ placeholder: 'e.g. 60,000', onEnter: tryIt });
@@ -150,20 +167,18 @@ function pinForm(ctx: YearContext, line: ReportLine, host: HTMLElement): void {
       markInvalid(amount, () => error.show(null));
       return;
     }
+    close();
     draftState(ctx).whatIf = { line: line.qzid, month: Number(month.value), minor };
     ctx.s.root.scrollTop = 0;
     ctx.paint();
   }
 
   const submit = button('Try it', { kind: 'primary', onClick: tryIt });
-  fill(
-    host,
+  return [
     row({ align: 'end', gap: 3 }, field('Month', month), field('Typed by hand', amount), submit),
     error,
     note('A what-if first: nothing is saved until “Save to the draft”.'),
-  );
-  amount.focus();
-  showLinePanel(ctx);
+  ];
 }
 
 function thread(ctx: YearContext, line: ReportLine): Content {

@@ -9,6 +9,7 @@ import { errorLine } from '#pages/kit/sheets/card';
 import { eyebrow, strong } from '#pages/kit/text';
 import { granted, wordsArea } from '../approval/asking';
 import { changedWithReasons } from '../approval/page/seen-card';
+import { wholeYear } from '../approval/set-total';
 import { lifeOf } from '../approval/story';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import type { SidePanel } from '../frame/side-panel';
@@ -17,7 +18,7 @@ import { money0, mx } from '../words/money';
 import { ownerName } from '../words/people';
 import { bigTotal, code, lead, sheetButtons } from './parts';
 import { isDraftEditor } from './state';
-import { draftLines, draftSum, nowWords, setAfterAsk } from './words';
+import { draftLines, draftSum, nowWords, standingTotal } from './words';
 
 const DECIDERS = [
   { value: 'owner', label: 'Needs the owner’s approval', hint: 'The owner approves the budget' },
@@ -74,7 +75,7 @@ export function proposeSheet(ctx: BudgetContext, panel: SidePanel): boolean {
 }
 
 function totals(ctx: YearContext): HTMLElement {
-  const { report } = ctx;
+  const report = wholeYear(ctx);
   const ccy = ctx.ccy();
   const sumOf = (bucket: 'planned' | 'operational') => mx(draftSum(draftLines(report, bucket)), ccy);
   const reserve = money0(report.reserve?.target_annual_minor ?? 0, ccy);
@@ -86,7 +87,7 @@ function totals(ctx: YearContext): HTMLElement {
 }
 
 function openingNote(ctx: YearContext): string {
-  const total = setAfterAsk(ctx);
+  const total = standingTotal(ctx);
   if (!total) return '';
   const asAsked = lifeOf(ctx).asked?.target_total_minor === total.target_minor ? ' as you asked' : '';
   return `Set to ${money0(total.target_minor, ctx.ccy())}${asAsked}.`;

@@ -8,7 +8,7 @@ import { dayOf, timeIn } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
-import { bodyOf, bucketLines } from '../approval/set-total';
+import { bodyOf, bucketLines, wholeYear } from '../approval/set-total';
 import { lifeOf } from '../approval/story';
 import { fiscalMonthName } from '../approval/story-tables';
 import type { BudgetContext, YearContext } from '../frame/context';
@@ -46,6 +46,12 @@ export function draftSum(lines: readonly ReportLine[]): number {
 export function setAfterAsk(ctx: YearContext) {
   const { asked, totalSet } = lifeOf(ctx);
   return asked && totalSet && totalSet.at > asked.at ? totalSet : null;
+}
+
+/** The same, while the draft still comes to it. A line changed since then has moved the total. */
+export function standingTotal(ctx: YearContext) {
+  const total = setAfterAsk(ctx);
+  return total?.total_minor === wholeYear(ctx).totals.budget_minor ? total : null;
 }
 
 /** "€480,000 · €479,962.40 exactly" */

@@ -162,6 +162,11 @@ export function hasBegun({ report }: Pick<BudgetContext, 'report'>): boolean {
   return report !== null && report.plan.elapsed_bp > 0;
 }
 
+/** A bill or an order can belong to a year that has not begun. */
+export function hasMoney({ report: { totals } }: { report: Pick<BudgetReport, 'totals'> }): boolean {
+  return totals.spent_minor + totals.committed_minor !== 0;
+}
+
 /** A yacht's year that has begun on a plan in force. */
 export function isRunningYear({ report }: Pick<BudgetContext, 'report'>): boolean {
   return (

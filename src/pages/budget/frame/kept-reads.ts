@@ -1,9 +1,12 @@
 /** What views keep between paints: their own state, and the reads that several cards share. */
+import { sizedTogether } from '#pages/charts/sizing';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
+import { runApart } from '#pages/kit/listeners';
 import { skeletonRows } from '#pages/kit/progress';
 import { failedState } from '#pages/kit/states';
 import type { BudgetReport } from '#shared/budget/report/records';
+import { sleep } from '#shared/clock';
 import { getOrCreate } from '#shared/collections';
 import type { BudgetContext, SeriesAnswer, SeriesQuery } from './context';
 
@@ -17,6 +20,14 @@ export function perView<State extends object>(create: () => State): (ctx: Budget
   };
 }
 
+const LONGEST_ON_MAC_MS = 1000;
+const underWay = new Set<Promise<unknown>>();
+
+/** Answers once all that the cards have asked for has come or failed. It does not wait for what the service works out. */
+export async function cardsRead(): Promise<void> {
+  await Promise.race([Promise.allSettled(underWay), sleep(LONGEST_ON_MAC_MS)]);
+}
+
 /** A read that is made once for each key, until the view changes or the screen reloads. */
 export function keptRead<Key extends unknown[], Answer>(
   read: (ctx: BudgetContext, ...key: Key) => Promise<Answer>,
@@ -27,7 +38,13 @@ export function keptRead<Key extends unknown[], Answer>(
     if (kept.reads !== ctx.reads) kept.answers.clear();
     kept.reads = ctx.reads;
     const name = JSON.stringify([ctx.fy, ctx.season, ctx.basis, ctx.dept, key]);
-    return getOrCreate(kept.answers, name, () => read(ctx, ...key));
+    return getOrCreate(kept.answers, name, () => {
+      const answer = read(ctx, ...key);
+      const end = () => void underWay.delete(answer);
+      underWay.add(answer);
+      answer.then(end, end);
+      return answer;
+    });
   };
 }
 
@@ -60,6 +77,18 @@ function answerOf<Answer>(read: Promise<Answer>): Answer | undefined {
   return settled.get(read) as Answer | undefined;
 }
 
+const answered: (() => void)[] = [];
+
+/** Cards that have waited for the same answer are drawn in one go. */
+function drawWithOthers(draw: () => void): void {
+  if (answered.push(draw) > 1) return;
+  queueMicrotask(() =>
+    sizedTogether(() => {
+      for (const next of answered.splice(0)) runApart(next);
+    }),
+  );
+}
+
 /**
  * Fills a card's body from a kept read, with the waiting and the failed state between. An answer that is already there
  * is drawn at once, so that a repaint neither flickers nor moves the page.
@@ -80,7 +109,7 @@ export function whenRead<Answer>(
   read.then(
     (answer) => {
       settled.set(read, answer);
-      if (body.isConnected) draw(answer);
+      drawWithOthers(() => body.isConnected && draw(answer));
     },
     (error: unknown) => fill(body, failedState(error, { onRetry: ctx.reload })),
   );

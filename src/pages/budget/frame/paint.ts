@@ -1,4 +1,5 @@
 /** Draws the whole screen from the context. */
+import { sizedTogether } from '#pages/charts/sizing';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
@@ -27,7 +28,7 @@ export function paint(ctx: BudgetContext): void {
   header(ctx, head);
   footer(ctx, noteOf(ctx, page), head.source);
   const { scrollTop } = ctx.s.root;
-  redraw(ctx.page, () => [ctx.deptSeat ? [] : top(ctx), content(ctx, page)].flat());
+  sizedTogether(() => redraw(ctx.page, () => [ctx.deptSeat ? [] : top(ctx), content(ctx, page)].flat()));
   ctx.s.root.scrollTop = scrollTop;
 }
 

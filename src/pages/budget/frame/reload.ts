@@ -2,12 +2,16 @@
 import type { Band } from '#pages/charts/geometry/budget';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
+import { debounced } from '#pages/kit/lifetime';
 import { toastError } from '#pages/kit/toast';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { threadWords } from './banners';
 import type { BudgetContext } from './context';
+import { cardsRead } from './kept-reads';
 import { seasonOnScreen, yearWindow } from './windows';
+
+const NEWS_PAUSE_MS = 200;
 
 type Read = Partial<BudgetContext>;
 type Landing = { fields: Read; memory: Partial<BudgetContext['ui']> };
@@ -26,6 +30,8 @@ async function orNothing<Answer>(read: () => Promise<Answer>): Promise<Answer | 
  * nothing, and answers when the newest has landed.
  */
 export function yearReader(ctx: BudgetContext, paintUnasked: () => void): (isAsked: boolean) => Promise<void> {
+  // While the person waits for another year, what is held belongs to the one before.
+  const paintNews = debounced(ctx.s.signal, NEWS_PAUSE_MS, () => ctx.page.ariaBusy === 'true' || paintUnasked());
   let newest = 0;
   let landing = Promise.resolve();
 
@@ -42,7 +48,8 @@ export function yearReader(ctx: BudgetContext, paintUnasked: () => void): (isAsk
     ctx.page.ariaBusy = null;
     if (isAwaited) ctx.paint();
     else paintUnasked();
-    if (!ctx.failure) readFromService(ctx, isWanted, paintUnasked);
+    // The figures first: the core would otherwise work on all of it at a time.
+    void cardsRead().then(() => isWanted() && !ctx.failure && readFromService(ctx, isWanted, paintNews));
   }
 
   return (isAsked) => {
@@ -107,7 +114,10 @@ function land(ctx: BudgetContext, { fields, memory }: Landing): void {
   if (ctx.win && (ctx.win.kind === 'year' || ctx.win.fy !== ctx.report.plan.fiscal_year)) ctx.win = null;
 }
 
-/** Each of these may wait half a minute for the network, so each paints for itself, and only when it brings news. */
+/**
+ * Each of these may wait half a minute for the network, so none waits for another. Only news are painted, and those that
+ * come together in one go.
+ */
 function readFromService(ctx: BudgetContext, isWanted: () => boolean, paint: () => void): void {
   const { mcId, fy, report, next } = ctx;
   /** `take` keeps an answer and says whether it differs from what was held. */

@@ -7,6 +7,7 @@ import { range } from '#shared/collections';
 import { lineRow } from '#testing/budget-rows';
 import { linesCsv } from './csv';
 import { rateWords } from './drawer/boxes/market';
+import { ownMonthsNote } from './drawer/money-editor';
 import { type Movement, movementDetail, movementsDigest, partsWords } from './drawer/movement-words';
 import { projectionFacts, workedOut } from './drawer/projection';
 import { committedWords, departmentFoot, groupLines } from './group';
@@ -56,6 +57,12 @@ test('the CSV doubles quotes, writes no formula, and keeps its figures plain', (
   expect(row).toMatch(/^"P02","'=HYPERLINK\(""x""\)","planned",".*",12000\.00,0\.00,.*,-12\.30,"\w+"(,1000\.00){12}$/);
 });
 
+test('a line with dated items keeps them, and one just added takes a yearly figure', () => {
+  const dated = [{ month: '2026-05', amount_minor: 500 }];
+  expect(ownMonthsNote({ method: 'dated', dated })).toMatch(/^Dated items/);
+  expect([null, []].map((none) => ownMonthsNote({ method: 'dated', dated: none }))).toEqual([null, null]);
+});
+
 test('planning flags a payroll only beyond a tenth under its outturn', () => {
   expect([payrollFlag('payroll', 450, 500, 2025), payrollFlag('market', 1, 500, 2025)]).toEqual([null, null]);
   expect(payrollFlag('payroll', 449, 500, 2025)).toContain('10% under the 2025 outturn of €5.');
@@ -63,6 +70,7 @@ test('planning flags a payroll only beyond a tenth under its outturn', () => {
 });
 
 describe('movements', () => {
+  const YEAR = { fiscal_year: 2026, start_month: 1 };
   const weeks = new Map(['Adler', 'Birch', 'Cole'].map((name) => [name, name]));
   const digestOf = (movements: Movement[]) => movementsDigest({ movements, sums: movementSums(movements) });
 
@@ -82,7 +90,11 @@ describe('movements', () => {
     ],
     [{ original: { minor: 70_000, currency: 'GBP', rate: 1.17 } }, 'paid · bank · £700.00 at 1.17'],
   ])('%j reads "%s"', (changes, words) => {
-    expect(movementDetail({ ...movement(), ...changes }, weeks)).toBe(`Thu 7 May · ${words}`);
+    expect(movementDetail({ ...movement(), ...changes }, weeks, YEAR)).toBe(`Thu 7 May · ${words}`);
+  });
+
+  test('a day outside the year is told with its own', () => {
+    expect(movementDetail({ ...movement(), on: '2027-01-05' }, weeks, YEAR)).toBe('Tue 5 Jan 2027 · paid · bank');
   });
 
   test.each([

@@ -27,7 +27,7 @@ export interface PlanningRow {
   flag: string | null;
 }
 
-type PlanningTotals = Record<'planned' | 'operational' | 'total', number>;
+type PlanningTotals = Record<'planned' | 'operational' | 'total', number> & { hasMoney?: boolean };
 type PreviousYear = Record<'fy' | 'budget' | 'outturn', number>;
 
 const FROM_WORDS = {
@@ -77,7 +77,7 @@ export function planningHeader(
   ccy: string,
   fy: number,
   status: string,
-  { planned, operational, total }: PlanningTotals,
+  { planned, operational, total, hasMoney = false }: PlanningTotals,
   previous: PreviousYear | null,
   isVessel: boolean,
 ): HTMLElement {
@@ -90,7 +90,7 @@ export function planningHeader(
     { class: 'b2-planning-head' },
     strong(`${STATUS_WORDS[status] ?? 'Draft'} total ${money0(total, ccy)}`),
     rest && ` · ${rest}`,
-    muted(` · ${fy} has not started: nothing is paid or committed yet`),
+    muted(` · ${fy} has not started${hasMoney ? '' : ': nothing is paid or committed yet'}`),
   );
 }
 

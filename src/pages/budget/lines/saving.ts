@@ -40,7 +40,7 @@ export function editorPlace(ctx: BudgetContext, name: string, { show, form }: Ed
   const kept = openForms.get(key);
   if (kept) return kept;
 
-  const place = el('div', { class: 'b2-editor' });
+  const place = el('div', { class: 'b2-editor', 'data-lasting': '' });
   function edit(): void {
     openForms.set(key, place);
     fill(place, form(close));

@@ -6,7 +6,7 @@ import { type Child, el } from '#pages/kit/el';
 import type { Column } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
-import { type Head, hasBegun, type YearContext } from '../frame/context';
+import { type Head, hasBegun, hasMoney, type YearContext } from '../frame/context';
 import { defaultActions } from '../frame/header';
 import { badWhen, stateChip } from '../parts/figures';
 import { asOfLine, note } from '../parts/text';
@@ -88,7 +88,12 @@ function headerOf(ctx: YearContext): HTMLElement {
     ctx.ccy(),
     plan.fiscal_year,
     plan.status,
-    { planned: budgetOf('planned'), operational: budgetOf('operational'), total: totals.budget_minor },
+    {
+      planned: budgetOf('planned'),
+      operational: budgetOf('operational'),
+      total: totals.budget_minor,
+      hasMoney: hasMoney(ctx),
+    },
     before ? { fy: before.fy, budget: before.budget_minor, outturn: before.projected_minor } : null,
     plan.kind === 'vessel',
   );

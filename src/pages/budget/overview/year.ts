@@ -7,7 +7,7 @@ import { type Content, el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { isViewOnly, type YearContext } from '../frame/context';
-import { type WindowReports, windowReports } from '../frame/kept-reads';
+import { seriesOf, type WindowReports, windowReports } from '../frame/kept-reads';
 import { showSeason } from '../frame/toolbar';
 import { lwPlanCard, lwSeasonLines, lwYearAsOf } from '../owner/overview-notes';
 import { figureRow, figureTile } from '../parts/figures';
@@ -22,9 +22,12 @@ import { linesCard, watchCard } from './cards/lines';
 import { monthsCard } from './cards/months';
 import { notAddingCard, windowsTable } from './cards/seasons';
 import { spendCard } from './cards/spend';
+import { YEAR_BY_MONTH } from './cards/year-series';
 import { stateWords, yearAsOf, yearFigures } from './year-words';
 
 export function yearView(ctx: YearContext): Content {
+  // Asked for first, since most cards wait for it.
+  void seriesOf(ctx, YEAR_BY_MONTH);
   const isWhole = !isFiltered(ctx);
   const isOwners = isViewOnly(ctx);
   const figures = yearFigures(ctx).map(({ label, value, sub, ...marks }) =>

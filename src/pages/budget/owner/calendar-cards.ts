@@ -6,6 +6,7 @@ import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { PeriodRow } from '#shared/budget/plan/records';
+import type { BudgetReport } from '#shared/budget/report/records';
 import { timeIn } from '#shared/budget/words/formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { unique } from '#shared/collections';
@@ -88,13 +89,15 @@ export function lwPrevPeriods(ctx: YearContext): HTMLElement {
   return card({ title: `Periods · ${fy} · read only` }, body);
 }
 
+export function approvedYearWords({ plan, totals }: Pick<BudgetReport, 'plan' | 'totals'>): string | null {
+  if (plan.status !== 'approved' || totals.budget_minor === 0) return null;
+  return `Budget ${plan.fiscal_year} approved · ${money2(totals.budget_minor, plan.currency)}`;
+}
+
 /** Under the page of a year that has no budget. */
 export function lwFirstDay(ctx: BudgetContext): Child[] {
-  const fy = ctx.fy - 1;
-  const budget = otherYearOf(ctx, fy)?.report?.totals.budget_minor;
+  const previous = otherYearOf(ctx, ctx.fy - 1)?.report;
+  const budget = previous && approvedYearWords(previous);
   const time = ctx.readAt && timeIn(ctx.readAt, ctx.report?.plan.time_zone ?? HOME_ZONE);
-  return [
-    budget ? note(`Budget ${fy} approved · ${money2(budget, ctx.ccy())}`) : null,
-    time ? note(`From ${SERVICE_NAME} · Up to date · ${time}`) : null,
-  ];
+  return [budget ? note(budget) : null, time ? note(`From ${SERVICE_NAME} · Up to date · ${time}`) : null];
 }

@@ -3,9 +3,11 @@ import { newPlanBody } from '#shared/budget/plan/bodies';
 import type { Proposal } from '#shared/budget/plan/facts';
 import type { PlanBody } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
+import type { MoneyItem } from '#shared/budget/report/records';
 import { lineRow } from '#testing/budget-rows';
 import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
-import type { YearContext } from '../frame/context';
+import { hasMoney, type YearContext } from '../frame/context';
+import { approvedYearWords } from './calendar-cards';
 import { historyOf, isLwYearPage } from './year-view';
 import { lwTileWords, monthNowWords, quarterNote, weekNote, weekNowNote } from './zoom-words';
 
@@ -43,9 +45,9 @@ test('the notes tell the month and the week in progress apart from what is to co
   );
 });
 
-function yearOf(body: Partial<PlanBody>, more: Partial<YearContext> = {}): YearContext {
+function yearOf(body: Partial<PlanBody>, more: Partial<YearContext> = {}, money: MoneyItem[] = []): YearContext {
   const plan = { qzid: 'plan', rev: 1, body: { ...newPlanBody({ fiscal_year: 2027, kind: 'vessel' }), ...body } };
-  const input = { periods: [], apa: [], reserve: null, money: [], allocs: {}, as_of: TODAY };
+  const input = { periods: [], apa: [], reserve: null, money, allocs: {}, as_of: TODAY };
   const report = buildReport({ plan, lines: [lineRow('P02')], ...input });
   // The rest of the context belongs to the frame.
   return { flavor: 'lanternwick', report, facts: null, detail: null, people: {}, ...more } as YearContext;
@@ -73,5 +75,28 @@ test('the history tells a request once, though the proposal after it and the pla
     'Proposed by Callum Reid · €1,000.00',
     'You asked for changes · “Less”',
     'Proposed again · “Done.” · €1,000.00',
+  ]);
+});
+
+test('a season on screen does not make the proposed total smaller', () => {
+  const { report } = yearOf({ status: 'proposed', proposed: { by: null, at: ASKED.at } });
+  const inSeason = { ...report, totals: { ...report.totals, budget_minor: 500_000 } };
+  const detail = { plan: { body: {} }, lines: [lineRow('P02')] } as unknown as YearContext['detail'];
+  expect(historyOf(yearOf({}, { report: inSeason, detail })).map(([, words]) => words)).toEqual([
+    'Proposed by the captain · €12,000.00 · waiting for you',
+  ]);
+});
+
+test('last year is called approved only once it is, and in its own currency', () => {
+  const words = (status: PlanBody['status']) => approvedYearWords(yearOf({ status, currency: 'USD' }).report);
+  expect([words('approved'), words('proposed')]).toEqual(['Budget 2027 approved · US$12,000.00', null]);
+});
+
+test('a bill for January is money of a year that has not begun', () => {
+  const bill = { kind: 'bill', type: 'bill', state: 'approved', target: 'berth', what: 'Berth', amount_minor: 5000 };
+  const money = [{ ...bill, date: '2026-10-10', for_date: '2027-01-10', link: { line: 'P02' } }] as MoneyItem[];
+  expect([hasMoney(yearOf({ status: 'approved' })), hasMoney(yearOf({ status: 'approved' }, {}, money))]).toEqual([
+    false,
+    true,
   ]);
 });

@@ -16,8 +16,9 @@ import { addMonths } from '#shared/days';
 import { compareText, joinPresent, joinWords, plural } from '#shared/text';
 import { commentCounts } from '../approval/comments';
 import { otherYearOf } from '../approval/previous-year';
+import { wholeYear } from '../approval/set-total';
 import { approvalOf } from '../approval/stamp';
-import { type BudgetContext, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import { type BudgetContext, hasBegun, hasMoney, hasReport, isViewOnly, type YearContext } from '../frame/context';
 import { openAside } from '../frame/side-panel';
 import { yearWindow } from '../frame/windows';
 import { howCell, sideways } from '../lines/rows';
@@ -31,6 +32,7 @@ import { asOfTime, dayLongWord, monWord, placeOf } from '../words/days';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
 import { money0, money2, mx, sgn, signed0 } from '../words/money';
 import { personName } from '../words/people';
+import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
 import { changesOf, whenWithYear, yearSpan } from './words';
 
@@ -79,7 +81,7 @@ function readersOf({ people }: YearContext): string[] {
 }
 
 function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
-  const { plan, totals } = ctx.report;
+  const { plan, totals } = wholeYear(ctx);
   const { fiscal_year: fy, proposed, changes_asked: asked, time_zone } = plan;
   const total = money2(totals.budget_minor, plan.currency);
   if (standing === 'proposed') {
@@ -116,7 +118,7 @@ function asOfLine(ctx: YearContext, standing: Standing): string {
   return joinPresent([
     yearSpan(plan),
     standing === 'asked' ? draft : `as of ${moment}`,
-    standing === 'approved' && 'plan only',
+    standing === 'approved' && !hasMoney(ctx) && 'plan only',
   ]);
 }
 
@@ -127,7 +129,7 @@ function askedAmount(comment: string): string {
 }
 
 function figures(ctx: YearContext, standing: Standing): HTMLElement {
-  const { plan, totals, buckets, reserve } = ctx.report;
+  const { plan, totals, buckets, reserve } = wholeYear(ctx);
   const { fiscal_year: fy, currency: ccy, vat_basis, changes_asked: asked, time_zone } = plan;
   const value = (words: string) => headlineAmount(words, { inline: true });
   const budgetOf = (wanted: Bucket) => buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0;
@@ -149,8 +151,8 @@ function figures(ctx: YearContext, standing: Standing): HTMLElement {
     standing === 'approved' &&
       figureTile(
         'Paid · committed',
-        value(money0(totals.paid_minor + totals.committed_minor, ccy)),
-        `plan only: nothing in ${fy} yet`,
+        value(money0(totals.spent_minor + totals.committed_minor, ccy)),
+        hasMoney(ctx) ? 'ahead of the year' : `plan only: nothing in ${fy} yet`,
       ),
   ]);
 }
@@ -158,7 +160,7 @@ function figures(ctx: YearContext, standing: Standing): HTMLElement {
 function againstFigures(ctx: YearContext, standing: Standing): (HTMLElement | false)[] {
   const changes = changesOf(ctx);
   if (!changes) return [];
-  const { totals, plan } = ctx.report;
+  const { totals, plan } = wholeYear(ctx);
   const ccy = plan.currency;
   const { against, delta_minor, delta_bp, from_minor } = changes;
   const year = against.fiscal_year;
@@ -249,8 +251,13 @@ function commentsCard(ctx: YearContext, counts: Counts): HTMLElement | null {
 function proposedCharts(ctx: YearContext): Child[] {
   const { fiscal_year: fy } = ctx.report.plan;
   return [
-    el('div', { class: 'b2-columns' }, donutCard(ctx, { title: `Where the money goes · plan ${fy}` }), monthsCard(ctx)),
-    note(`Plan only: ${fy} has nothing paid or committed yet.`),
+    el(
+      'div',
+      { class: 'b2-columns' },
+      donutCard(ctx, isFiltered(ctx) ? {} : { title: `Where the money goes · plan ${fy}` }),
+      monthsCard(ctx),
+    ),
+    !hasMoney(ctx) && note(`Plan only: ${fy} has nothing paid or committed yet.`),
   ];
 }
 
@@ -268,7 +275,7 @@ function monthNames({ report: { plan } }: YearContext): string[] {
 }
 
 function monthTable(ctx: YearContext, column: string): HTMLElement {
-  const { plan, lines, totals } = ctx.report;
+  const { plan, lines, totals } = wholeYear(ctx);
   const { fiscal_year: fy, currency: ccy } = plan;
   const rows = monthNames(ctx).map((month, index): TableRow => {
     const planned = sumBy(ownLines(lines), (line) => line.monthly_minor[index] ?? 0);
@@ -278,7 +285,7 @@ function monthTable(ctx: YearContext, column: string): HTMLElement {
     {
       title: `Month by month · plan ${fy} · ${ccy}`,
       flush: true,
-      footer: note(`Plan only: nothing paid or committed in ${fy} yet.`),
+      footer: !hasMoney(ctx) && note(`Plan only: nothing paid or committed in ${fy} yet.`),
     },
     lineTable(['Month', column], [...rows, { total: ['Year', money2(totals.budget_minor, ccy)] }]),
   );
@@ -286,7 +293,7 @@ function monthTable(ctx: YearContext, column: string): HTMLElement {
 
 /** How the largest line that follows her use lies over the year. */
 function shapeCard(ctx: YearContext): HTMLElement | null {
-  const driven = ownLines(ctx.report.lines).filter(
+  const driven = ownLines(wholeYear(ctx).lines).filter(
     ({ method, monthly_minor }) => method === 'driver' && monthly_minor.length === 12,
   );
   const line = maxBy(driven, ({ budget_minor }) => budget_minor);
@@ -342,7 +349,7 @@ function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts:
   const changes = changesOf(ctx);
   const year = changes?.against.fiscal_year ?? fy - 1;
   const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
-  const lines = ctx.report.lines.filter((line) => line.bucket === bucket);
+  const lines = wholeYear(ctx).lines.filter((line) => line.bucket === bucket);
   const from = sumBy(lines, (line) => changed.get(line.qzid)?.from_minor ?? line.budget_minor);
   const to = sumBy(lines, (line) => line.budget_minor);
   const planTitle = { proposed: `${fy} proposed`, approved: `${fy} approved`, asked: `Draft ${fy}` };
@@ -377,7 +384,7 @@ function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts:
 type Event = [at: string, words: string];
 
 function proposalEvents(ctx: YearContext): Event[] {
-  const { plan, totals } = ctx.report;
+  const { plan, totals } = wholeYear(ctx);
   const ccy = plan.currency;
   const proposals = ctx.facts?.proposals ?? [];
   if (proposals.length === 0) {

@@ -16,7 +16,15 @@ import { dayAndMonth, daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { wholeYear } from '../approval/set-total';
 import { changeRow } from '../approval/story';
-import { type BudgetContext, type Head, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import {
+  type BudgetContext,
+  type Head,
+  hasBegun,
+  hasMoney,
+  hasReport,
+  isViewOnly,
+  type YearContext,
+} from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { donutCard } from '../overview/cards/donut';
 import { monthsCard } from '../overview/cards/months';
@@ -78,7 +86,7 @@ function yearLine({ report, st }: YearContext): string {
   return joinPresent([
     `${dayAndMonth(from)} – ${dayAndMonth(to)} ${to.slice(0, 4)}`,
     days > 0 && `starts in ${plural(days, 'day')}`,
-    'plan only, nothing paid yet',
+    !hasMoney({ report }) && 'plan only, nothing paid yet',
   ]);
 }
 

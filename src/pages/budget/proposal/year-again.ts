@@ -12,7 +12,15 @@ import { approvalOf, approvedWords } from '../approval/stamp';
 import { changedCompact, lifeOf } from '../approval/story';
 import { monthsTables } from '../approval/story-tables';
 import { yearTopUp } from '../calendar/top-up';
-import { type BudgetContext, type Head, hasBegun, hasReport, isViewOnly, type YearContext } from '../frame/context';
+import {
+  type BudgetContext,
+  type Head,
+  hasBegun,
+  hasMoney,
+  hasReport,
+  isViewOnly,
+  type YearContext,
+} from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
@@ -117,5 +125,5 @@ function months(ctx: YearContext): HTMLElement {
     plan.status === 'approved'
       ? `Nothing is paid yet: ${ctx.fy} starts on 1 ${monthWord(yearWindow(plan).from)}.`
       : `Plan only: nothing is paid on a ${ctx.fy} budget yet.`;
-  return section({ title: `Plan by month · ${ctx.fy} · ${ctx.ccy()}` }, monthsCard(ctx), note(words));
+  return section({ title: `Plan by month · ${ctx.fy} · ${ctx.ccy()}` }, monthsCard(ctx), !hasMoney(ctx) && note(words));
 }

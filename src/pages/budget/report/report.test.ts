@@ -71,6 +71,9 @@ test('a report is sent by who may, once its lines have their notes', () => {
   expect(ownerReportScreen(reportWith(0), crew, reader).acts?.[0]).toMatchObject({ disabled: true, hint });
   const owners = ownerReportScreen(reportWith(1), MANAGER, { ...reader, lines: [] });
   expect(owners.acts?.map(({ id }) => id)).toEqual(['pdf', 'csv']);
+  const late = reportWith(1);
+  late.send.sent = { at: '2026-06-14T10:00:00Z' };
+  expect(JSON.stringify(ownerReportScreen(late, MANAGER, { ...reader, lines: [] }))).not.toContain('Refused');
 });
 
 test('the days of the next job are worded by what is known of them', () => {

@@ -2,7 +2,7 @@
 import type { Tone } from '#pages/kit/tone';
 import { bpOf } from '#shared/budget/engine/exact';
 import type { ReportLine } from '#shared/budget/report/records';
-import { DEFAULT_RULES, routeMove } from '#shared/budget/rules/approvals';
+import { routeMove, rulesOf, type StoredRules } from '#shared/budget/rules/approvals';
 import { maxBy } from '#shared/collections';
 import { roleWord } from '#shared/role-words';
 import { capitalize, joinPresent } from '#shared/text';
@@ -35,6 +35,8 @@ export interface MoveScene {
   askedBy: string;
   askedAt: string;
   names: Record<'asker' | 'manager' | 'captain', string>;
+  /** The company's own, once they are read. */
+  rules?: StoredRules;
 }
 
 export interface Routing {
@@ -85,8 +87,8 @@ export function presetLines(lines: readonly MoveLine[], preset: MovePreset): Rec
   return { from: named.from ?? maxBy(sparing, leftOn)?.qzid ?? lines[0]?.qzid, to: to ?? lines[0]?.qzid };
 }
 
-function limitWords({ move, ccy }: MoveScene, from: MoveLine | undefined): string {
-  const { move_captain_minor, move_captain_bp } = DEFAULT_RULES;
+function limitWords({ move, ccy, rules }: MoveScene, from: MoveLine | undefined): string {
+  const { move_captain_minor, move_captain_bp } = rulesOf(rules);
   const ofLine = from ? Math.min(move_captain_minor, bpOf(from.budget_minor, move_captain_bp)) : move_captain_minor;
   return money0(move?.captain_limit_minor ?? ofLine, ccy);
 }
@@ -113,7 +115,7 @@ export function standingOf(scene: MoveScene, { rule }: Move, from: MoveLine | un
 }
 
 export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: number | null): Routing {
-  const { move, role, names, ccy } = scene;
+  const { move, role, names, ccy, rules } = scene;
   const limit = limitWords(scene, from);
   const rule = `Captain limit ${limit} · moves above it go to the manager.`;
   if (!from || !amount) return { tone: 'neutral', text: `${rule} Every move is logged.` };
@@ -123,6 +125,7 @@ export function routingOf(scene: MoveScene, from: MoveLine | undefined, amount: 
     from_budget_minor: from.budget_minor,
     from_left_minor: leftOn(from),
     by_role: move ? move.asked.role : role,
+    rules,
   });
   if (route.result === 'refused') {
     return { tone: 'bad', verdict: `${from.name} has ${money0(leftOn(from), ccy)} left — less than that.` };

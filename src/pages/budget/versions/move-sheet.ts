@@ -9,6 +9,7 @@ import { ipcErrorText } from '#pages/kit/format';
 import { keyValues } from '#pages/kit/key-values';
 import { row, stack } from '#pages/kit/layout';
 import { errorLine } from '#pages/kit/sheets/card';
+import { loadInto } from '#pages/kit/states';
 import { eyebrow, muted, strong } from '#pages/kit/text';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { joinPresent } from '#shared/text';
@@ -53,11 +54,26 @@ type Fields = Record<'from' | 'to', HTMLSelectElement> & Record<'amount' | 'reas
 export function moveFlow(ctx: BudgetContext, panel: SidePanel, { move, from, to }: FlowSpec<'move'>): void {
   const named = ctx.detail?.moves.find(({ qzid }) => qzid === move);
   const shown = named ?? (from || to ? null : pendingMoveFor(ctx));
-  if (hasReport(ctx)) moveSheet0250(ctx, panel, { from, to, move: shown });
-  else panel.close();
+  if (!hasReport(ctx)) {
+    panel.close();
+    return;
+  }
+  const draw = (report: YearContext['report']) => moveSheet0250({ ...ctx, report }, panel, { from, to, move: shown });
+  const host = el('div');
+  if (ctx.report.plan.season === 'all') {
+    fill(host, draw(ctx.report));
+  } else {
+    // A season's view holds only its share of each line, and money moves between their years.
+    loadInto(host, {
+      signal: panel.signal,
+      read: () => bridge.budget2Report(ctx.mcId, ctx.fy, { basis: ctx.basis, season: 'all' }),
+      draw: (report) => report && draw(report),
+    });
+  }
+  fill(panel.aside, panel.head(TITLE), host);
 }
 
-function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): void {
+function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): HTMLElement {
   const move = preset.move ?? null;
   const scene = sceneOf(ctx, move);
   const sheet: Sheet = { ctx, panel, scene, error: errorLine() };
@@ -79,6 +95,14 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
     fill(outlook, routingBoxes(routingOf(scene, from, amount)), after, neverChanges);
   }
 
+  /** Without them the usual rules foretell what becomes of the move. */
+  async function readRules(): Promise<void> {
+    const read = await bridge.rules(ctx.mcId).catch(() => null);
+    if (!read?.ok) return;
+    scene.rules = read.answer.rules;
+    paint();
+  }
+
   const form = el(
     'div',
     { class: 'b2-form b2-move' },
@@ -97,7 +121,8 @@ function moveSheet0250(ctx: YearContext, panel: SidePanel, preset: MovePreset): 
   );
   form.addEventListener('input', paint);
   paint();
-  fill(panel.aside, panel.head(TITLE), form);
+  void readRules();
+  return form;
 }
 
 function fieldsOf(lines: readonly MoveLine[], preset: MovePreset): Fields {

@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
-import { el, fill } from '#pages/kit/el';
+import { el } from '#pages/kit/el';
 import { row, stack } from '#pages/kit/layout';
 import { list } from '#pages/kit/list';
 import { errorLine } from '#pages/kit/sheets/card';
@@ -13,6 +13,7 @@ import { joinPresent } from '#shared/text';
 import { requiredWords, wordsArea } from '../approval/asking';
 import { bodyOf } from '../approval/set-total';
 import type { BudgetContext } from '../frame/context';
+import { editorPlace } from '../lines/saving';
 import { note } from '../parts/text';
 import { quoted } from '../words/approvals';
 import { mx } from '../words/money';
@@ -61,9 +62,8 @@ export function movesCard(ctx: BudgetContext): HTMLElement {
 
 function decision(ctx: BudgetContext, move: Move): HTMLElement {
   const { mcId, fy } = ctx;
-  const host = el('div', { class: 'b2-decision' });
 
-  async function decide(verdict: 'apply' | 'decline', why: string | null): Promise<void> {
+  async function decide(verdict: 'apply' | 'decline', why: string | null, done?: () => void): Promise<void> {
     const answer = await bridge.budget2DecideMove(mcId, fy, move.qzid, verdict, why);
     if (!answer.ok) throw new Error(answer.error);
     toast(
@@ -71,31 +71,37 @@ function decision(ctx: BudgetContext, move: Move): HTMLElement {
         ? 'Applied — both lines re-phased from this month on'
         : 'Declined — the asker is told, with your note',
     );
+    done?.();
     await ctx.reload();
   }
 
-  function askWhy(): void {
+  const show = (askWhy: () => void) =>
+    row(
+      {},
+      button('Apply', { kind: 'primary', onClick: () => decide('apply', null) }),
+      button('Decline…', { onClick: askWhy }),
+    );
+
+  function form(close: () => void): HTMLElement {
     const words = wordsArea('Why — the person who asked reads it', 2);
     words.ariaLabel = 'Why you decline it';
     const error = errorLine();
-    const send = () => {
-      const why = requiredWords(words, error, 'Write why first');
-      return why && decide('decline', why);
-    };
+    // Back to "Decline…", for "Apply" must never be one key press away.
     const cancel = () => {
-      fill(host, choices);
-      decline.focus();
+      close();
+      place.querySelector<HTMLElement>('button:last-of-type')?.focus();
+    };
+    const send = async () => {
+      const why = requiredWords(words, error, 'Write why first');
+      if (why) await decide('decline', why, cancel);
     };
     const actions = [
       button('Decline the move', { kind: 'primary', onClick: send }),
       button('Cancel', { onClick: cancel }),
     ];
-    fill(host, stack({ gap: 2 }, words, error, row({}, actions)));
-    words.focus();
+    return stack({ gap: 2 }, words, error, row({}, actions));
   }
 
-  const decline = button('Decline…', { onClick: askWhy });
-  const choices = row({}, button('Apply', { kind: 'primary', onClick: () => decide('apply', null) }), decline);
-  host.append(choices);
-  return host;
+  const place = editorPlace(ctx, `move ${move.qzid}`, { show, form });
+  return el('div', { class: 'b2-decision' }, place);
 }

@@ -57,6 +57,16 @@ test.each([
   expect(routingOf(scene, line('Fuel', 800_000), amount).verdict).toBe(verdict);
 });
 
+test('a company’s own limit holds over the usual one', () => {
+  const names = { asker: 'The captain', manager: 'the manager', captain: 'the captain' };
+  const rules = { matrix: { move_captain_minor: 20_000 } };
+  const scene = { ccy: 'EUR', role: 'captain', move: null, isDeciding: false, askedBy: '', askedAt: '', names, rules };
+  expect(routingOf(scene, line('Fuel', 800_000), 50_000)).toMatchObject({
+    verdict: 'Goes to the manager to decide',
+    underLimit: 'Under your limit (up to €200)',
+  });
+});
+
 test('the sheet opens from the line with the most to spare to the one furthest over, never on one line twice', () => {
   const lines = [line('little', 100), line('over', 900, 50), line('much', 500), line('far over', 0, 70)];
   expect(presetLines(lines, {})).toEqual({ from: 'much', to: 'far over' });

@@ -1,4 +1,6 @@
 /** Days and months as the budget's screens write them. */
+import type { FiscalYear } from '#shared/budget/engine/calendar';
+import { isInYear } from '#shared/budget/plan/seasons';
 import type { ReportPlan } from '#shared/budget/report/records';
 import { type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
@@ -11,6 +13,11 @@ const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven
 /** "Mon 19 Oct", of a day, or of an instant in a time zone. */
 export function dayLongWord(iso: string, timeZone?: TimeZone): string {
   return format0250('day_long', iso, undefined, timeZone);
+}
+
+/** `dayLongWord`, with the year of a day that the plan's year does not hold: "Tue 5 Jan 2027". */
+export function dayOnLine(iso: string, plan: FiscalYear): string {
+  return isInYear(plan, iso) ? dayLongWord(iso) : `${dayLongWord(iso)} ${iso.slice(0, 4)}`;
 }
 
 /** "October", of a day or a month. */

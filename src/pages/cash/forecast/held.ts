@@ -6,6 +6,7 @@ import { timeIn } from '#shared/budget/words/formats';
 import type { CashCall } from '#shared/cash/forecast';
 import { MINUTE_MS } from '#shared/days';
 import { joinPresent } from '#shared/text';
+import type { Place } from './state';
 
 /** A fresh read lends the page its time, so that every time on the page agrees with it. */
 export function screenNow(readAt: string | null, clockMs: number): string {
@@ -19,6 +20,14 @@ export function sentToday(calls: readonly CashCall[], now: string): CashCall | u
     .filter((call) => call.state === 'sent' && sentAt(call).startsWith(now.slice(0, 10)))
     .sort((first, second) => sentAt(first).localeCompare(sentAt(second)))
     .at(-1);
+}
+
+/** Where a request's page leads by now: a draft has none, and a cancelled one is told of among the others. */
+export function placeNow(page: Place, calls: readonly CashCall[]): Place {
+  if (page.kind !== 'request') return page;
+  const state = calls.find(({ id }) => id === page.id)?.state ?? 'drafted';
+  if (state === 'cancelled') return { kind: 'requests', focus: page.id };
+  return state === 'drafted' ? { kind: 'cash' } : page;
 }
 
 /** The words over a forecast that is this Mac's kept copy. */

@@ -30,7 +30,8 @@ function nextTopUp(ctx: BudgetContext): Content {
   if (held?.answer.by !== 'week') return !loading && read?.error && note(read.error);
   const { cards, belowShort, banner } = cashPage({ ...held, now: nowIso(), zoom: 'week' });
   const next = cards.find(({ label }) => label === TITLE);
-  if (!next) return note('Nothing to ask the owner in the next 13 weeks.');
+  // Without a floor nothing is proposed, which does not mean that nothing is needed.
+  if (!next) return note(banner?.title ?? 'Nothing to ask the owner in the next 13 weeks.');
   const warning = belowShort ?? banner?.title;
   return [
     amountRow(next.value, next.chip ?? null),

@@ -18,7 +18,7 @@ import { lwOperatingCard, lwRequestsParts } from '../owner/cards';
 import { actButton, bannerEl, chipEl, figs, type ShownPage } from '../parts';
 import { CADENCE_CHOICES } from '../rules/sheet';
 import { balanceCard, leftOutCard, sectionCard, tableCard, topupsCard, zoomChoice } from './cards';
-import { keptLine, screenNow, sentToday } from './held';
+import { keptLine, placeNow, screenNow, sentToday } from './held';
 import { cashPage } from './model';
 import { choose, type Held, heldOf, load, loadWhenDue, stateOf } from './state';
 
@@ -47,13 +47,12 @@ export function cashBody(ctx: BudgetContext): Content {
 
 function shownPage(ctx: BudgetContext, held: Held): ShownPage {
   const state = stateOf(ctx);
-  const { page } = state;
   const now = screenNow(held.readAt, clockMs());
+  const page = placeNow(state.page, held.calls);
+  state.page = page;
   if (page.kind === 'requests') return requestsParts(ctx, held, now, page.focus ?? sentToday(held.calls, now)?.id);
   const call = page.kind === 'request' && held.calls.find(({ id }) => id === page.id);
-  if (call && call.state !== 'drafted') return requestParts(ctx, held, call, now);
-  state.page = { kind: 'cash' };
-  return forecastParts(ctx, held, now);
+  return call ? requestParts(ctx, held, call, now) : forecastParts(ctx, held, now);
 }
 
 function readAgain(ctx: BudgetContext): HTMLElement {

@@ -9,7 +9,7 @@ import { whenLanded } from '#pages/kit/screens/timing';
 import type { CashAnswer, CashCall, CashSeat, CashZoom } from '#shared/cash/forecast';
 import type { CashRules } from '#shared/company/rules';
 
-type Place = { kind: 'cash' } | { kind: 'requests'; focus?: string } | { kind: 'request'; id: string };
+export type Place = { kind: 'cash' } | { kind: 'requests'; focus?: string } | { kind: 'request'; id: string };
 
 interface CashState {
   zoom: CashZoom;
@@ -105,10 +105,14 @@ export function go(ctx: BudgetContext, page: Place): void {
   ctx.go('cash');
 }
 
-/** Other tabs speak of weeks and of the company's own rhythm, whatever is being tried out on this one. */
+/**
+ * Other tabs speak of weeks and of the company's own rhythm, whatever is being tried out on this one. A request's page
+ * speaks of weeks too.
+ */
 function queryOf(ctx: BudgetContext): { by: CashZoom; cadence: CashState['cadence'] } {
-  const { zoom, cadence } = stateOf(ctx);
-  return ctx.view === 'cash' ? { by: zoom, cadence } : { by: 'week', cadence: null };
+  const { zoom, cadence, page } = stateOf(ctx);
+  if (ctx.view !== 'cash') return { by: 'week', cadence: null };
+  return { by: page.kind === 'request' ? 'week' : zoom, cadence };
 }
 
 function keyOf({ by, cadence }: ReturnType<typeof queryOf>): string {

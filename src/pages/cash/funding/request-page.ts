@@ -3,7 +3,6 @@ import { dayLongWord, numWord } from '#pages/budget/words/days';
 import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashAnswer, type CashCall, type CashSeat, isAsked, isSameDues } from '#shared/cash/forecast';
-import { sumBy } from '#shared/collections';
 import { daysBetween } from '#shared/days';
 import { compareText, joinPresent } from '#shared/text';
 import { readDayWords } from '../forecast/figure-cards';
@@ -28,6 +27,7 @@ import {
   STATE_WORDS,
   stateChip,
   timesOf,
+  totalOf,
   when,
 } from '../words';
 import { lastReceiptDay, ownerOf, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
@@ -145,21 +145,22 @@ function otherRow(call: CashCall, { owner, tz }: Scene) {
 }
 
 function amongOthers(scene: Scene): Pick<RequestPage, 'working' | 'others' | 'after'> {
-  const { call, all, answer } = scene;
+  const { call, all, answer, tz, now } = scene;
   const { currency } = call;
   const topup = answer?.topups.find((each) => isSameDues(each, call));
   const next = answer && nextTopUp(answer, all);
   const cautious_amount_minor = topup?.cautious_amount_minor ?? call.working?.cautious_minor;
   const listed = [call, ...scene.others].sort((one, other) => compareText(one.due_on, other.due_on));
   const states = listed.map(
-    (each) => `${money0(each.amount_minor, currency)} ${STATE_WORDS[each.state].toLowerCase()}`,
+    (each) => `${money0(each.amount_minor, each.currency)} ${STATE_WORDS[each.state].toLowerCase()}`,
   );
-  const total = sumBy(listed, ({ amount_minor }) => amount_minor);
+  const yearOf = (at: string) => dayOf(at, tz).slice(0, 4);
+  const askedThisYear = listed.filter(({ sent }) => !sent?.at || yearOf(sent.at) === yearOf(now));
   return {
     working: workingView({ ...call, cautious_amount_minor }, currency, { first: false, style: 'asdrafted' }),
     others: {
       title: joinPresent(['Requests', ...states]),
-      total: `asked this year ${money0(total, currency)}`,
+      total: `asked this year ${totalOf(askedThisYear, ({ amount_minor }) => amount_minor, currency)}`,
       rows: listed.map((each) => otherRow(each, scene)),
     },
     after:

@@ -2,10 +2,9 @@
 import { dayLongWord, numWord } from '#pages/budget/words/days';
 import { dayOf, money0, money2, timeIn, zoneCity } from '#shared/budget/words/formats';
 import { type CashCall, type CashCallState, type CashSeat, isAsked, isOpenCall } from '#shared/cash/forecast';
-import { sum } from '#shared/collections';
 import { compareText, joinPresent } from '#shared/text';
 import { type CashBanner, type CashChip, type FigureCard, type PageHead, present } from '../records';
-import { dateLong, THE_OWNER, timesOf, when } from '../words';
+import { dateLong, THE_OWNER, timesOf, totalOf, when } from '../words';
 import { dropsWords, isByMail, keptMinor, pdfName, type RequestCard, reachWords, requestCard } from './card-model';
 
 const RANKS: Record<CashCallState, number> = { sent: 0, part_paid: 0, drafted: 1, received: 2, cancelled: 3 };
@@ -51,43 +50,29 @@ function draftWords([first, ...more]: readonly CashCall[], tz: string): string {
 }
 
 function summaryOf(calls: readonly CashCall[], owner: string, context: RequestsContext): FigureCard[] {
-  const currency = calls[0]?.currency ?? context.currency ?? 'EUR';
-  const added = (amounts: number[]) => amounts.map((minor) => money0(minor, currency)).join(' + ');
-  const card = (label: string, amounts: number[], sub: string) => ({
-    label,
-    value: money0(sum(amounts), currency),
-    sub,
-  });
-  const sent = calls.filter((call) => isAsked(call) || (call.state === 'cancelled' && call.sent));
+  const empty = calls[0]?.currency ?? context.currency ?? 'EUR';
   const asked = calls.filter(isAsked);
+  const sent = calls.filter((call) => isAsked(call) || (call.state === 'cancelled' && call.sent));
+  const paidIn = sent.filter((call) => keptMinor(call) !== 0);
   const open = calls.filter(isOpenCall);
   const drafts = calls.filter(({ state }) => state === 'drafted');
   const dropped = sent.filter(({ state, cancelled }) => state === 'cancelled' && cancelled?.left_minor);
 
-  const askedAmounts = asked.map(({ amount_minor }) => amount_minor);
-  const receipts = sent.map(keptMinor).filter((minor) => minor !== 0);
+  type Minor = (call: CashCall) => number;
+  const card = (label: string, of: CashCall[], minor: Minor, sub: string) => {
+    return { label, value: totalOf(of, minor, empty), sub };
+  };
+  const added = (of: CashCall[], minor: Minor) => of.map((call) => money0(minor(call), call.currency)).join(' + ');
+  const amount: Minor = ({ amount_minor }) => amount_minor;
   const inFull = asked.length > 1 && open.length === 0 ? ' in full' : '';
   const [first] = dropped;
   const droppedFrom = first && `on ${first.reference ?? 'its reference'} · ${dropsWords(first, owner)}`;
   return present<FigureCard>(
-    !droppedFrom && card('Asked', askedAmounts, added(askedAmounts) || 'nothing asked yet'),
-    card('Received', receipts, sent.length > 0 ? added(receipts) + inFull : 'nothing yet'),
-    card(
-      'To come',
-      open.map(({ left_minor }) => left_minor),
-      openWords(open),
-    ),
-    droppedFrom &&
-      card(
-        'No longer asked',
-        dropped.map(({ cancelled }) => cancelled?.left_minor ?? 0),
-        droppedFrom,
-      ),
-    card(
-      'Drafted, not sent',
-      drafts.map(({ amount_minor }) => amount_minor),
-      draftWords(drafts, context.tz),
-    ),
+    !droppedFrom && card('Asked', asked, amount, added(asked, amount) || 'nothing asked yet'),
+    card('Received', paidIn, keptMinor, sent.length > 0 ? added(paidIn, keptMinor) + inFull : 'nothing yet'),
+    card('To come', open, ({ left_minor }) => left_minor, openWords(open)),
+    droppedFrom && card('No longer asked', dropped, ({ cancelled }) => cancelled?.left_minor ?? 0, droppedFrom),
+    card('Drafted, not sent', drafts, amount, draftWords(drafts, context.tz)),
   );
 }
 

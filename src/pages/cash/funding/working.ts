@@ -18,6 +18,11 @@ const ROW_WORDS = {
   planned: 'The plan’s remaining money',
 };
 
+/** The service rounds each top-up up, in the plan's own currency. */
+export function roundingStep(currency: string): string {
+  return money0(10_000_00, currency);
+}
+
 export interface Working {
   title: string;
   kvs: KeyValue[];
@@ -78,12 +83,13 @@ function balanceRows(working: TopUpWorking, covers: TopUpCovers, currency: strin
 
 function roundedWords(worked: Worked, currency: string, style: WorkingOptions['style']): string {
   const { amount_minor, cautious_amount_minor: cautious } = worked;
+  const step = roundingStep(currency);
   const cautiousCase = (money: typeof money0, tail: string) =>
     cautious ? `Cautious case: ${money(cautious, currency)}${tail}.` : '';
   const sentences = {
     asdrafted: [cautiousCase(money2, ', the same weeks')],
-    drafted: [`Rounded up to the next €10,000: ${money2(amount_minor, currency)}.`, cautiousCase(money2, '')],
-    draft: ['Rounded up to the next €10,000.', cautiousCase(money0, ', the same week')],
+    drafted: [`Rounded up to the next ${step}: ${money2(amount_minor, currency)}.`, cautiousCase(money2, '')],
+    draft: [`Rounded up to the next ${step}.`, cautiousCase(money0, ', the same week')],
   };
   return joinPresent(sentences[style], ' ');
 }
@@ -98,7 +104,7 @@ export function workingView(worked: Worked, currency: string, options: WorkingOp
     title: `${isSent ? 'As drafted · why' : 'Why'} ${money0(amount_minor, currency)}`,
     kvs: present(
       ...balanceRows(working, covers, currency, options),
-      isSent && { k: 'Rounded up to €10,000 steps', v: money2(amount_minor, currency) },
+      isSent && { k: `Rounded up to ${roundingStep(currency)} steps`, v: money2(amount_minor, currency) },
     ),
     rounded: roundedWords(worked, currency, style),
     breakdownTitle: `Breakdown, ${periodsWords(covers)}`,

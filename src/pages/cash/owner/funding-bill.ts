@@ -8,7 +8,7 @@ import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
 import { isPresent } from '#shared/values';
 import { pdfName } from '../funding/card-model';
-import { breakdownOrder, rowWords } from '../funding/working';
+import { breakdownOrder, roundingStep, rowWords } from '../funding/working';
 import { type CashChip, type KeyValue, present } from '../records';
 import { stateChip } from '../words';
 import { PAY_WHERE, partPaidFacts, payPath, stampWords } from './words';
@@ -86,5 +86,5 @@ function balanceSentence({ working, floor_minor, low_minor, currency }: CashCall
     floor !== null && `floor ${money0(floor, currency)}`,
     lowest !== null && `without it the account would fall to ${money2(lowest, currency)}`,
   ]);
-  return known ? `${known} · rounded up to €10,000 steps.` : null;
+  return known ? `${known} · rounded up to ${roundingStep(currency)} steps.` : null;
 }

@@ -8,7 +8,7 @@ import { sumBy } from '#shared/collections';
 import { compareText, joinPresent, pluralWord } from '#shared/text';
 import { keptMinor, lastReceiptDay, type Step, type TimelineEntry } from '../funding/card-model';
 import type { CashChip, FigureCard, KeyValue } from '../records';
-import { dateLong, PUSH_WORDS, stateChip, when } from '../words';
+import { dateLong, PUSH_WORDS, stateChip, totalOf, when } from '../words';
 import { PAY_WHERE, partPaidFacts, payPath, stampWords } from './words';
 
 export interface OwnerReading {
@@ -76,7 +76,7 @@ export function ownerRequestsView(calls: readonly CashCall[], { yacht, tz, now }
 }
 
 function summaryOf(calls: readonly CashCall[]): FigureCard[] {
-  const whole = (minor: number) => money0(minor, calls[0]?.currency);
+  const whole = (of: CashCall[], minorOf: (call: CashCall) => number) => totalOf(of, minorOf, calls[0]?.currency);
   const sent = calls.filter(isAsked);
   const open = calls.filter(isOpenCall);
   const drafts = calls.filter(({ state }) => state === 'drafted');
@@ -84,18 +84,18 @@ function summaryOf(calls: readonly CashCall[]): FigureCard[] {
   return [
     {
       label: 'Asked',
-      value: whole(sumBy(sent, (call) => call.amount_minor)),
+      value: whole(sent, (call) => call.amount_minor),
       sub: sent.length > 0 ? `${numWord(sent.length)} ${pluralWord(sent.length, 'request')} sent` : 'nothing asked yet',
     },
     {
       label: 'Received',
-      value: whole(sumBy(paidIn, (call) => call.received_minor)),
-      sub: paidIn.map((call) => whole(call.received_minor)).join(' + ') || 'nothing yet',
+      value: whole(paidIn, (call) => call.received_minor),
+      sub: paidIn.map((call) => money0(call.received_minor, call.currency)).join(' + ') || 'nothing yet',
     },
-    { label: 'To come', value: whole(sumBy(open, (call) => call.left_minor)), sub: toComeWords(open) },
+    { label: 'To come', value: whole(open, (call) => call.left_minor), sub: toComeWords(open) },
     {
       label: 'Drafted',
-      value: whole(sumBy(drafts, (call) => call.amount_minor)),
+      value: whole(drafts, (call) => call.amount_minor),
       sub: drafts.length > 0 ? 'not sent yet' : 'nothing drafted',
     },
   ];

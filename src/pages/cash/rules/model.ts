@@ -2,6 +2,7 @@
 import { dayLongWord } from '#pages/budget/words/days';
 import { money0 } from '#shared/budget/words/formats';
 import { CADENCES, type CashRules, type Reserve } from '#shared/company/rules';
+import { roundingStep } from '../funding/working';
 import type { CashAct, KeyValue } from '../records';
 import { CADENCE_WORDS } from '../words';
 
@@ -40,8 +41,7 @@ export function rulesSheet({ yacht, cash, apaNames, operatingName, reserve, canE
     eyebrow: `${yacht} · Cash`,
     title: 'Cash rules',
     intro: `The rules the 13-week forecast and the top-ups follow on ${yacht}. People who manage people (people.admin) change them; everyone who sees Cash reads them.`,
-    floorHint:
-      'A week that would fall below it asks for a top-up, rounded up to the next €10,000. No figure is suggested: you set it.',
+    floorHint: `A week that would fall below it asks for a top-up, rounded up to the next ${roundingStep(ccy)}. No figure is suggested: you set it.`,
     rhythm: CADENCES.map((cadence) => ({ cadence, text: CADENCE_WORDS[cadence] })),
     askAhead: `Ask the owner ${cash.lead_days} days before the due date`,
     askHint: 'Calendar days. The forecast shows “ask today” or “ask by …” under each top-up.',

@@ -5,7 +5,7 @@ import { unique } from '#shared/collections';
 import type { InvoiceOrder, SalesInvoice } from '#shared/invoicing/records';
 import { joinPresent } from '#shared/text';
 import type { InvoiceContext, InvoiceNode, InvoiceNodes } from '../context';
-import { creditOf, isLinked, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
+import { creditOf, endOfRequest, isLinked, isPaidByRequest, lastPaidOn, linkedPossessive } from '../derived-facts';
 import { fact } from '../marks';
 import { dayLong, m2 } from '../words/fill';
 import { clientName } from '../words/invoice';
@@ -50,6 +50,9 @@ function amountSentence(ctx: InvoiceContext, invoice: SalesInvoice, order: Invoi
   if (state === 'paid') return paidSentence(ctx, invoice);
   if (!isLinked(invoice))
     return `${name} is not on Tolvik, so its payment does not arrive here by itself. When the money reaches you, record it.`;
+  const end = endOfRequest(invoice);
+  if (end)
+    return `Its pay request is ${end}, so ${name} is not asked for it any more. When the money reaches you, record it.`;
   return openSentence(ctx, invoice, order);
 }
 

@@ -70,6 +70,17 @@ test('what was made and sent in one step is told once, and what was paid late as
   expect(story({ state: 'draft', sent_act: null }).at(-1)).toBe('Next: Send… to Azure');
 });
 
+test('an invoice whose pay request has ended is not said to be asked for', () => {
+  const ended = { ...request, pay_link, state: 'cancelled' };
+  const texts = textsIn(detailScreen(invoicing(), salesInvoice({ client: linked, request: ended })));
+  expect(texts).toContain('QZ-0A1B2C · cancelled');
+  expect(texts).toContain(
+    'Its pay request is cancelled, so Boreas is not asked for it any more. When the money reaches you, record it.',
+  );
+  expect(texts).not.toContain('Copy the pay link');
+  expect(texts).not.toContain('Pay by Tolvik QR');
+});
+
 test('a cancelled invoice of an order leads to the one issued instead', () => {
   const note = 'Cancelled by Ana · Wrong date · 2026-10-06T08:00:00Z';
   const cancelled = salesInvoice({

@@ -8,6 +8,7 @@ import {
   apaFacts,
   cancelOf,
   creditOf,
+  endOfRequest,
   firstAct,
   isLinked,
   isOpen,
@@ -33,7 +34,7 @@ export function factsCard(ctx: InvoiceContext, invoice: SalesInvoice, order: Inv
       state !== 'draft' && fact('Number', numberFact(ctx, invoice)),
       source?.type === 'order' && fact('Order', orderFact(invoice, order)),
       ...charterRows(ctx, invoice),
-      fact('Pay reference', reference && joinPresent([reference, isCancelled && 'cancelled'])),
+      fact('Pay reference', reference && joinPresent([reference, isCancelled ? 'cancelled' : endOfRequest(invoice)])),
     ]),
   ]);
 }

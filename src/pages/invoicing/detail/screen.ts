@@ -10,7 +10,7 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { effective, headFigure, isApa, isLinked, isOpen, withServerActs } from '../derived-facts';
+import { effective, endOfRequest, headFigure, isApa, isLinked, isOpen, withServerActs } from '../derived-facts';
 import { fact, stateChip } from '../marks';
 import { iw } from '../words/fill';
 import { clientName, sourceWords } from '../words/invoice';
@@ -114,7 +114,7 @@ function actionsOf(ctx: InvoiceContext, invoice: SalesInvoice): InvoiceNodes {
   const mayCancel = !readOnly && can.cancel && invoice.paid_minor === 0;
   return [
     pdf,
-    request?.pay_link && btn(iw('send.copy_link'), { a: 'copy', link: request.pay_link }),
+    request?.pay_link && !endOfRequest(invoice) && btn(iw('send.copy_link'), { a: 'copy', link: request.pay_link }),
     mayRecord && !isLinked(invoice) && btn(iw('payment.menu'), payment),
     (mayRecord || mayCancel) &&
       menu(
@@ -152,7 +152,7 @@ function shortLink(link: string | null): string {
 
 function qrCard(invoice: SalesInvoice): InvoiceNode | null {
   const { request, currency, due_minor } = invoice;
-  if (!request?.qz_ref || !isOpen(invoice) || !isLinked(invoice)) return null;
+  if (!request?.qz_ref || endOfRequest(invoice) || !isOpen(invoice) || !isLinked(invoice)) return null;
   return card('Pay by Tolvik QR', [
     p(request.qz_ref, 'big'),
     p(shortLink(request.pay_link), 'mono'),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SalesInvoice } from '#shared/invoicing/records';
 import { invoicing, salesInvoice, shortOrder, textsIn } from '#testing/fixtures/invoice-screens';
+import { fromOrderScreen } from '../orders/from-order';
 import { lineNote } from '../orders/lines';
 import { ordersScreen } from '../orders/list';
 import { listScreen } from './screen';
@@ -61,6 +62,26 @@ test('a supplier sees what an order comes to as it was received', () => {
   );
   expect(textsIn(ordersScreen(supplier, [shortOrder()], []))).toContain(
     '1 lines · received Sun 4 Oct 12:00 with differences · credit €6.00 asked · €14.00 to invoice',
+  );
+});
+
+test('a draft from before an order was received short is not sent unawares', () => {
+  const supplier = invoicing({ kind: 'supplier', company: 'Market' });
+  // VAT that was added by hand is no difference from the order.
+  const draft = (sub_total_minor: number) =>
+    salesInvoice({ state: 'draft', number: 'MAR-0007', sub_total_minor, total_minor: sub_total_minor + 280 });
+  const textsWith = (sub_total_minor: number) =>
+    textsIn(fromOrderScreen(supplier, shortOrder(), null, draft(sub_total_minor), null)).join('\n');
+  const warning = 'MAR-0007 was drafted at €20.00, but the order now comes to €14.00.';
+  expect(textsWith(2000)).toContain(warning);
+  expect(textsWith(1400)).not.toContain('was drafted');
+});
+
+test('an order that came with more than was ordered did not come as ordered', () => {
+  const [flour] = shortOrder().lines;
+  const more = shortOrder({ lines: flour ? [{ ...flour, received_milli: 11_000 }] : [] });
+  expect(textsIn(ordersScreen(invoicing(), [more], []))).toContain(
+    '1 lines · received Sun 4 Oct 12:00 with differences · €22.00 to invoice',
   );
 });
 

@@ -79,11 +79,17 @@ export function reader(frame: Frame) {
   }
 
   async function readList(isWanted: () => boolean, force: boolean): Promise<void> {
+    const ofOrder = state.view.v === 'from-order' ? state.view : null;
+    const draft = ofOrder?.draft;
     const answer = await answerOf(bridge.invRead(mcId, force));
     if (!isWanted()) return;
     refusal = answer.ok ? null : answer.error;
-    if (answer.ok) Object.assign(state, { read: answer, facts: answer.facts });
-    else if (state.read && state.view.v === 'list') toast(answer.error, { tone: 'error' });
+    if (answer.ok) {
+      Object.assign(state, { read: answer, facts: answer.facts });
+      // A draft that was there before the list was asked for, and is not in it, has been deleted at the service.
+      const isDeleted = draft && !answer.offline && answer.list?.items.every(({ id }) => id !== draft.id);
+      if (isDeleted) ofOrder.draft = null;
+    } else if (state.read && state.view.v === 'list') toast(answer.error, { tone: 'error' });
   }
 
   /** A draft may have been deleted at the service, and a view that could not be read has nothing to show. */

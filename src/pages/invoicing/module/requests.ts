@@ -32,6 +32,7 @@ export async function createFromForm({ mcId, state, paint, go }: Frame): Promise
     bridge.invCreate(mcId, `new:${type}:${view.formId}`, asked.body, `Draft created ${how}`),
   );
   if (!answer.ok) {
+    if (state.view !== view) return toast(answer.error, { tone: 'error' });
     newData.data.error = answer.error;
     return paint();
   }
@@ -68,9 +69,12 @@ function confirmed<Kind extends InvoiceSheet['kind']>({ state }: Frame, kind: Ki
   return { view, invoice: detail.invoice, sheet: view.sheet as Extract<InvoiceSheet, { kind: Kind }> };
 }
 
-function refuse({ paint }: Frame, sheet: InvoiceSheet, sentence: string): void {
+/** A person who has closed the sheet meanwhile would otherwise take the act for done. */
+function refuse({ state, signal, paint }: Frame, view: View, sheet: InvoiceSheet, sentence: string): void {
+  const isShown = state.view === view && view.v === 'detail' && view.sheet === sheet && !signal.aborted;
   sheet.error = sentence;
-  paint();
+  if (isShown) paint();
+  else toast(sentence, { tone: 'error' });
 }
 
 async function keepAnswered({ state, load }: Frame, view: View, invoice: SalesInvoice): Promise<void> {
@@ -85,7 +89,7 @@ export async function sendInvoice(frame: Frame): Promise<void> {
   if (!asked) return;
   const { view, sheet } = asked;
   const answer = await answerOf(bridge.invSend(frame.mcId, asked.invoice.id, sheet.notify));
-  if (!answer.ok) return refuse(frame, sheet, answer.error);
+  if (!answer.ok) return refuse(frame, view, sheet, answer.error);
   const { invoice, request_error } = answer;
   const missing = request_error !== null && 'the pay request did not go yet — Refresh';
   toast(joinPresent([`${invoice.number} sent`, invoice.request?.qz_ref, missing]));
@@ -102,7 +106,7 @@ export async function recordPayment(frame: Frame): Promise<void> {
   const answer = await answerOf(bridge.invPayment(frame.mcId, asked.invoice.id, received));
   if (!answer.ok) {
     const declined = 'canceled' in answer && answer.canceled;
-    return refuse(frame, sheet, declined ? 'Not confirmed — nothing was recorded.' : answer.error);
+    return refuse(frame, view, sheet, declined ? 'Not confirmed — nothing was recorded.' : answer.error);
   }
   const { invoice, existing } = answer;
   const recorded = `${iw('payment.recorded')}${existing ? ' (already recorded)' : ''}`;
@@ -117,17 +121,23 @@ export async function cancelInvoice(frame: Frame): Promise<void> {
   const answer = await answerOf(bridge.invCancel(frame.mcId, asked.invoice.id, sheet.reason || null));
   if (!answer.ok) {
     const declined = 'canceled' in answer && answer.canceled;
-    return refuse(frame, sheet, declined ? 'Not confirmed — the invoice stays as it is.' : answer.error);
+    return refuse(frame, view, sheet, declined ? 'Not confirmed — the invoice stays as it is.' : answer.error);
   }
   toast(`${answer.invoice.number} cancelled`);
   await keepAnswered(frame, view, answer.invoice);
 }
 
 export async function askTopup(frame: Frame, period: string, amountMinor: number): Promise<void> {
-  const { mcId, state, open, paint } = frame;
+  const { mcId, state, open, paint, signal } = frame;
   const { view } = state;
+  // Since the screen was opened, a colleague may have asked, or the yacht spent more.
+  await frame.load();
+  if (state.view !== view || signal.aborted) return;
+  if (state.topup?.invoice || state.topup?.topup_minor !== amountMinor)
+    return toast('The charter’s APA has changed. Look at it again before you ask.', { tone: 'error' });
   const outcome = await invTopup(mcId, period, amountMinor);
-  if (view.v !== 'topup' || state.view !== view) return;
+  const isShown = view.v === 'topup' && state.view === view && !signal.aborted;
+  if (!isShown) return outcome.ok ? undefined : toast(outcome.error, { tone: 'error' });
   if (!outcome.ok) {
     view.error = outcome.error;
     return paint();

@@ -20,13 +20,13 @@ import { apaTopupScreen } from '../new/top-up-screen';
 import { fromOrderScreen } from '../orders/from-order';
 import { ordersScreen } from '../orders/list';
 
-/** `error` is the refusal of the last try. */
+/** `error` is the refusal of the last try. `kinds` holds the forms between which the person has gone back and forth. */
 export type View =
   | { v: 'list'; filter: string; selected: number | null }
   | { v: 'detail'; id: number; sheet: InvoiceSheet | null }
   | { v: 'orders' }
   | { v: 'from-order'; order: string; draft: SalesInvoice | null; error: string | null }
-  | { v: 'new'; form: InvoiceFormState; formId: string }
+  | { v: 'new'; form: InvoiceFormState; formId: string; kinds: Map<string, View> }
   | { v: 'topup'; period: string; error: string | null };
 
 export type ViewOf<Name extends View['v']> = Extract<View, { v: Name }>;
@@ -47,8 +47,10 @@ export function listView(): View {
   return { v: 'list', filter: 'all', selected: null };
 }
 
-export function newView(type: string, today: string): View {
-  return { v: 'new', form: emptyForm(type, today), formId: crypto.randomUUID() };
+export function newView(type: string, today: string, kinds = new Map<string, View>()): View {
+  const view: View = { v: 'new', form: emptyForm(type, today), formId: crypto.randomUUID(), kinds };
+  kinds.set(type, view);
+  return view;
 }
 
 /** The view that a route asks for. */
@@ -99,6 +101,6 @@ export function screenOf(state: InvoicesState, readOnly: boolean): Screen<Invoic
 
 /** The list knows what has become of a draft since it was made here. */
 function draftOf({ invoiced }: InvoiceOrder, { draft }: ViewOf<'from-order'>, items: readonly SalesInvoice[]) {
-  const made = items.find(({ id }) => id === (draft?.id ?? invoiced?.id)) ?? draft;
+  const made = items.find(({ id }) => id === (invoiced?.id ?? draft?.id)) ?? draft;
   return made?.state === 'draft' ? made : null;
 }

@@ -159,6 +159,12 @@ function createCard(
       `Totals and VAT are worked out by ${SERVICE_NAME}, never by this Mac. ${yacht.name} still approves its bill: nothing is paid by itself.`,
       'note',
     ),
+    draft &&
+      draft.sub_total_minor !== total &&
+      p(
+        `${draft.number} was drafted at ${m2(draft.sub_total_minor, currency)}, but the order now comes to ${m2(total, currency)}. Change or delete the draft before it is sent.`,
+        'warn',
+      ),
     error && p(error, 'warn'),
   ]);
 }

@@ -14,7 +14,15 @@ import {
   type InvoicesAct,
   statusWords,
 } from '../context';
-import { creditOf, deliveryWords, firstAct, nameOfOrder, orderTitle, sentWords } from '../derived-facts';
+import {
+  creditOf,
+  deliveryWords,
+  differsFromOrder,
+  firstAct,
+  nameOfOrder,
+  orderTitle,
+  sentWords,
+} from '../derived-facts';
 import { fact, linkedChip } from '../marks';
 import { dayIn, dayLong, iw, m2, whenLong } from '../words/fill';
 
@@ -114,14 +122,15 @@ function receivedWords(ctx: InvoiceContext, order: InvoiceOrder): string {
   const { received_at, deliver, currency } = order;
   const amount = orderToInvoice(order);
   const credit = creditOf(order, amount);
-  if (credit === 0) {
+  if (credit === 0 && !order.lines.some(differsFromOrder)) {
     const window = deliveryWords(ctx, { deliver: { from: deliver?.from, to: deliver?.to } });
     return joinPresent(['delivered', window, 'as ordered'], ' ');
   }
   const day = deliver?.from && dayLong(deliver.from, ctx.tz);
   const when = received_at ? whenLong(received_at, ctx.tz) : day;
   const received = joinPresent(['received', when, 'with differences'], ' ');
-  return joinPresent([received, `credit ${m2(credit, currency)} asked`, `${m2(amount, currency)} to invoice`]);
+  const asked = credit > 0 && `credit ${m2(credit, currency)} asked`;
+  return joinPresent([received, asked, `${m2(amount, currency)} to invoice`]);
 }
 
 function expectedWords(ctx: InvoiceContext, order: InvoiceOrder): string {

@@ -169,7 +169,7 @@ async function hostAgain(flow: Flow): Promise<void> {
 export async function runEnrichmentFlow(open: OpenDrawer): Promise<() => Promise<void>> {
   const [counterparty, reading] = await Promise.all([
     bridge.counterpartyFor(open.managedId, open.transferId).catch(() => null),
-    bridge.claudeStatus().catch(() => null),
+    bridge.claudeStatus(open.managedId).catch(() => null),
   ]);
   const signedIn = isSignedIn(open.managedId);
   const steps = firstSteps(open.txn, signedIn);

@@ -18,9 +18,9 @@ type FlowResult = { ok: true; invoiceId: number } | { ok: false; error: string }
 const UNREADABLE = 'The invoice could not be read — try again.';
 const CANCELLED = 'cancelled';
 
-/** Whether documents can be read. When they cannot, the person is told. */
-export async function readingIsSetUp(): Promise<boolean> {
-  const { configured } = await bridge.claudeStatus();
+/** Whether the company's documents can be read. When they cannot, the person is told. */
+export async function readingIsSetUp(mcId: number): Promise<boolean> {
+  const { configured } = await bridge.claudeStatus(mcId);
   if (!configured) toast(NOT_SET_UP);
   return configured;
 }
@@ -45,7 +45,7 @@ export async function openInvoiceParseFlow(
   transactions: StoredTransaction[],
   filePath = '',
 ): Promise<void> {
-  if (!(await readingIsSetUp())) return;
+  if (!(await readingIsSetUp(mcId))) return;
   try {
     const words = filePath ? 'Parsing invoice…' : 'Choose an invoice to parse…';
     const stored = await underOverlay(words, bridge.invoiceParse(mcId, filePath));
@@ -72,8 +72,8 @@ async function linkTo(mcId: number, transferId: string, stored: StoredDocument):
   return { ok: true, invoiceId };
 }
 
-/** A document that is moved must not go on documenting the payment it left. Its other links stay. */
-async function unlinkFrom(mcId: number, transferId: string, invoiceId: number): Promise<void> {
+/** Takes a document off one payment, which it must not go on documenting. Its other links stay. */
+export async function unlinkFrom(mcId: number, transferId: string, invoiceId: number): Promise<void> {
   const links = await bridge.docLinksForTransfer(mcId, transferId);
   const left = links.find((link) => link.invoiceId === invoiceId);
   if (left) await bridge.docLinksRemove(left.id);
@@ -89,7 +89,7 @@ export async function parseAndLinkToTransaction(
   filePath: string,
   onRetired?: () => unknown,
 ): Promise<FlowResult> {
-  if (!(await readingIsSetUp())) return { ok: false, error: 'no-api-key' };
+  if (!(await readingIsSetUp(mcId))) return { ok: false, error: 'no-api-key' };
   try {
     const stored = await underOverlay('Parsing & enriching transaction…', bridge.invoiceParse(mcId, filePath));
     const result = await linkTo(mcId, transferId, stored);

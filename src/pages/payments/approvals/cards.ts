@@ -125,7 +125,7 @@ export function moveCard(company: InboxCompany, item: InboxItem, isWaiting: bool
 }
 
 export function doneMoveCard(row: DoneItem): InboxCard {
-  const { mcId, id, sub, amount_minor, currency, verb } = row;
+  const { mcId, id, sub, amount_minor, currency, verb, fiscal_year = Number(row.at.slice(0, 4)) } = row;
   const tag = joinPresent([`Move ${money0(amount_minor, currency)}`, firstName(row.asked_by_label ?? '')]);
   return {
     mcId,
@@ -141,7 +141,7 @@ export function doneMoveCard(row: DoneItem): InboxCard {
     currency,
     payee: null,
     actions: [],
-    fiscal_year: Number(row.at.slice(0, 4)),
+    fiscal_year,
     done: { by_you: !row.mine_asked, by_label: row.by_label ?? null, verb: verb ?? 'applied' },
   };
 }

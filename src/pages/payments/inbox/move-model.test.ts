@@ -58,4 +58,7 @@ test('an applied move is found by its lines, and its figures hold it already', (
     told: 'Callum Reid is told',
     listed: 'Applied · Mon 19 Oct 14:00',
   });
+  // A declined move has changed no line.
+  const declined = { ...applied, state: 'declined' } as const;
+  expect(moveStory(card, declined, known).table.lines).toEqual([]);
 });

@@ -138,7 +138,7 @@ export function moveStory(card: InboxCard, move: Move, facts: MoveFacts) {
   const [from, to] = [lineIn(facts, move.from), lineIn(facts, move.to)];
   const isApplied = move.state === 'applied';
   const lines =
-    from && to
+    from && to && move.state !== 'declined'
       ? [changedLine(from, -amount_minor, isApplied, currency), changedLine(to, amount_minor, isApplied, currency)]
       : [];
   const within = card.actions.length > 0 && isWithin ? ({ text: 'Within your limit', tone: 'ok' } as const) : null;

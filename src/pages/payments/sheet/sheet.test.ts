@@ -147,6 +147,6 @@ test('the directory gives the account in the currency, or says that there is non
     { iban: 'MT220000', currency: 'usd' },
   ];
   const answer = { found: true, source: 'directory', tolvikUid: '', holderName: 'Meridian', accounts } as const;
-  expect(directoryReading(answer, 'USD').fills?.iban).toBe('MT220000');
+  expect(directoryReading(answer, 'USD').fills).toMatchObject({ iban: 'MT220000', bic: '', bank: '' });
   expect(directoryReading(answer, 'GBP').note.text).toContain('MT11 0000 · 2 accounts published, none in GBP');
 });

@@ -7,7 +7,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { Contract, ContractExtraction, ContractInput } from '#shared/payroll/records';
 import { oneLine } from '#shared/text';
 import { idOrNull } from '#shared/values';
-import { group, lineList, numberIn, numberInput, plainInput } from '../panel/forms';
+import { group, lineList, numberIn, numberInput, plainInput, rateInput } from '../panel/forms';
 import { isUnverified, type Payroll, packById, providerById } from '../panel/model';
 import { chipOf } from '../panel/parts';
 import { confMark, employeeChoice, type GateTerms, providerNamed } from './model';
@@ -115,7 +115,7 @@ export class ContractFields {
   #paintParams(): void {
     this.#params = [];
     const fields = Object.entries(this.#pack?.params ?? {}).map(([key, { label, unit, hint, default: usual }]) => {
-      const input = numberInput(this.#existing?.ruleParams[key] ?? usual);
+      const input = (unit === '%' ? rateInput : numberInput)(this.#existing?.ruleParams[key] ?? usual);
       this.#params.push([key, input]);
       return field(`${label} (${unit})`, input, { hint });
     });

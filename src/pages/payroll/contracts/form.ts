@@ -11,7 +11,7 @@ import { toast } from '#pages/kit/toast';
 import { localDay, monthOf } from '#shared/days';
 import { periodLabel } from '#shared/payroll/periods';
 import type { Contract, ContractExtraction } from '#shared/payroll/records';
-import { NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
+import { hasUnreadAmount, NARROW_FORM, openForm, plainInput, saveButton } from '../panel/forms';
 import type { TabId } from '../panel/model';
 import { chipOf, type Panel } from '../panel/parts';
 import { ContractFields } from './fields';
@@ -55,7 +55,7 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
 
   async function doSave(status: 'draft' | 'active', thenTab?: TabId): Promise<void> {
     // Three buttons save, and a new contract must not be saved by two of them.
-    if (form.isBusy()) return;
+    if (form.isBusy() || hasUnreadAmount(form)) return;
     form.setBusy(true);
     await bridge.payrollContractSave(panel.mcId, fields.collect(status)).finally(() => form.setBusy(false));
     form.close();
@@ -73,13 +73,19 @@ export function openContractForm(panel: Panel, existing: Contract | null, extrac
   preview();
 }
 
+/** A colleague may have changed the account or the pay since the panel was read, and a save writes every field. */
+export async function asItStands({ mcId }: Panel, contract: Contract): Promise<Contract> {
+  const contracts = await bridge.payrollContractsList(mcId);
+  return contracts.find(({ id }) => id === contract.id) ?? contract;
+}
+
 export function openEndContractForm(panel: Panel, contract: Contract): void {
   const lastDay = plainInput(localDay(), { type: 'date' });
 
   async function end(): Promise<void> {
     const endDate = lastDay.value;
     if (!endDate) return;
-    await bridge.payrollContractSave(panel.mcId, { ...contract, endDate, status: 'ended' });
+    await bridge.payrollContractSave(panel.mcId, { ...(await asItStands(panel, contract)), endDate, status: 'ended' });
     form.close();
     toast(`Contract ended — final pay in the ${periodLabel(monthOf(endDate))} run`);
     await panel.reread();

@@ -14,7 +14,7 @@ import { muted, truncated } from '#pages/kit/text';
 import type { Contract } from '#shared/payroll/records';
 import { CONTRACT_STATUS, fmt, isUnverified, type Payroll, packById, packTitle, providerById } from '../panel/model';
 import { chipOf, type Panel, rowActions, tabHead, withDetail } from '../panel/parts';
-import { openContractForm, openEndContractForm } from './form';
+import { asItStands, openContractForm, openEndContractForm } from './form';
 
 async function readContract(panel: Panel): Promise<void> {
   const extraction = await bridge.payrollContractExtract(panel.mcId);
@@ -22,7 +22,7 @@ async function readContract(panel: Panel): Promise<void> {
 }
 
 async function activate(panel: Panel, contract: Contract): Promise<void> {
-  await bridge.payrollContractSave(panel.mcId, { ...contract, status: 'active' });
+  await bridge.payrollContractSave(panel.mcId, { ...(await asItStands(panel, contract)), status: 'active' });
   await panel.reread();
 }
 
@@ -64,8 +64,9 @@ function periodCell({ startDate, endDate }: Contract): HTMLElement {
 function actionsCell(panel: Panel, contract: Contract): HTMLElement {
   const { status } = contract;
   const size = 'small';
+  const edit = async () => openContractForm(panel, await asItStands(panel, contract), null);
   return rowActions(
-    button('Edit', { size, onClick: () => openContractForm(panel, contract, null) }),
+    button('Edit', { size, onClick: edit }),
     status === 'active' && button('End…', { size, onClick: () => openEndContractForm(panel, contract) }),
     status === 'draft' && button('Activate', { size, kind: 'primary', onClick: () => activate(panel, contract) }),
     status !== 'active' && button('Delete', { size, kind: 'caution', onClick: () => remove(panel, contract) }),

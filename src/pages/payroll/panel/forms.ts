@@ -8,6 +8,7 @@ import { row, stack } from '#pages/kit/layout';
 import { openSheet, type SheetHandle } from '#pages/kit/sheets';
 import { type SheetCardOptions, sheetCard } from '#pages/kit/sheets/card';
 import { eyebrow, muted, truncated } from '#pages/kit/text';
+import { toastError } from '#pages/kit/toast';
 import type { NamedAmount } from '#shared/payroll/records';
 import { typedMinor } from '#shared/typed-amount';
 import { numberOrNull } from '#shared/values';
@@ -62,11 +63,30 @@ export function numberInput(value: number | null | undefined, options: InputOpti
   return amountInput({ ...options, value: String(value ?? '') });
 }
 
+/** For a percentage, whose comma is always a decimal mark. */
+export function rateInput(value: number | null | undefined): HTMLInputElement {
+  return numberInput(value, { attributes: { 'data-rate': '' } });
+}
+
+type NumberField = Pick<HTMLInputElement, 'value'> & { dataset?: DOMStringMap };
+
 /** Null while the field is empty or holds no number. */
-export function numberIn({ value }: Pick<HTMLInputElement, 'value'>): number | null {
-  // Payroll counts in hundredths whatever the currency; only a rate has more decimals.
+export function numberIn({ value, dataset }: NumberField): number | null {
+  if (dataset?.rate !== undefined) return numberOrNull(value.replace(',', '.'));
+  // Payroll counts in hundredths whatever the currency, and whoever writes "3.000" means three thousand.
   const cents = typedMinor(value, 'EUR');
-  return cents === null ? numberOrNull(value) : cents / 100;
+  if (cents !== null) return cents / 100;
+  return /\.\d{3,}\s*$/.test(value) ? null : numberOrNull(value);
+}
+
+/** Points out an amount that cannot be read. It would be saved as none, or as the usual one. */
+export function hasUnreadAmount({ card }: SheetHandle): boolean {
+  const inputs = [...card.querySelectorAll<HTMLInputElement>('[data-amount]')];
+  const unread = inputs.find((input) => input.value.trim() && numberIn(input) === null);
+  if (!unread) return false;
+  toastError('Type the amount in figures, for example 1,250.50.');
+  unread.focus();
+  return true;
 }
 
 type TextKey<Stored> = { [Key in keyof Stored]: Stored[Key] extends string | null ? Key : never }[keyof Stored];

@@ -10,7 +10,7 @@ import { muted, strong, toned, truncated } from '#pages/kit/text';
 import { periodLabel } from '#shared/payroll/periods';
 import type { BlockedContract, PayRun, PayrollDraft, Payslip } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
-import { openContractForm } from '../contracts/form';
+import { asItStands, openContractForm } from '../contracts/form';
 import { fmt, providerById, SLIP_STATUS } from '../panel/model';
 import { chipOf, type Panel, rowActions } from '../panel/parts';
 import { openItemForm } from './item-form';
@@ -77,7 +77,9 @@ function payslipActions(panel: Panel, payslip: Payslip, run: PayRun): Content {
 function blockedAction(panel: Panel, { contractId, reason }: BlockedContract): Content {
   if (/verif/i.test(reason)) return button('Verify rule pack…', { size, onClick: () => panel.show({ tab: 'packs' }) });
   const contract = panel.state.contracts.find(({ id }) => id === contractId);
-  return contract && button('Edit contract…', { size, onClick: () => openContractForm(panel, contract, null) });
+  if (!contract) return null;
+  const edit = async () => openContractForm(panel, await asItStands(panel, contract), null);
+  return button('Edit contract…', { size, onClick: edit });
 }
 
 function blockedRow(panel: Panel, blocked: BlockedContract): HTMLElement {

@@ -4,10 +4,10 @@ import type { MatrixPerson } from '#shared/company/people';
 
 type Seat = Pick<MatrixPerson, 'dept' | 'lead'>;
 
-/** Both by person uid, in the order of each person's first edit. */
+/** Both in the order of each person's first edit. They go by the record: before the first sign-in nobody has a uid. */
 export interface Edits {
-  seats: Map<string, Seat>;
-  abilities: Map<string, Map<string, boolean>>;
+  seats: Map<MatrixPerson, Seat>;
+  abilities: Map<MatrixPerson, Map<string, boolean>>;
 }
 
 export function noEdits(): Edits {
@@ -19,26 +19,26 @@ export function changeCount({ seats, abilities }: Edits): number {
 }
 
 export function seatOf(edits: Edits, person: MatrixPerson): Seat {
-  return edits.seats.get(person.uid) ?? { dept: person.dept, lead: person.lead };
+  return edits.seats.get(person) ?? { dept: person.dept, lead: person.lead };
 }
 
 export function editSeat(edits: Edits, person: MatrixPerson, change: Partial<Seat>): void {
   const { dept, lead } = { ...seatOf(edits, person), ...change };
   const wanted = { dept, lead: dept !== null && lead };
-  if (wanted.dept === person.dept && wanted.lead === person.lead) edits.seats.delete(person.uid);
-  else edits.seats.set(person.uid, wanted);
+  if (wanted.dept === person.dept && wanted.lead === person.lead) edits.seats.delete(person);
+  else edits.seats.set(person, wanted);
 }
 
 export function editAbility(edits: Edits, person: MatrixPerson, ability: string, on: boolean): void {
-  const own = getOrCreate(edits.abilities, person.uid, () => new Map<string, boolean>());
+  const own = getOrCreate(edits.abilities, person, () => new Map<string, boolean>());
   if (on === person.abilities.includes(ability)) own.delete(ability);
   else own.set(ability, on);
-  if (own.size === 0) edits.abilities.delete(person.uid);
+  if (own.size === 0) edits.abilities.delete(person);
 }
 
 /** `isSwitch`: it is, or is about to be, this person's own and not the role's. */
 export function abilityState(edits: Edits, person: MatrixPerson, ability: string): { on: boolean; isSwitch: boolean } {
-  const wanted = edits.abilities.get(person.uid)?.get(ability);
+  const wanted = edits.abilities.get(person)?.get(ability);
   const on = wanted ?? person.abilities.includes(ability);
   return { on, isSwitch: wanted !== undefined || (on && person.switched.includes(ability)) };
 }

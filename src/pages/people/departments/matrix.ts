@@ -38,8 +38,9 @@ function departmentCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPers
   return select<string>(DEPARTMENT_CHOICES, {
     label: `${person.name}’s department`,
     value: seatOf(edits, person).dept ?? '',
-    disabled: !canAdmin,
-    attributes: { 'data-key': `${person.uid} department` },
+    // The department goes by the person's uid, which comes with the first sign-in.
+    disabled: !canAdmin || !person.uid,
+    attributes: { 'data-key': `${person.membership} department` },
     onChange: (dept) => {
       editSeat(edits, person, { dept: dept || null });
       onEdit();
@@ -50,7 +51,7 @@ function departmentCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPers
 function headCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson): Content {
   if (person.role !== 'crew') return muted('—');
   const seat = seatOf(edits, person);
-  return tickBox(`${person.name} leads the department`, `${person.uid} head`, {
+  return tickBox(`${person.name} leads the department`, `${person.membership} head`, {
     checked: seat.lead,
     disabled: !canAdmin || seat.dept === null,
     onChange: (lead) => {
@@ -62,7 +63,7 @@ function headCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson): C
 
 function abilityCell({ edits, canAdmin, onEdit }: Editing, person: MatrixPerson, ability: string): Content {
   const { on, isSwitch } = abilityState(edits, person, ability);
-  const box = tickBox(`${person.name}: ${labelOf(ability)}`, `${person.uid} ${ability}`, {
+  const box = tickBox(`${person.name}: ${labelOf(ability)}`, `${person.membership} ${ability}`, {
     checked: on,
     disabled: !canAdmin,
     onChange: (wanted) => {

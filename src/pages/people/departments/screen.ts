@@ -36,20 +36,18 @@ interface DepartmentsOptions {
 }
 
 /** One after the other, departments first. A refusal stops nothing. */
-async function saveEdits(mcId: number, people: readonly MatrixPerson[], edits: Edits): Promise<void> {
+async function saveEdits(mcId: number, edits: Edits): Promise<void> {
   const errors: string[] = [];
   const offers: string[] = [];
-  for (const [uid, { dept, lead }] of edits.seats) {
+  for (const [{ uid }, { dept, lead }] of edits.seats) {
     const answer = await orRefusal(bridge.department(mcId, uid, oneOf(dept, DEPARTMENTS), lead));
     if (!answer.ok) errors.push(answer.error);
     else if (answer.offered.length > 0) offers.push(`Offered: ${abilityList(answer.offered)}`);
   }
-  for (const [uid, wanted] of edits.abilities) {
-    const person = people.find((each) => each.uid === uid);
-    if (!person) continue;
+  for (const [{ name, membership }, wanted] of edits.abilities) {
     const switches = [...wanted].map(([ability, allow]) => ({ ability, allow }));
-    const answer = await orNull(bridge.peopleCall('update', person.membership, { switches }));
-    if (!answer?.ok) errors.push(answer?.error || `${person.name}: not saved`);
+    const answer = await orNull(bridge.peopleCall('update', membership, { switches }));
+    if (!answer?.ok) errors.push(answer?.error || `${name}: not saved`);
   }
   // A toast takes the place of the one before, so the offers are said together with the outcome.
   if (errors[0]) toast(errors[0], { tone: 'error' });
@@ -90,7 +88,7 @@ export async function renderPeopleDepartments(surface: Surface, options: Departm
 
     async function saveAndRead(): Promise<void> {
       matrix.inert = true;
-      await saveEdits(mcId, people, edits);
+      await saveEdits(mcId, edits);
       await read();
     }
 

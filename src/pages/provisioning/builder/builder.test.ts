@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { OrderDetail } from '#core/provisioning/orders/reads';
 import { orderBody } from '#testing/order-rows';
 import { checkOrder } from './check';
-import { advanceOption, type Choices, draftOf, JOB, tripOption } from './draft';
-import { type BuilderLine, estimateOf, freeLine, headFor, savedLines } from './lines';
+import { advanceOption, type Choices, draftOf, isPaidByAnother, JOB, tripOption } from './draft';
+import { type BuilderLine, estimateOf, freeLine, headFor, headOfLine, savedLines } from './lines';
 
 const CHARTER = {
   qzid: 'charter',
@@ -110,6 +110,18 @@ test('editing a draft keeps what the builder has no field for', () => {
   const elsewhere = drafted({ ...choices, supplier: MARKET }, { cur, lines });
   expect(elsewhere).toMatchObject({ currency: 'EUR', fees_minor: 0, pay_by: 'on_account' });
   expect(elsewhere.lines[0]?.price_minor).toBeNull();
+  const rival = { ...LONDON, supplier: 'rival' };
+  expect(drafted({ ...choices, supplier: rival }, { cur, lines })).toMatchObject({ currency: 'GBP', fees_minor: 0 });
+});
+
+test('a saved line leaves its budget head when the order becomes one for something else', () => {
+  const { order } = saved({ dept: 'galley' }).answer;
+  const line = { ...freeLine('Rice'), head: 'P12' };
+  const mess = { ...order, lines: order.lines.map((each) => ({ ...each, use: 'crew_mess' })) };
+  const headAs = (dept: 'galley' | 'deck', use: 'crew_mess' | 'owner') =>
+    headOfLine(line, 'O03|P12', { dept, use }, mess);
+  expect([headAs('galley', 'crew_mess'), headAs('galley', 'owner')]).toEqual(['P12', 'O03']);
+  expect(headOfLine({ ...line, head: 'O03' }, null, { dept: 'deck', use: 'crew_mess' }, mess)).toBe('O07');
 });
 
 test('an order paid from an advance is for that charter', () => {
@@ -117,6 +129,8 @@ test('an order paid from an advance is for that charter', () => {
     funding: 'apa',
     for: { period: 'charter', label: CHARTER.label },
   });
+  const isRefused = (purpose: string) => isPaidByAnother({ ...CHOICES, purpose, advance: 'earlier' }, [CHARTER]);
+  expect([isRefused('charter'), isRefused(JOB), isRefused('')]).toEqual([true, false, false]);
   expect(tripOption(CHARTER)).toBe('Charter 3 Jun–9 Jun · Lindqvist');
   expect(advanceOption(CHARTER)).toBe('The APA · charter 3–9 Jun 2026');
 });

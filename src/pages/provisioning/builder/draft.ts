@@ -3,13 +3,12 @@ import type { OrderDetail } from '#core/provisioning/orders/reads';
 import type { Draft } from '#core/provisioning/workflow/drafts';
 import type { Department } from '#shared/budget/heads';
 import type { TimeZone } from '#shared/budget/words/formats';
-import { sumBy } from '#shared/collections';
 import { dayAndMonth } from '#shared/days';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import type { Delivery, OrderPurpose, SupplierBody } from '#shared/provisioning/records';
 import { isOneOf } from '#shared/values';
 import { zonedIso } from '../words/time';
-import { type BuilderLine, estimateOf, kindOfOrder, type LineUse, priceIn } from './lines';
+import { type BuilderLine, kindOfOrder, type LineUse, priceIn } from './lines';
 
 export interface Trip {
   qzid: string;
@@ -25,6 +24,9 @@ type Supplier = { supplier: string } & Pick<SupplierBody, 'name' | 'currency' | 
 /** What the order is for, when that is no trip. */
 export const CREW_MESS = 'crew';
 export const JOB = 'job';
+
+/** For a time that is left empty. */
+export const USUAL_WINDOW = { from: '08:00', to: '10:00' };
 
 export interface Choices {
   /** A trip's id, `CREW_MESS`, `JOB`, or empty. */
@@ -80,14 +82,16 @@ export function currencyOfOrder({ supplier }: Pick<Choices, 'supplier'>, cur: Or
   return currencyOf(supplier ?? {});
 }
 
-/** The fees have no field here. They stay with the draft while it keeps its currency. */
-export function feesOf(cur: OrderDetail | null, currency: string): number {
+/** The fees have no field here. They stay with the draft until it goes to another supplier: a quote may have set them. */
+export function feesOf(choices: Pick<Choices, 'supplier'>, cur: OrderDetail | null): number {
   const order = cur?.answer.order;
-  return order && currencyOf(order) === currency ? (order.fees_minor ?? 0) : 0;
+  const isTheirs = !order?.supplier || order.supplier === choices.supplier?.supplier;
+  return order && isTheirs && currencyOf(order) === currencyOfOrder(choices, cur) ? (order.fees_minor ?? 0) : 0;
 }
 
-export function estimateOfOrder(lines: readonly BuilderLine[], currency: string, cur: OrderDetail | null): number {
-  return sumBy(lines, (line) => estimateOf(line, currency)) + feesOf(cur, currency);
+/** An order counts on the advance of the trip that it is for, so no other can pay for it. */
+export function isPaidByAnother({ purpose, advance }: Choices, trips: readonly Trip[]): boolean {
+  return advance !== null && advance !== purpose && trips.some(({ qzid }) => qzid === purpose);
 }
 
 function purposeOf({ purpose, job, advance }: Choices, { trips, cur }: DraftFacts): OrderPurpose {
@@ -105,7 +109,7 @@ function deliveryOf({ day, from, to, berth, contact }: Choices, { zone, cur }: D
   if (!day) return null;
   const at = (time: string) => `${new Date(zonedIso(day, time, zone)).toISOString().slice(0, 19)}Z`;
   const place = cur?.answer.order.deliver?.place === 'tender' ? 'tender' : berth ? 'quay' : null;
-  return { from: at(from || '08:00'), to: at(to || '10:00'), place, berth: berth || null, contact };
+  return { from: at(from || USUAL_WINDOW.from), to: at(to || USUAL_WINDOW.to), place, berth: berth || null, contact };
 }
 
 function payByOf({ supplier }: Choices, cur: OrderDetail | null): string {
@@ -131,7 +135,7 @@ export function draftOf(choices: Choices, lines: readonly BuilderLine[], facts: 
     for: purposeOf(choices, facts),
     deliver: deliveryOf(choices, facts),
     pay_by: payByOf(choices, facts.cur),
-    fees_minor: feesOf(facts.cur, currency),
+    fees_minor: feesOf(choices, facts.cur),
     lines: lines.map((line) => {
       const price_minor = priceIn(line, currency);
       return {

@@ -56,10 +56,10 @@ export async function readFacts(ctx: ProvContext, cur: OrderDetail | null) {
 
 /** The budget line on which a line of the order counts. */
 export function budgetLineOf(
-  { budget, itemHeads }: BuilderFacts,
+  { budget, itemHeads, cur }: BuilderFacts,
   ...[line, place]: [Parameters<typeof headOfLine>[0], Parameters<typeof headOfLine>[2]]
 ): BudgetLine | null {
-  const head = headOfLine(line, line.item ? itemHeads.get(line.item) : null, place);
+  const head = headOfLine(line, line.item ? itemHeads.get(line.item) : null, place, cur?.answer.order);
   return budget?.find((planned) => planned.head === head) ?? null;
 }
 

@@ -12,7 +12,7 @@ import type { ProvContext } from '../frame/context';
 import { DEPT_WORDS, LANGUAGE_WORDS } from '../words/tables';
 import { localParts } from '../words/time';
 import { parseComingDay } from '../words/typed-day';
-import { advanceOption, type Choices, CREW_MESS, JOB, tripOption } from './draft';
+import { advanceOption, type Choices, CREW_MESS, JOB, tripOption, USUAL_WINDOW } from './draft';
 import type { BuilderFacts } from './facts';
 import type { OrderSeed } from './start';
 
@@ -61,11 +61,12 @@ function windowFields({ cur, zone }: BuilderFacts, today: string) {
   const deliver = cur?.answer.order.deliver;
   const [from, to] = [deliver?.from, deliver?.to].map((time) => (time ? localParts(time, zone) : null));
   const day = dayField(from ? shortDayText(from.day) : '', today);
-  const start = textInput({ type: 'time', value: from?.time ?? '08:00', label: 'From' });
-  const end = textInput({ type: 'time', value: to?.time ?? '10:00', label: 'To' });
+  const start = textInput({ type: 'time', value: from?.time ?? USUAL_WINDOW.from, label: 'From' });
+  const end = textInput({ type: 'time', value: to?.time ?? USUAL_WINDOW.to, label: 'To' });
   function isSound(): boolean {
     if (!day.isSound()) return false;
-    if (!day.input.value.trim() || !end.value || start.value <= end.value) return true;
+    const [opens, closes] = [start.value || USUAL_WINDOW.from, end.value || USUAL_WINDOW.to];
+    if (!day.input.value.trim() || opens <= closes) return true;
     day.reason.textContent = 'The delivery ends before it starts';
     markInvalid(end, () => fill(day.reason));
     return false;

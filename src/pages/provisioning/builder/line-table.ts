@@ -6,6 +6,7 @@ import { el, fill } from '#pages/kit/el';
 import { affixed, amountInput, textInput } from '#pages/kit/field';
 import { row } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
 import { money2, symbol } from '#shared/minor-money';
 import { toCents } from '#shared/money';
 import { joinPresent } from '#shared/text';
@@ -17,8 +18,14 @@ import { type BuilderLine, estimateOf, priceIn } from './lines';
 interface LineRow {
   line: BuilderLine;
   element: HTMLElement;
+  price: HTMLInputElement;
   /** Draws the line's place, its currency and its estimate again. */
   refresh(index: number): void;
+}
+
+/** What is typed there is not the line's price. */
+function isUnread(price: HTMLInputElement): boolean {
+  return price.ariaInvalid === 'true';
 }
 
 const HEADS = [
@@ -74,6 +81,7 @@ export function lineTable(currency: () => string, onChange: () => void) {
     const remove = iconButton(X, `Remove ${line.text}`, { onClick: () => take(line) });
     const shown: LineRow = {
       line,
+      price,
       element: rowOf(
         place,
         [el('div', {}, line.text), about && muted(about)],
@@ -92,8 +100,9 @@ export function lineTable(currency: () => string, onChange: () => void) {
         place.textContent = String(index + 1);
         sign.textContent = symbol(code).trim();
         estimate.textContent = money2(estimateOf(line, code), code);
-        // What is being typed stays as it is typed.
-        if (document.activeElement !== price) price.value = minor === null ? '' : (minor / 100).toFixed(2);
+        // What is being typed stays as it is typed, and so does what cannot be read.
+        if (document.activeElement !== price && !isUnread(price))
+          price.value = minor === null ? '' : (minor / 100).toFixed(2);
       },
     };
     return shown;
@@ -127,6 +136,14 @@ export function lineTable(currency: () => string, onChange: () => void) {
       rows = [...rows, ...more];
       body.append(...more.map((shown) => shown.element));
       onChange();
+    },
+    /** False, and says why, so that no order goes out at another price than the one that was typed. */
+    isSound(): boolean {
+      const unread = rows.find(({ price }) => isUnread(price));
+      if (!unread) return true;
+      toast(`The price of ${unread.line.text} cannot be read`, { tone: 'error' });
+      unread.price.focus();
+      return false;
     },
     /** After the order's currency has changed. */
     refresh,

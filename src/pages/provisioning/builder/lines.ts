@@ -98,13 +98,15 @@ export function headFor(itemHead: string | null | undefined, use: LineUse, forJo
   return itemHead.split('|')[0] ?? null;
 }
 
-/** The budget head on which a line counts. */
+/** The budget head on which a line counts. That of a saved line holds while the order is for the same thing as then. */
 export function headOfLine(
   line: BuilderLine,
   itemHead: string | null | undefined,
   { dept, use }: { dept: Department; use: LineUse },
+  saved: OrderDetail['answer']['order'] | undefined,
 ): string {
-  return line.head ?? headFor(itemHead, use, use === 'technical') ?? DEPT_HEAD[dept];
+  const isAsSaved = saved?.dept === dept && saved.lines.some((each) => (each.use ?? use) === use);
+  return (isAsSaved ? line.head : null) ?? headFor(itemHead, use, use === 'technical') ?? DEPT_HEAD[dept];
 }
 
 /** Food is provisions whichever department orders it. */

@@ -10,17 +10,18 @@ import { emptyState } from '#pages/kit/states';
 import { muted } from '#pages/kit/text';
 import { zoneCity } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { money2 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
 import type { ProvContext } from '../frame/context';
 import { deptWord } from '../words/tables';
 import { dateLong, localParts, roleWords } from '../words/time';
 import { checkCard } from './check-card';
-import { type Choices, currencyOfOrder, draftOf, estimateOfOrder, feesOf, type Trip } from './draft';
+import { type Choices, currencyOfOrder, draftOf, feesOf, isPaidByAnother, type Trip } from './draft';
 import { type BuilderFacts, draftFacts, readFacts } from './facts';
 import { orderFields } from './fields';
 import { lineTable } from './line-table';
-import { priceIn, savedLines } from './lines';
+import { estimateOf, priceIn, savedLines } from './lines';
 import { orderSaver } from './saving';
 import { addPanel } from './sources';
 import { startOfOrder } from './start';
@@ -67,8 +68,12 @@ function leadLine(ctx: ProvContext, facts: BuilderFacts): string {
 }
 
 /** Why the order cannot be saved or submitted yet. */
-function lackOf({ supplier }: Choices, lines: readonly unknown[]): string[] {
-  return [...(supplier ? [] : ['Choose a supplier first']), ...(lines.length > 0 ? [] : ['Add a line first'])];
+function lackOf(choices: Choices, lines: readonly unknown[], trips: readonly Trip[]): string[] {
+  return [
+    ...(choices.supplier ? [] : ['Choose a supplier first']),
+    ...(isPaidByAnother(choices, trips) ? ['The APA of another trip cannot pay for this one'] : []),
+    ...(lines.length > 0 ? [] : ['Add a line first']),
+  ];
 }
 
 function toConfirmWords(count: number, supplier: string, currency: string): string {
@@ -108,8 +113,9 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     const choices = fields.read();
     return draftOf(choices, table.lines(), draftFacts(facts, choices.dept));
   });
-  const saveNow = async () => fields.isSound() && (await saver.save());
-  const submitNow = async () => fields.isSound() && (await saver.submit(check.sendsWhenApproved()));
+  const isSound = () => fields.isSound() && table.isSound();
+  const saveNow = async () => isSound() && (await saver.save());
+  const submitNow = async () => isSound() && (await saver.submit(check.sendsWhenApproved()));
   const save = reasoned(button('Save draft', { busyLabel: 'Saving…', onClick: saveNow }));
   const submit = reasoned(button('Submit', { kind: 'primary', busyLabel: 'Submitting…', onClick: submitNow }));
   const title = el('span');
@@ -126,8 +132,8 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     const choices = fields.read();
     const lines = table.lines();
     const code = currency();
-    const estimate = estimateOfOrder(lines, code, cur);
-    const fees = feesOf(cur, code);
+    const fees = feesOf(choices, cur);
+    const estimate = sumBy(lines, (line) => estimateOf(line, code)) + fees;
     const withFees = fees > 0 && `with ${money2(fees, code)} of fees`;
     title.textContent = `Lines · ${lines.length}`;
     table.element.hidden = lines.length === 0;
@@ -135,7 +141,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     table.setTotal(joinPresent(['Total', plural(lines.length, 'line'), withFees]), money2(estimate, code));
     const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
     toConfirm.textContent = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);
-    const lacks = lackOf(choices, lines);
+    const lacks = lackOf(choices, lines, facts.trips);
     save.setReason(lacks[0] ?? null);
     const isUncounted = lines.some((line) => line.qty_milli === 0);
     submit.setReason(lacks.at(-1) ?? (isUncounted ? 'Give every line a quantity' : null));

@@ -6,6 +6,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { onEnterKey, searchInput, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { list, listRow } from '#pages/kit/list';
+import { confirmSheet } from '#pages/kit/sheets/ask';
 import { segmented } from '#pages/kit/tabs';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -92,10 +93,20 @@ function suggestionsPanel({ mcId }: ProvContext, { items, lines, dept, add }: Or
   ];
 }
 
-function sheetsPanel(ctx: ProvContext, { charter }: Order): Content {
+/** The sheets make an order of their own, which takes the place of this one. */
+function leavesLines(): Promise<boolean> {
+  return confirmSheet({
+    title: 'Leave this order?',
+    message: 'The preference sheets make an order of their own. What is not saved here is lost.',
+    confirmLabel: 'Build the new order',
+    danger: true,
+  });
+}
+
+function sheetsPanel(ctx: ProvContext, { charter, lines }: Order): Content {
   const trip = charter();
   const build = async () => {
-    if (!trip) return;
+    if (!trip || (lines().length > 0 && !(await leavesLines()))) return;
     const answer = await bridge.provFromPrefs(ctx.mcId, trip.qzid);
     if (failed(answer, 'Not built')) return;
     toast(answer.words ?? 'Built from the preference sheets');

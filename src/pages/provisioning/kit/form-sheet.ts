@@ -2,6 +2,7 @@
 import { X } from 'lucide';
 import { iconButton } from '#pages/kit/button';
 import type { Content } from '#pages/kit/el';
+import { ipcErrorText } from '#pages/kit/format';
 import { formSheet, LEAVES } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
@@ -57,7 +58,7 @@ export function p6Sheet(options: ProvSheetOptions): FormSheet {
     focus: firstField(fields) ?? 'confirm',
     leavable: true,
     onSubmit: async () => {
-      const refusal = await submit(form);
+      const refusal = await submit(form).catch(ipcErrorText);
       if (refusal) toast(refusal, { tone: 'error' });
       return refusal || null;
     },

@@ -47,6 +47,10 @@ test.each([
   expect(lineNotes(orderPage({ lines }))).toEqual(notes);
 });
 
+test('nothing is promised of guests whose sheets were not read', () => {
+  expect(lineNotes(orderPage({ lines: [WINE], knows_guests: false }))).toEqual([]);
+});
+
 test('sending back and rejecting say what hangs on the order', () => {
   const page = orderPage({
     order: { state: 'submitted', number: 'AUR-ENG-0003', for: { label: 'Watermaker service due 24 Nov' } },

@@ -106,7 +106,7 @@ export function guestAllergyNotes({ answer }: Pick<OrderDetail, 'answer'>): stri
 }
 
 function allergenNotes({ answer }: OrderDetail): Note[] {
-  const { order, allergens } = answer;
+  const { order, allergens, knows_guests } = answer;
   const { lines, state } = order;
   const isForCrew = /crew mess/i.test(order.for?.label ?? '');
   const guestNotes = guestAllergyNotes({ answer });
@@ -119,6 +119,7 @@ function allergenNotes({ answer }: OrderDetail): Note[] {
       }`,
     ...guestNotes,
     isWine &&
+      knows_guests &&
       guestNotes.length === 0 &&
       'Every line carries sulphites (wine). No guest on the trip’s preference sheets is allergic to them.',
   ];
@@ -130,7 +131,7 @@ function receivedNote({ answer }: OrderDetail, page: OrderDetail): Note {
   const different = receipts.flatMap(({ lines }) => differing(lines)).length;
   const count = order.lines.length;
   if (different === 0) return `Received as ordered: ${count} of ${plural(count, 'line')}, nothing short, no credit.`;
-  const credit = received.credit_minor !== 0 && `credit ${sum(page, received.credit_minor)} asked on the bill`;
+  const credit = received.credit_minor > 0 && `credit ${sum(page, received.credit_minor)} asked on the bill`;
   return `${joinPresent([plural(different, 'line differs', 'lines differ'), credit])}.`;
 }
 

@@ -13,12 +13,12 @@ import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
 import type { Tone } from '#pages/kit/tone';
 import { joinPresent, plural } from '#shared/text';
-import { isOneOf, isPresent } from '#shared/values';
+import { isOneOf } from '#shared/values';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
 import { chooseDoor } from '../words/order';
-import { ENOUGH_QUOTES, MOST_PORTS, type QuoteRow, quotesWords, type Supplier } from './words';
+import { ENOUGH_QUOTES, isIn, MOST_PORTS, type QuoteRow, quotesWords, type Supplier } from './words';
 
 const MOST_ASKED = 5;
 
@@ -43,7 +43,8 @@ export async function quotesCard(ctx: ProvContext, page: OrderDetail): Promise<H
   const { order, quotes } = page.answer;
   if (quotes.length === 0) return null;
   const { head, rows, note } = quotesWords(page, await readSuppliers(ctx), ctx.tz());
-  const mayChoose = !ctx.readOnly && order.state === 'quoting' && chooseDoor(order, ctx.st.me, ctx.st.can).may;
+  const mayChoose =
+    !ctx.readOnly && !ctx.st.godmode && order.state === 'quoting' && chooseDoor(order, ctx.st.me, ctx.st.can).may;
   const lines = rows.map((row) => {
     const hasAnswered = isOneOf(row.tag, ['chosen', 'not_chosen']);
     return listRow({
@@ -70,7 +71,7 @@ async function submitChosen(ctx: ProvContext, { answer }: OrderDetail, chosen: s
 
 function choose(ctx: ProvContext, page: OrderDetail, { quote, name }: QuoteRow): void {
   const { order, quotes } = page.answer;
-  const received = quotes.filter(({ amount_minor }) => isPresent(amount_minor)).length;
+  const received = quotes.filter(isIn).length;
   const reason = received < ENOUGH_QUOTES ? textArea() : null;
   const hint = 'Fewer than two quotes are in: say why it goes ahead. The reason is kept on the order.';
   p6Sheet({

@@ -12,6 +12,7 @@ import { money2 } from '#shared/minor-money';
 import type { Difference } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { joinPresent, plural } from '#shared/text';
+import { isPresent } from '#shared/values';
 import type { ProvContext } from '../frame/context';
 import { done } from '../kit/answers';
 import { p6Sheet } from '../kit/form-sheet';
@@ -144,6 +145,8 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
     ],
     primary: 'Finish receiving',
     async submit() {
+      const unread = rows.map(({ row }) => row.why()).find(isPresent);
+      if (unread) return unread;
       const sent = rows.flatMap(({ line, row }) => sentLine(line, row) ?? []);
       const options = { photos: await photos.documents(), location: place.value || null, to_follow_at: followUp() };
       const received = await bridge.provReceive(mcId, order.qzid, sent, options);

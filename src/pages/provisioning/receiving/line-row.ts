@@ -6,11 +6,11 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { amountInput, select, textInput } from '#pages/kit/field';
 import { row, stack } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
-import type { Difference } from '#shared/provisioning/receiving';
+import { type Difference, MAX_SERIAL_LENGTH } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { oneOf } from '#shared/values';
 import { guestBadge } from '../kit/marks';
-import { qtyWords } from '../words/amounts';
+import { parseDecimal, qtyWords } from '../words/amounts';
 import { allergenTag } from '../words/preferences';
 import { creditWords, differenceOf, OUTCOME_CHOICES, rowWords } from './model';
 
@@ -30,6 +30,8 @@ export interface LineRow {
   /** Null for a line that came as ordered. */
   difference(): Difference | null;
   serial(): string;
+  /** What cannot be read, if anything. */
+  why(): string | null;
 }
 
 function allergenCell({ line, answer }: LineFacts): Content {
@@ -54,7 +56,12 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
   const outcome = select(OUTCOME_CHOICES, { label: `What happened to ${text}`, value: 'ok' });
   const substitute = textInput({ label: `Substitute for ${text}`, placeholder: 'What came instead' });
   const price = amountInput({ label: `Price of the substitute for ${text}`, placeholder: 'price' });
-  const serial = textInput({ label: `Serial number · ${text}`, placeholder: 'Serial number', mono: true });
+  const serial = textInput({
+    label: `Serial number · ${text}`,
+    placeholder: 'Serial number',
+    mono: true,
+    maxLength: MAX_SERIAL_LENGTH,
+  });
   const instead = el('div', { class: 'p6-instead', hidden: '' }, substitute, price);
 
   /** Read afresh each time: Enter finishes the form before a field has said that it changed. */
@@ -107,5 +114,9 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
     ],
     difference,
     serial: () => serial.value.trim(),
+    why() {
+      const isUnread = outcome.value === 'substituted' && Number.isNaN(parseDecimal(price.value));
+      return isUnread ? `The price of the substitute for ${text} cannot be read` : null;
+    },
   };
 }

@@ -32,8 +32,8 @@ export function openLines({ order, receipts }: Answer): OrderLine[] {
 }
 
 /** What the order had committed before this delivery. */
-export function committedBefore({ order: { est_minor, credit } }: Pick<Answer, 'order'>): number {
-  return est_minor - (credit?.requested_minor ?? 0);
+export function committedBefore({ order, receipts }: Answer): number {
+  return receivedFigures(order, receipts).committed_minor;
 }
 
 /** What a receiver has typed in a line. */
@@ -124,7 +124,7 @@ export function creditWords(answer: Answer, difference: Difference): string {
   const { credit_request_minor: credit, to_follow_minor: toFollow } = moneyOf(answer, [difference]);
   const { currency } = answer.order;
   if (difference.outcome === 'to_follow') return `stays committed · ${money2(toFollow, currency)}`;
-  return credit === 0 ? '' : money2(credit, currency);
+  return credit > 0 ? money2(credit, currency) : '';
 }
 
 export function countWords(differing: number, open: number): string {
@@ -170,7 +170,7 @@ export function receivedWords(
   currency: string,
 ): string {
   const credit =
-    credit_minor !== 0 && `Received · a credit of ${money2(credit_minor, currency)} is asked for on the bill`;
+    credit_minor > 0 && `Received · a credit of ${money2(credit_minor, currency)} is asked for on the bill`;
   const differs = differing > 0 && `Received · ${countWords(differing, 0)}`;
   return joinPresent([credit || differs || 'Received as ordered', queued && 'sends when online']);
 }

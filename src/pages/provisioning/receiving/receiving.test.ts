@@ -3,6 +3,7 @@ import { type Difference, makeReceipt } from '#shared/provisioning/receiving';
 import { orderBody } from '#testing/order-rows';
 import {
   billWords,
+  committedBefore,
   countWords,
   differenceOf,
   moneyOf,
@@ -71,6 +72,7 @@ test('the sheet shows the money that the core will record, and the next one only
   expect(shown.credit_request_minor).toBe(receipt.credit_minor);
   expect(shown.committed_after_minor).toBe(receipt.committed_after_minor);
   const answered = { ...receipt, receipt: 'first' };
+  expect(committedBefore({ order, receipts: [answered] })).toBe(receipt.committed_after_minor);
   expect(openLines({ order, receipts: [answered] })).toMatchObject([{ n: 1, qty_milli: 6000, est_minor: 1200 }]);
 });
 
@@ -90,7 +92,8 @@ test('what is said of the delivery', () => {
   );
   const said = [
     receivedWords({ credit_minor: 500 }, 1, 'EUR'),
-    receivedWords({ credit_minor: 0 }, 1, 'EUR'),
+    // A dearer substitute: nothing is asked for.
+    receivedWords({ credit_minor: -500 }, 1, 'EUR'),
     receivedWords({ credit_minor: 0, queued: true }, 0, 'EUR'),
   ];
   expect(said).toEqual([

@@ -11,13 +11,15 @@ import { type WindowSurface, windowSurface } from '#pages/kit/surfaces';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { region } from '#pages/navigation/frame';
 import { ledgerFilterOf, openBanking } from '#pages/navigation/ledger-link';
-import { type Dispose, emptyLine, type ModuleDefinition } from '#pages/navigation/modules';
+import { type Dispose, emptyLine, loadWhenIdle, type ModuleDefinition } from '#pages/navigation/modules';
 import { getRoute, isTopLevel, navigate, type Origin, onRoute, type Route } from '#pages/navigation/routes';
 import { setSelectedManagedClient } from '#pages/navigation/selection';
+import { after } from '#shared/clock';
+import { SECOND_MS } from '#shared/days';
 import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } from '../frame/head';
 import { setHeaderKind } from '../frame/kind-eyebrow';
 import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
-import { onCompanies } from '../navigator/companies';
+import { companyModules, onCompanies } from '../navigator/companies';
 import { onSeats } from '../seats';
 import { moduleFor } from '../tabs';
 import { bankingParts, paintBankingTabs } from './banking';
@@ -25,6 +27,9 @@ import { applyMarks, panelMarks } from './marks';
 import { type Plan, planOf } from './plan';
 import { companyLabelOf, labelOf } from './roster';
 import { placeBanner, stateBanner } from './state-banner';
+
+/** By then the screen that the person opened has mostly been drawn. */
+const LOAD_OTHERS_AFTER_MS = SECOND_MS;
 
 interface Visit extends Plan {
   route: Route;
@@ -74,6 +79,7 @@ async function mount(route: Route, origin: Origin): Promise<void> {
   if (mcId !== null) setSelectedManagedClient(mcId);
   // Only what is synced first and read ahead depends on it.
   bridge.syncLogPrefer(mcId).catch(() => null);
+  if (mcId !== null) after(LOAD_OTHERS_AFTER_MS, () => void loadWhenIdle(companyModules(mcId)));
 
   if (visit.panel === 'refused') showRefusal(visit);
   else if (visit.panel === 'bank' && mcId !== null) await showBanking(mcId, visit);

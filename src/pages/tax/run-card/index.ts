@@ -1,6 +1,6 @@
 /** The last step before the accountant: prepare a period's run, keep it signed, save its files. */
 import type { FrozenRunSummary } from '#core/vat/frozen-runs';
-import type { VatRunPreview } from '#core/vat/runs/record';
+import type { ShownVatRun } from '#core/vat/runs/record';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -78,7 +78,7 @@ export function vatRunCard(companyId: number, period: () => DatePreset): HTMLEle
     else show(banner({ tone: 'bad', text: answer.error || 'The run could not be prepared' }));
   }
 
-  function paintPreview(preview: VatRunPreview): void {
+  function paintPreview(preview: ShownVatRun): void {
     const { from, to, gaps, inputsHash } = preview.summary;
     show(
       // The report's period may be changed afterwards, and this is the one that is kept.

@@ -1,6 +1,6 @@
 /** All that a prepared run holds, as the accountant will get it. */
 import type { TxnVatClassification } from '#core/vat/bank-rows/record';
-import type { Movements, ReturnDraft, VatRunPreview, VatRunSummary } from '#core/vat/runs/record';
+import type { Movements, ReturnDraft, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { banner } from '#pages/kit/banner';
 import type { Child } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
@@ -51,7 +51,7 @@ function filingTables({ returns, refunds, ecSales }: VatRunSummary): Child[] {
   ];
 }
 
-function documentTables({ summary: { notRecoverable, review }, items }: VatRunPreview): Child[] {
+function documentTables({ summary: { notRecoverable, review }, items }: ShownVatRun): Child[] {
   const documents = indexBy(items.documents, ({ invoiceId }) => invoiceId);
   const named = {
     title: 'Document',
@@ -107,7 +107,7 @@ function movementTables(movements: Movements, toType: TxnVatClassification[]): C
   ];
 }
 
-export function previewBlocks(preview: VatRunPreview): Child[] {
+export function previewBlocks(preview: ShownVatRun): Child[] {
   const { summary, items } = preview;
   const { gaps } = summary;
   return [

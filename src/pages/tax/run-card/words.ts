@@ -1,5 +1,5 @@
 import type { RefundKind, VatStatus } from '#core/vat/determinations';
-import type { Movements, RunDocument, VatRunSummary } from '#core/vat/runs/record';
+import type { Movements, ShownDocument, VatRunSummary } from '#core/vat/runs/record';
 import { joinPresent } from '#shared/text';
 import { VAT_SCOPE_LABELS } from '#shared/vat-words';
 import { choicesOf, DASH } from '../words';
@@ -32,7 +32,7 @@ export function movementsHead({ count, byScope }: Movements): string {
   return `Bank movements (${count}) — ${joinPresent(counts)}`;
 }
 
-export function docLabel(documents: ReadonlyMap<number, RunDocument>, invoiceId: number): string {
+export function docLabel(documents: ReadonlyMap<number, ShownDocument>, invoiceId: number): string {
   const found = documents.get(invoiceId);
   if (!found) return `Document ${invoiceId}`;
   return joinPresent([`${found.date ?? DASH} · ${found.vendor ?? 'document'}`, found.number], ' ');

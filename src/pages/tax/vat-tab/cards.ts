@@ -1,5 +1,5 @@
 /** A prepared run as cards. */
-import type { Movements, ReturnDraft, RunDocument, VatRunPreview, VatRunSummary } from '#core/vat/runs/record';
+import type { Movements, ReturnDraft, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { amountText } from '#pages/kit/amount';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -23,7 +23,7 @@ export const MOVEMENTS_CARD = 'tax-movements';
 export const TO_CHECK_CARD = 'tax-to-check';
 
 export interface RunView {
-  preview: VatRunPreview;
+  preview: ShownVatRun;
   items: ReadinessItem[];
   isQuarter: boolean;
   openId: number | null;
@@ -32,7 +32,7 @@ export interface RunView {
   openReport(): void;
 }
 
-type Documents = ReadonlyMap<number, RunDocument>;
+type Documents = ReadonlyMap<number, ShownDocument>;
 
 function readinessCard({ items, actions }: RunView): HTMLElement {
   const entries = items.map(({ text, tone, action }) => {

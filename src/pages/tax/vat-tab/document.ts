@@ -1,7 +1,7 @@
 /** One document beside the list: its lines, what the law says of them, and what a person can do about it. */
 import type { VatDetermination } from '#core/vat/determinations';
 import type { KnownNature } from '#core/vat/natures';
-import type { RunDocument } from '#core/vat/runs/record';
+import type { ShownDocument } from '#core/vat/runs/record';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -27,7 +27,7 @@ interface OpenDocument {
   company: TaxCompany;
   answer: VatDetermination;
   /** As the run lists it, with its vendor and number. */
-  listed: RunDocument | undefined;
+  listed: ShownDocument | undefined;
   onChanged(): Promise<void>;
 }
 

@@ -1,6 +1,6 @@
 /** What the VAT tab says of a prepared run. */
 import type { RefundKind } from '#core/vat/determinations';
-import type { OutsideFlow, RefundClaim, RunDocument, VatRunPreview, VatRunSummary } from '#core/vat/runs/record';
+import type { OutsideFlow, RefundClaim, ShownDocument, ShownVatRun, VatRunSummary } from '#core/vat/runs/record';
 import { dayWord } from '#pages/kit/format';
 import { type DatePreset, quarterOf } from '#pages/kit/surfaces/presets';
 import { dayParts, localTime, makeDay } from '#shared/days';
@@ -58,7 +58,7 @@ export function customPeriod(from: string, to: string): TabPeriod | null {
   return from && to && from <= to ? { label: `${shortDay(from)} – ${shortDay(to)}`, from, to, kind: 'custom' } : null;
 }
 
-export function countSupplierNumbers({ items }: VatRunPreview): number {
+export function countSupplierNumbers({ items }: ShownVatRun): number {
   return new Set(items.documents.map(({ supplierVat }) => supplierVat).filter(Boolean)).size;
 }
 
@@ -132,6 +132,6 @@ export function outsideLine(flows: readonly OutsideFlow[]): string {
   return `Outside VAT: ${joinPresent(named)} — traced by counterparty.`;
 }
 
-export function documentName(named: RunDocument | undefined): string {
+export function documentName(named: ShownDocument | undefined): string {
   return joinPresent([named?.vendor || 'Document', named?.number]);
 }

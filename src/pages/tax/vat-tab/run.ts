@@ -1,6 +1,6 @@
 /** The run that the VAT tab shows: preparing it, keeping it and saving its files. */
 import type { FrozenRunSummary } from '#core/vat/frozen-runs';
-import type { VatRunPreview } from '#core/vat/runs/record';
+import type { ShownVatRun } from '#core/vat/runs/record';
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
@@ -11,7 +11,7 @@ import { countSupplierNumbers, type TabPeriod } from './model';
 
 export interface PreparedRun {
   phase: 'prepared';
-  preview: VatRunPreview;
+  preview: ShownVatRun;
   at: number;
   kept: FrozenRunSummary | null;
 }

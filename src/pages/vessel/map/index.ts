@@ -27,6 +27,11 @@ export interface VesselMap {
   dispose(): void;
 }
 
+/** The library is large, so what stands around the map is shown before it loads. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}
+
 function placeView(map: LiveMap, data: MapData, { interactive, zoom }: MapSettings): void {
   const points = allPoints(data);
   const { west, south, east, north } = bounds(points);
@@ -76,6 +81,7 @@ export function mountMap(host: HTMLElement, settings: MapSettings): VesselMap {
   async function createLiveMap(): Promise<void> {
     const ownDeadline = setTimeout(fallBack, GIVE_UP_MS);
     deadline = ownDeadline;
+    await nextFrame();
     const renderer = await load();
     // It was given up, disposed or begun again in the other theme meanwhile.
     if (deadline !== ownDeadline) return;

@@ -65,7 +65,7 @@ test('a first budget keeps its ids and figures, and is approved only when it was
     ['line:Other', 'Other', 'monthly', 7, 7],
   ]);
   expect(migrate(lines, 2025).plan.body).toMatchObject({ status: 'draft', version: 0, approved: null });
-  expect(() => migrate([{ category: 'FX', annualCents: 1 }])).toThrow('no head for the beta category FX');
+  expect(migrate([{ category: 'Tender', annualCents: 1 }]).lines).toMatchObject([{ body: { head: 'O10' } }]);
 });
 
 test('a profile has a pattern, whose curves are whole and turn with the fiscal year', () => {

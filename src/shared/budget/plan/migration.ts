@@ -2,11 +2,12 @@
 import { countBy, sum } from '#shared/collections';
 import type { CompanyKind } from '#shared/company-kind';
 import { isKeyOf } from '#shared/values';
-import { no } from '../engine/checks';
 import { spreadEven } from '../engine/spreads';
-import { BETA_HEAD, bucketOf } from '../heads';
+import { BETA_HEAD, bucketOf, type HeadCode } from '../heads';
 import { lineBody, newPlanBody } from './bodies';
 import type { LineRow, PlanRow } from './records';
+
+const SUNDRIES = 'O10';
 
 export interface BetaLine {
   category: string;
@@ -29,9 +30,9 @@ export interface BetaIds {
   line(category: string): string;
 }
 
-function betaHead(category: string): string {
-  const head = isKeyOf(category, BETA_HEAD) ? BETA_HEAD[category] : null;
-  return head ?? no(`no head for the beta category ${category}`, 2879);
+/** Another device may have planned for a category that is not known here. One such line must not take the year away. */
+function betaHead(category: string): HeadCode {
+  return (isKeyOf(category, BETA_HEAD) && BETA_HEAD[category]) || SUNDRIES;
 }
 
 /** A budget that was in use counts as approved, since nobody could approve a first budget. */

@@ -3,7 +3,7 @@
  * line must not take the whole year's report away.
  */
 import { asKind } from '#shared/company-kind';
-import { isDay } from '#shared/days';
+import { isDay, pad2 } from '#shared/days';
 import type { Reader } from '#shared/shapes';
 import { each, exactOrNull, LARGEST, type Readers, tidy, timeOrNull, whole } from '#shared/tidy';
 import {
@@ -115,6 +115,16 @@ export const readPlan = only<PlanBody>(
 
 const MONTH = /^\d{4}-(0[1-9]|1[0-2])$/;
 
+const datedItems = all<DatedItem>(({ month, amount_minor }) => MONTH.test(text(month)) && isMoney(amount_minor), {
+  day: exactOrNull,
+  what: textOrNull,
+});
+
+/** A day that the month does not have would fail every chart of the year. */
+function withRealDay(item: DatedItem): DatedItem {
+  return item.day == null || isDay(`${item.month}-${pad2(item.day)}`) ? item : { ...item, day: null };
+}
+
 export const readLine = only<LineBody>(
   ({ plan, fiscal_year, bucket, annual_minor, monthly_minor }) =>
     isText(plan) && isYear(fiscal_year) && isText(bucket) && isMoney(annual_minor) && areMonths(monthly_minor),
@@ -125,10 +135,7 @@ export const readLine = only<LineBody>(
     parent: textOrNull,
     dept: textOrNull,
     order: exactOrNull,
-    dated: all<DatedItem>(({ month, amount_minor }) => MONTH.test(text(month)) && isMoney(amount_minor), {
-      day: exactOrNull,
-      what: textOrNull,
-    }),
+    dated: (value) => datedItems(value)?.map(withRealDay) ?? null,
     driver: only(({ components }) => Array.isArray(components), {
       components: each(
         tidy<DriverComponent>(

@@ -1,6 +1,6 @@
 /** What reports and charts ask of a stored plan: the month of a day, its seasons, and the months that a season keeps. */
 import { clamp } from '#shared/values';
-import { type FiscalYear, monthsInto } from '../engine/calendar';
+import { type FiscalYear, isoOf, monthsInto, yearBounds } from '../engine/calendar';
 import { BudgetError } from '../engine/checks';
 import { seasonMask as maskOfSeasons } from '../engine/seasons';
 import { twelve } from '../engine/spreads';
@@ -18,6 +18,14 @@ export function monthIndex(plan: FiscalYear, day: string): number {
 export function isInYear(plan: FiscalYear, day: string): boolean {
   const index = monthIndex(plan, day);
   return index >= 0 && index <= 11;
+}
+
+/** What belongs to the year is shown within it, even where the bill, the order or the payment has a day outside. */
+export function withinYear(day: string, plan: FiscalYear): string {
+  const month = monthIndex(plan, day);
+  if (month >= 0 && month <= 11) return day;
+  const { start, end } = yearBounds(plan.fiscal_year, plan.start_month);
+  return isoOf(month < 0 ? start : end);
 }
 
 /** An older plan has one bare window, which takes its name from the plan's pattern where the days agree. */

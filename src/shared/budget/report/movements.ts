@@ -2,18 +2,19 @@
 import { chunk, sumBy } from '#shared/collections';
 import type { Steps } from '#shared/steps';
 import { compareText } from '#shared/text';
-import { figures, WAITING_BILLS } from '../engine/figures';
+import { figures, signedAmount, WAITING_BILLS } from '../engine/figures';
 import type { Funding } from '../plan/records';
 import {
   belongsToYear,
   type Counts,
   countsOf,
   ITEMS_PER_STEP,
+  owedParts,
   type PlacedPart,
   type Placement,
   placeMoney,
   type Settled,
-  settledOf,
+  settledBySpending,
   unionOf,
   zeroPart,
 } from './placement';
@@ -88,7 +89,7 @@ export function movementsByLine(
   lines: readonly string[],
   placements: readonly Placement[] = placeMoney(input),
 ): Map<string, MovementRow[]> {
-  const settled = settledOf(input.money);
+  const settled = settledBySpending(placements);
   const byLine = new Map(lines.map((line): [string, MovementRow[]] => [line, []]));
   for (const placement of placements) {
     for (const [line, row] of rowsOn(byLine, input, placement, settled)) byLine.get(line)?.push(row);
@@ -104,7 +105,7 @@ export function* latestMovements(
   limit: number,
   placements: readonly Placement[],
 ): Steps<{ rows: LatestMovement[]; total: number }> {
-  const settled = settledOf(input.money);
+  const settled = settledBySpending(placements);
   const places = new Map(lines.map((line, index) => [line, index]));
   const heads = new Map(input.lines.map(({ qzid, body }) => [qzid, body.head]));
   const newestFirst = ([oneLine, one]: RowOnLine, [otherLine, other]: RowOnLine) =>
@@ -126,15 +127,19 @@ export function* latestMovements(
   return { rows: latest.map(([line, row]) => ({ ...row, line, head: heads.get(line) ?? null })), total };
 }
 
+/** The amounts are those that the line's figures count: a bill less what its payments carry, and a refund negative. */
 function rowsOn(
   lines: ReadonlyMap<string, unknown>,
   input: ReportInput,
-  { m: item, parts }: Placement,
+  placement: Placement,
   settled: Settled,
 ): RowOnLine[] {
+  const { m: item, parts } = placement;
   const isAsked = ({ line }: PlacedPart) => line !== null && lines.has(line);
   if (!parts.some(isAsked) || !belongsToYear(input.plan.body, item) || zeroPart(item, settled)) return [];
-  const numbered = parts.map((part, index) => ({ ...part, number: index + 1 })).filter(isAsked);
+  const numbered = owedParts(placement, settled)
+    .map((part, index) => ({ ...part, amount: signedAmount(item, part.amount), number: index + 1 }))
+    .filter(isAsked);
   const groups =
     numbered.length === 1 ? [numbered] : [...Map.groupBy(numbered, (part) => `${part.line} ${part.funding}`).values()];
   return groups.flatMap(([first, ...others]): RowOnLine[] =>
@@ -198,12 +203,14 @@ export function apaSpend(
     if (part.period) return part.period === period && (part.funding === 'apa' || fromBox);
     return fromBox && charter && charter.starts_on <= item.date && item.date <= charter.ends_on;
   };
+  const settled = settledBySpending(placements);
   // As the owner's, because `figures` tells paid from committed only for the owner's money.
   const objects = placements
     .filter(({ m: item }) => !isExcepted(item))
-    .flatMap(({ m: item, parts }) =>
-      parts.filter((part) => isOfCharter(item, part)).map(({ amount }) => unionOf(item, { amount, funding: 'owner' })),
-    );
+    .flatMap((placement) => {
+      const own = owedParts(placement, settled).filter((part) => isOfCharter(placement.m, part));
+      return own.map(({ amount }) => unionOf(placement.m, { amount, funding: 'owner' }));
+    });
   const { paid, committed } = figures(objects, 'paid', input.as_of);
   return { spent_minor: paid, committed_minor: committed };
 }

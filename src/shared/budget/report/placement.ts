@@ -1,6 +1,7 @@
 /** Where each payment, bill and order lands. Every screen places money through here, so that they all agree. */
-import { indexBy, sum } from '#shared/collections';
+import { sum } from '#shared/collections';
 import { atOnce, eachInSteps, type Steps } from '#shared/steps';
+import { clamp, isOneOf } from '#shared/values';
 import type { FiscalYear } from '../engine/calendar';
 import {
   CASH_TRANSFERS,
@@ -9,6 +10,7 @@ import {
   type MoneyObject,
   ORDERED_STATES,
   signedAmount,
+  WAITING_BILLS,
 } from '../engine/figures';
 import { spreadBy } from '../engine/spreads';
 import { sortLines } from '../plan/bodies';
@@ -64,13 +66,16 @@ export function* placementSteps(input: PlacementInput): Steps<Placement[]> {
   const { costs = [], settling = [] } = Object.groupBy(converted, (item) => (isSettling(item) ? 'settling' : 'costs'));
 
   const placed: Placement[] = [];
-  yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => placed.push(byPerson(item, placing) ?? byRule(item, placing)));
-  const byTarget = indexBy(placed, (placement) => placement.m.target);
-  yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
-    const placement =
-      byPerson(item, placing) ?? following(item, byTarget.get(item.settles ?? '')) ?? byRule(item, placing);
+  const byTarget = new Map<string, Placement>();
+  function keep(placement: Placement): void {
     placed.push(placement);
-    byTarget.set(item.target, placement);
+    byTarget.set(placement.m.target, placement);
+  }
+  yield* eachInSteps(costs, ITEMS_PER_STEP, (item) => keep(byPerson(item, placing) ?? byRule(item, placing)));
+  yield* eachInSteps(settling, ITEMS_PER_STEP, (item) => {
+    const followed = following(item, byTarget.get(item.settles ?? ''));
+    const chosen = followed && isOnOtherPlan(item, placing) ? null : byPerson(item, placing);
+    keep(chosen ?? followed ?? byRule(item, placing));
   });
   return placed;
 }
@@ -94,7 +99,8 @@ function isSettling(money: { kind: string; settles?: string | null }): boolean {
   return isPayment(money) && Boolean(money.settles);
 }
 
-function globalOf(item: MoneyItem): Placement['global'] {
+/** Why the item is no spending, whatever it was for. */
+export function globalOf(item: MoneyItem): Placement['global'] {
   if (item.kind === 'txn' && (item.own_transfer || item.cash_topup)) return 'excluded';
   if (item.kind === 'txn' && item.reserve_in) return 'reserve_moved';
   return item.kind === 'cash_move' && CASH_TRANSFERS.has(item.move) ? 'excluded' : null;
@@ -127,6 +133,11 @@ function byPerson(item: MoneyItem, placing: Placing): Placement | null {
     }),
   );
   return { m: item, global: null, parts };
+}
+
+/** A person may have put a payment on the plan of the year in which it was made, and its bill is of another. */
+function isOnOtherPlan({ target }: MoneyItem, { allocs, lines }: Placing): boolean {
+  return allocs[target]?.parts?.every(({ line }) => line && !lines.has(line)) ?? false;
 }
 
 function following(payment: MoneyItem, paid: Placement | undefined): Placement | null {
@@ -197,8 +208,8 @@ function defaultPart(item: MoneyItem, answer: DefaultPlacement, funding: Funding
 }
 
 /**
- * One part as `figures` takes it. What marks a transfer or a cash withdrawal is left out: such an item has parts only
- * because somebody put it on a line, and there it must count.
+ * One of the `owedParts` as `figures` takes it. What marks a transfer or a cash withdrawal is left out: such an item has
+ * parts only because somebody put it on a line, and there it must count.
  */
 export function unionOf(item: MoneyItem, part: Pick<PlacedPart, 'amount' | 'funding'>): MoneyObject {
   return {
@@ -206,7 +217,6 @@ export function unionOf(item: MoneyItem, part: Pick<PlacedPart, 'amount' | 'fund
     kind: item.kind,
     amount: part.amount,
     funding: part.funding,
-    settles: item.settles,
     for_date: item.for_date,
     state: item.state,
     bill: item.bill,
@@ -228,6 +238,21 @@ export function settledOf(money: readonly MoneyItem[]): Settled {
   return settled;
 }
 
+/** A paid bill in another currency cost what its payment took: the rate of the bill's day was a guess. Changes the bills. */
+export function costAsPaid(money: readonly MoneyItem[]): void {
+  const paid = settledOf(money);
+  for (const item of money) {
+    const isPaid = item.kind === 'bill' && isOneOf(item.state, ['paid', 'filed']);
+    const cost = isPaid && item.original ? paid.get(item.target) : undefined;
+    if (cost !== undefined) Object.assign(item, { amount_minor: cost, unconverted: false });
+  }
+}
+
+/** `settledOf` the payments that are spending: a transfer between own accounts stands for no bill. */
+export function settledBySpending(placements: readonly Placement[]): Settled {
+  return settledOf(placements.filter(({ m: item, global }) => item.settles && !global).map(({ m: item }) => item));
+}
+
 function isDebt(item: MoneyItem): boolean {
   return item.kind === 'bill' || item.kind === 'payroll_run' || item.kind === 'own_money';
 }
@@ -237,24 +262,31 @@ export function zeroPart(item: MoneyItem, settled: Settled): boolean {
   return isDebt(item) && (settled.get(item.target) ?? 0) >= item.amount_minor;
 }
 
+function openParts({ m: item, parts }: Placement, settled: Settled): PlacedPart[] {
+  const paid = settled.get(item.target);
+  if (paid === undefined) return parts;
+  if (item.kind === 'order') return [];
+  const amounts = splitLike(Math.max(0, item.amount_minor - paid), parts);
+  return parts.map((part, index) => ({ ...part, amount: amounts[index] ?? 0 }));
+}
+
+/**
+ * The parts as the lines count them: a debt less what has been paid of it, even where the payment lies on another line or
+ * in another season. A bill that waits for its approval does so whole.
+ */
+export function owedParts(placement: Placement, settled: Settled): PlacedPart[] {
+  const { m: item, parts } = placement;
+  return isPayment(item) || WAITING_BILLS.has(item.state) ? parts : openParts(placement, settled);
+}
+
 /**
  * The parts with amounts that can simply be added up: a bill less what its payments already carry, a refund negative.
  * For money that `figures` never sees, such as what lands on no line.
  */
-export function netParts({ m: item, parts }: Placement, settled: Settled): PlacedPart[] {
-  const paid = settled.get(item.target);
+export function netParts(placement: Placement, settled: Settled): PlacedPart[] {
+  const { m: item, parts } = placement;
   if (isPayment(item)) return parts.map((part) => ({ ...part, amount: signedAmount(item, part.amount) }));
-  if (paid === undefined) return parts;
-  if (item.kind === 'order' || zeroPart(item, settled)) return [];
-  const amounts = splitLike(item.amount_minor - paid, parts);
-  return parts.map((part, index) => ({ ...part, amount: amounts[index] ?? 0 }));
-}
-
-export function settlersOf<Money extends { kind: string; settles?: string | null }>(
-  objects: readonly Money[],
-  target: string,
-): Money[] {
-  return objects.filter((object) => isPayment(object) && object.settles === target);
+  return zeroPart(item, settled) ? [] : openParts(placement, settled);
 }
 
 export function countsOf(item: Pick<MoneyItem, 'kind' | 'state'>, funding: Funding): Counts {
@@ -264,12 +296,31 @@ export function countsOf(item: Pick<MoneyItem, 'kind' | 'state'>, funding: Fundi
   return item.kind === 'order' && ORDERED_STATES.has(item.state) ? 'ordered' : 'incurred';
 }
 
-/** The whole year keeps all that belongs to it, also what was ordered before it began. A season goes by the item's day. */
+/**
+ * The whole year keeps all that belongs to it, also what was ordered before it began. A season goes by the item's day. A
+ * payment from outside the year counts in the first or the last month.
+ */
 export function isInSeason({ plan, season }: ReportInput, mask: readonly boolean[], item: MoneyItem): boolean {
-  return (season ?? 'all') === 'all' || mask[monthIndex(plan.body, item.date)] === true;
+  if ((season ?? 'all') === 'all') return true;
+  const month = monthIndex(plan.body, item.date);
+  return mask[isPayment(item) ? clamp(month, 0, 11) : month] === true;
 }
 
-/** A payment belongs to the year in which it was made, anything else to the year that it is for. */
+/** What is paid, owed or ordered belongs to the year that it is for, whenever that happened. */
 export function belongsToYear(plan: FiscalYear, item: MoneyItem): boolean {
-  return isInYear(plan, isPayment(item) ? item.date : item.for_date || item.date);
+  return isInYear(plan, item.for_date || item.date);
+}
+
+/** The day that decides a payment's year: that of the counted bill which it settles. A transfer settles none. */
+export function billDayOf(payment: MoneyItem, billDays: ReadonlyMap<string, string>): string | null {
+  return (!globalOf(payment) && billDays.get(payment.settles ?? '')) || null;
+}
+
+/** Whether a span of days needs the item: for what happened in it, or for what is of it. */
+export function concerns(
+  { from, to }: { from: string; to: string },
+  { date, for_date }: Pick<MoneyItem, 'date' | 'for_date'>,
+): boolean {
+  const holds = (day: string) => from <= day && day <= to;
+  return holds(date) || Boolean(for_date && holds(for_date));
 }

@@ -50,7 +50,7 @@ export type MoneyItem = Movement & {
   type: string;
   /** Its id. Further pieces of a split bank line or of an order add "#2", "#3" and so on. */
   target: string;
-  /** The day that the cost is for, such as the first day of a charter. */
+  /** The day that the cost is for, such as the first day of a charter. A payment has that of the bill that it settles. */
   for_date?: string | null;
   /** Positive for money spent; in the plan's currency unless `unconverted`. */
   amount_minor: number;

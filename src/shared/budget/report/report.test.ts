@@ -109,6 +109,11 @@ describe('the report', () => {
       unaccounted_minor: 0,
     });
     expect(report.reserve?.moved_minor).toBe(50);
+    // The bill of March that was paid in April.
+    expect(buildReport(inputOf(money, { season: 'off' })).totals).toMatchObject({
+      paid_minor: 900,
+      committed_minor: 0,
+    });
     expect(buildReport(inputOf([], { season: 'season:polar' })).totals.budget_minor).toBe(2_400_000);
   });
 
@@ -138,6 +143,43 @@ describe('the report', () => {
     );
     expect(report.unbudgeted.map(({ minor }) => minor)).toEqual([600, -50, 100_000, 400]);
     expect(report.reserve?.spent_minor).toBe(7000);
+  });
+
+  test('the movements of a line add up to its figures: a part-paid bill counts once, and a refund back', () => {
+    const input = inputOf([
+      bill('half', 1000, { category: FUEL }),
+      txn('half paid', 400, { settles: 'half' }),
+      txn('refund', 50, { kind: 'cash_move', move: 'refund_in', category: FUEL }),
+    ]);
+    const rows = lineMovements(input, 'O01');
+    expect(rows.map(({ target, amount_minor }) => [target, amount_minor])).toEqual([
+      ['refund', -50],
+      ['half paid', 400],
+      ['half', 600],
+    ]);
+    expect(buildReport(input).lines[1]).toMatchObject({ paid_minor: 350, committed_minor: 600 });
+  });
+
+  test('without a rate, a paid bill is told once and a transfer never', () => {
+    const foreign = { unconverted: true, original: { minor: 0, currency: 'XCD' } };
+    const { unconverted } = buildReport(
+      inputOf([
+        bill('paid abroad', 1000, foreign),
+        txn('its payment', 1000, { ...foreign, settles: 'paid abroad' }),
+        txn('between own accounts', 9000, { ...foreign, own_transfer: true }),
+      ]),
+    );
+    expect(unconverted).toEqual([{ currency: 'XCD', minor: 1000 }]);
+  });
+
+  test('a payment that was put on another line has paid its bill all the same', () => {
+    const money = [bill('half', 1000, { link: { line: 'P09' } }), txn('moved', 600, { settles: 'half' })];
+    const { lines } = buildReport(inputOf(money, { allocs: { moved: placed(['O01', 600]) } }));
+    expect(lines.map((line) => [line.paid_minor, line.committed_minor])).toEqual([
+      [0, 400],
+      [600, 0],
+      [0, 0],
+    ]);
   });
 
   test('cash that a person put on a line is spent there', () => {

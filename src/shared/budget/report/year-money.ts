@@ -10,14 +10,15 @@ import { monthIndex } from '../plan/seasons';
 import {
   belongsToYear,
   countsOf,
+  globalOf,
   ITEMS_PER_STEP,
   isInSeason,
   netParts,
+  owedParts,
   type PlacedPart,
   type Placement,
   type Settled,
-  settledOf,
-  settlersOf,
+  settledBySpending,
   unionOf,
   zeroPart,
 } from './placement';
@@ -54,11 +55,11 @@ export function* gatherMoney(
 ): Steps<YearMoney> {
   const plan = input.plan.body;
   const inSeason = (item: MoneyItem) => isInSeason(input, mask, item);
-  const settled = settledOf(input.money);
+  const settled = settledBySpending(placements);
   const year: YearMoney = {
     byLine: new Map(),
     unbudgeted: [],
-    unconverted: byCurrency(
+    unconverted: withoutRate(
       input.money.filter((item) => item.unconverted && belongsToYear(plan, item) && inSeason(item)),
     ),
     unaccounted: 0,
@@ -76,11 +77,19 @@ export function* gatherMoney(
   return year;
 }
 
-function byCurrency(items: readonly MoneyItem[]): ForeignAmount[] {
+/** By currency, what would count if there were a rate: no transfers, and of a bill only what no payment stands for. */
+function withoutRate(foreign: readonly MoneyItem[]): ForeignAmount[] {
+  const paid = new Map<string, number>();
+  for (const item of foreign) {
+    if (isPayment(item) && item.settles) paid.set(item.settles, (paid.get(item.settles) ?? 0) + item.amount_minor);
+  }
   const sums = new Map<string, number>();
-  for (const item of items) {
+  for (const item of foreign) {
+    const settled = paid.get(item.target);
+    const amount = settled === undefined ? item.amount_minor : Math.max(0, item.amount_minor - settled);
+    if (amount === 0 || globalOf(item) === 'excluded') continue;
     const currency = item.original?.currency ?? 'XXX';
-    sums.set(currency, (sums.get(currency) ?? 0) + item.amount_minor);
+    sums.set(currency, (sums.get(currency) ?? 0) + signedAmount(item, amount));
   }
   return [...sums]
     .sort(([left], [right]) => compareText(left, right))
@@ -105,7 +114,9 @@ function addBesideLines(year: YearMoney, { m: item, global }: Placement, net: re
   }
 }
 
-function addToLines(year: YearMoney, { m: item, parts }: Placement, month: number, settled: Settled): void {
+function addToLines(year: YearMoney, placement: Placement, month: number, settled: Settled): void {
+  const item = placement.m;
+  const parts = owedParts(placement, settled);
   for (const part of parts) {
     if (!part.line) continue;
     const money = getOrCreate(year.byLine, part.line, noMoney);
@@ -122,15 +133,13 @@ function addToLines(year: YearMoney, { m: item, parts }: Placement, month: numbe
 
 /** What is still owed or ordered on a line, by the month of the bill, order or run. */
 export function monthlyCommitted({ objects, commitments }: LineMoney, asOf: string): number[] {
-  const byTarget = Map.groupBy(objects, (object) => object.settles);
   const bills = new Set(
     objects.filter(({ kind, state }) => kind === 'bill' && COUNTED_BILLS.has(state)).map(({ id }) => id),
   );
   const months = twelve(0);
   for (const { object, month } of commitments) {
     if (object.kind === 'order' && object.bill && bills.has(object.bill)) continue;
-    const payments = settlersOf(byTarget.get(object.id) ?? [], object.id);
-    addAt(months, month, figures([object, ...payments], 'paid', asOf).committed);
+    addAt(months, month, figures([object], 'paid', asOf).committed);
   }
   return months;
 }

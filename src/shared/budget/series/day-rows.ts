@@ -47,7 +47,7 @@ function rowOf(entry: PlacedEntry, line: ReportLine, settlers: Settlers, plan: R
     inWindow(money.date) && settlers.payments.get(money.target)?.some((payment) => payment.money.date === money.date);
   if (paid === 0 && !committed && awaiting === 0 && !isPaidOnItsDay) return null;
   return {
-    on: committed?.on ?? money.date,
+    on: committed?.on ?? own.paid?.on ?? money.date,
     what: refsOf(money),
     line: line.qzid,
     head: line.head,

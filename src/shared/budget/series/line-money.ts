@@ -1,16 +1,17 @@
 /** A year's money as the charts take it: sorted onto the lines, and dated as paid or as committed. */
 import { getOrCreate } from '#shared/collections';
 import { eachInSteps, type Steps } from '#shared/steps';
-import { isoOf, yearBounds } from '../engine/calendar';
 import { COUNTED_BILLS, figures, isPayment, signedAmount } from '../engine/figures';
+import { withinYear } from '../plan/seasons';
 import {
   belongsToYear,
   ITEMS_PER_STEP,
   isInSeason,
   netParts,
+  owedParts,
   type PlacedPart,
   type Placement,
-  settledOf,
+  settledBySpending,
   unionOf,
 } from '../report/placement';
 import type { MoneyItem, ReportInput, ReportPlan } from '../report/records';
@@ -39,12 +40,12 @@ export function* placedByLine(
   mask: readonly boolean[],
 ): Steps<PlacedMoney> {
   const plan = input.plan.body;
-  const settled = settledOf(input.money);
+  const settled = settledBySpending(placements);
   const placed: PlacedMoney = { byLine: new Map(), apart: [] };
   yield* eachInSteps(placements, ITEMS_PER_STEP, (placement) => {
     const { m: money, parts } = placement;
     if (!belongsToYear(plan, money) || !isInSeason(input, mask, money)) return;
-    for (const part of parts) {
+    for (const part of owedParts(placement, settled)) {
       if (!part.line) continue;
       const entries = getOrCreate(placed.byLine, part.line, () => []);
       if (!isApart(part)) entries.push({ money, part });
@@ -68,13 +69,6 @@ export function settlersAmong(entries: readonly PlacedEntry[]): Settlers {
   };
 }
 
-/** What the year owes is charted within it, even where the bill or the order has a day outside. */
-function withinYear(day: string, { fiscal_year, start_month }: ReportPlan): string {
-  const { start, end } = yearBounds(fiscal_year, start_month);
-  if (day < isoOf(start)) return isoOf(start);
-  return day > isoOf(end) ? isoOf(end) : day;
-}
-
 /** On the basis "incurred", what is owed by today is charted as paid on its own day. */
 export function moneyOfEntry(
   { money, part }: PlacedEntry,
@@ -82,12 +76,12 @@ export function moneyOfEntry(
   plan: ReportPlan,
 ): Record<keyof LineDays, DayAmount | null> {
   const amountOn = (on: string, minor: number) => (minor === 0 ? null : { on, minor });
-  if (isPayment(money)) return { paid: amountOn(money.date, signedAmount(money, part.amount)), committed: null };
+  if (isPayment(money)) {
+    return { paid: amountOn(withinYear(money.date, plan), signedAmount(money, part.amount)), committed: null };
+  }
   if (money.kind === 'order' && money.bill && settlers.bills.has(money.bill)) return { paid: null, committed: null };
 
-  const payments = settlers.payments.get(money.target) ?? [];
-  const objects = [{ money, part }, ...payments].map((each) => unionOf(each.money, each.part));
-  const { incurred, ordered } = figures(objects, 'paid', plan.as_of);
+  const { incurred, ordered } = figures([unionOf(money, part)], 'paid', plan.as_of);
   const paid = plan.basis === 'incurred' && money.date <= plan.as_of ? incurred : 0;
   return {
     paid: amountOn(withinYear(money.date, plan), paid),

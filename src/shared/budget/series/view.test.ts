@@ -26,6 +26,14 @@ function sumsOf(changes: Partial<ReportInput>) {
   };
 }
 
+test('a bill of December that is paid in January is charted in December', () => {
+  const bill = { date: '2026-12-20', for_date: '2026-12-20' };
+  const payment = { kind: 'txn', settles: 'bill', date: '2027-01-05', for_date: '2026-12-20' } as const;
+  const money = [owed('bill', 'bill', { state: 'paid', ...bill }), owed('bill', 'payment', payment)];
+  const { report, chart } = sumsOf({ money, as_of: '2027-01-10' });
+  expect([report, chart]).toEqual(Array(2).fill([1000, 0, 1000]));
+});
+
 const received = owed('order', 'order', { state: 'received', bill: 'bill' });
 
 test.each<[string, number, MoneyItem[]]>([

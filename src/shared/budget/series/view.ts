@@ -226,10 +226,13 @@ export function* localSeries(
   };
 }
 
-/** A caller that has already placed the input's money passes the placements on. */
-export function* chartedYear(input: ReportInput, given?: readonly Placement[]): Steps<ChartedYear> {
-  const placements = given ?? (yield* placementSteps(input));
-  const report = yield* reportSteps(input, placements);
+/** A caller that has already placed the input's money, or made its report, passes them on. */
+export function* chartedYear(
+  input: ReportInput,
+  given: { placements?: readonly Placement[]; report?: BudgetReport } = {},
+): Steps<ChartedYear> {
+  const placements = given.placements ?? (yield* placementSteps(input));
+  const report = given.report ?? (yield* reportSteps(input, placements));
   const placed = yield* placedByLine(input, placements, seasonMask(input.plan.body, report.plan.season));
   return { input, report, placed };
 }

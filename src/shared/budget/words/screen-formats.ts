@@ -1,5 +1,5 @@
 /** Sentences from the second wording table, and the formats that it adds: weekdays, short money, other languages. */
-import { dayParts, isoWeekday, monthOf, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/days';
+import { dayParts, hasDayShape, isoWeekday, monthOf, SHORT_WEEKDAY_NAMES, WEEKDAY_NAMES } from '#shared/days';
 import { docWords } from '#shared/provisioning/words/order-sheet';
 import { shortMinor } from '#shared/short-money';
 import { isKeyOf, record } from '#shared/values';
@@ -10,6 +10,10 @@ import { type Facts, fillTemplate, lookupIn } from './templates';
 
 export const { at, word: word0250 } = lookupIn(WORDS_0250, 'budget-words-0250.json');
 
+function isMoment(iso: string): boolean {
+  return hasDayShape(iso) || !Number.isNaN(Date.parse(iso));
+}
+
 /** 0 for Monday to 6 for Sunday. */
 export function weekdayOf(day: string): number {
   return isoWeekday(day) - 1;
@@ -19,15 +23,17 @@ function weekdayIn(iso: string, timeZone?: TimeZone, names: readonly string[] = 
   return names[weekdayOf(dayOf(iso, timeZone))] ?? '';
 }
 
-/** "Mon 19 Oct"; only English names the weekday. */
+/** "Mon 19 Oct"; only English names the weekday. A text that is no day is answered as it is. */
 function longDay(value: unknown, timeZone?: TimeZone, language = 'en'): string {
   const iso = String(value);
+  if (!isMoment(iso)) return iso;
   const day = dayIn(iso, timeZone, docWords(language).mons);
   return language === 'en' ? `${weekdayIn(iso, timeZone)} ${day}` : day;
 }
 
 function longDate(value: unknown, timeZone: TimeZone, language = 'en'): string {
-  return `${longDay(value, timeZone, language)} ${local(String(value), timeZone).year}`;
+  const day = longDay(value, timeZone, language);
+  return isMoment(String(value)) ? `${day} ${local(String(value), timeZone).year}` : day;
 }
 
 type Format = (value: unknown, reader: { currency: string; timeZone: TimeZone; language: string }) => string;

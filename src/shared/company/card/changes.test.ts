@@ -82,6 +82,22 @@ test('queued edits fold into one body, in which no temporary ref is sent', () =>
   });
 });
 
+test('of two addresses made the default, only the later is sent as such', () => {
+  const ops = ['a2', 'a1'].map((ref) => ({ ops: [address(ref, { is_default: true })], base: {} }));
+  expect(patchBody(coalesce(ops).ops, 4).addresses).toEqual({ list: [{ ref: 'a2' }, { ref: 'a1', is_default: true }] });
+});
+
+test('the registration that a VAT number has made is still one when it gets its country, or goes', () => {
+  const typed = { ops: [set('tax.vat_number', 'MT1')], base: {} };
+  const [{ ref } = { ref: '' }] = applyOps(CARD, typed.ops).tax.registrations;
+  const next = (fields: JsonRecord, more: Partial<ItemOp> = {}) =>
+    coalesce([typed, { ops: [{ kind: 'item', list: 'tax.registrations', ref, fields, ...more }], base: {} }]).ops;
+  const named = next({ country: 'MT' });
+  expect(applyOps(CARD, named).tax.registrations).toMatchObject([{ ref, vat_number: 'MT1', country: 'MT' }]);
+  expect(patchBody(named, 4).tax).toEqual({ registrations: [{ vat_number: 'MT1', country: 'MT', is_primary: true }] });
+  expect(next({}, { delete: true })).toEqual([]);
+});
+
 test.each<[string, CardOp, CardOp, number, string[]]>([
   ['another field', set('contact.phone', '2'), set('contact.website', 'x'), 1, []],
   ['the same value', set('contact.phone', '2'), set('contact.phone', '2'), 0, []],
@@ -107,9 +123,21 @@ test.each<[string, CardOp, CardOp, number, string[]]>([
   const newer = applyOps(CARD, [theirs]);
   const { ops, conflicts } = mergeOnConflict([mine], baseOf(CARD, [mine]), newer);
   expect([ops.length, conflicts.map(({ label }) => label)]).toEqual([kept, labels]);
-  const putBack = conflicts.flatMap((conflict) => opForConflict(conflict) ?? []);
+  const putBack = conflicts.flatMap((conflict) => opForConflict(conflict, newer) ?? []);
   const shown = (card = CARD) => [card.contact.phone, card.addresses.list.map((each) => each.address)];
   for (const op of putBack) expect(shown(applyOps(newer, [op]))).toEqual(shown(applyOps(CARD, [mine])));
+});
+
+test('another’s new IBAN outlasts a note that was written meanwhile, and “Keep mine” too', () => {
+  const details = (value: JsonRecord): CardOp => ({ kind: 'set', path: 'bank.details', value });
+  const before = applyOps(CARD, [details({ iban: 'MT14', bic: 'A', notes: 'x' })]);
+  const newer = applyOps(CARD, [details({ iban: 'FR76', bic: 'B', notes: 'x' })]);
+  const mine = details({ iban: 'MT14', bic: 'C' });
+  const { ops, conflicts } = mergeOnConflict([mine], baseOf(before, [mine]), newer);
+  expect(ops).toEqual([details({ iban: 'FR76', bic: 'B' })]);
+  expect(conflicts).toMatchObject([{ label: 'Bank details', mine: { bic: 'C' }, theirs: { bic: 'B' } }]);
+  const putBack = conflicts.flatMap((conflict) => opForConflict(conflict, newer) ?? []);
+  expect(applyOps(newer, putBack).bank?.details).toMatchObject({ iban: 'FR76', bic: 'C' });
 });
 
 test('an op can name only the card’s own groups', () => {

@@ -15,6 +15,9 @@ const REGISTRATION_FIELDS = new Map([
   ['tax.tax_country', 'country'],
 ]);
 
+/** Names the registration that those fields make where there is none, the same each time that the queue is applied. */
+export const FIRST_REGISTRATION = 'new-tax-0';
+
 /** The mark that only one item of the list carries. */
 const SOLE_MARKS = { 'addresses.list': 'is_default', 'tax.registrations': 'is_primary', documents: null };
 
@@ -61,7 +64,8 @@ function applySet(card: CompanyCard, { path, value: given }: SetOp): CompanyCard
   const primary = primaryRegistration(next);
   if (!field || (!primary && value === null)) return next;
   const fields = primary ? { [field]: value } : { [field]: value, is_primary: true };
-  return applyItem(next, { kind: 'item', list: 'tax.registrations', ref: primary?.ref ?? null, fields });
+  const ref = primary?.ref ?? FIRST_REGISTRATION;
+  return applyItem(next, { kind: 'item', list: 'tax.registrations', ref, fields });
 }
 
 function itemsAfter(items: JsonRecord[], op: ItemOp): JsonRecord[] {
@@ -110,6 +114,11 @@ export function baseOf(card: CompanyCard, ops: readonly CardOp[]): JsonRecord {
 }
 
 function foldItem(ops: CardOp[], op: ItemOp): void {
+  const mark = SOLE_MARKS[op.list];
+  if (mark && op.fields[mark] === true) {
+    // Sent together, two marks would leave the choice to the service.
+    for (const each of ops) if (each.kind === 'item' && each.list === op.list) delete each.fields[mark];
+  }
   const name = op.ref ?? op.tmp;
   const earlier = ops
     .filter((each) => each.kind === 'item')
@@ -125,6 +134,21 @@ function foldItem(ops: CardOp[], op: ItemOp): void {
   }
 }
 
+/** What the single tax fields have made is one new item as soon as it is changed or removed as an item. */
+function withFirstRegistration(ops: CardOp[]): CardOp[] {
+  const own = ops.filter((op) => op.kind === 'item').find(({ ref }) => ref === FIRST_REGISTRATION);
+  const made = ops.flatMap((op) => {
+    const field = op.kind === 'set' && REGISTRATION_FIELDS.get(op.path);
+    return field ? [[field, op.value] as const] : [];
+  });
+  // Without those fields the service has them already, and is about to name the item.
+  if (!own || made.length === 0) return ops;
+  const others = ops.filter((op) => op !== own && !(op.kind === 'set' && REGISTRATION_FIELDS.has(op.path)));
+  if (own.delete) return others;
+  const fields = { ...Object.fromEntries(made), is_primary: true, ...own.fields };
+  return [...others, { kind: 'item', list: 'tax.registrations', ref: null, tmp: FIRST_REGISTRATION, fields }];
+}
+
 /** Folds edits, oldest first, into one. The latest value wins, against the oldest base. */
 export function coalesce(edits: readonly CardEdit[]): CardEdit {
   const ops: CardOp[] = [];
@@ -136,7 +160,10 @@ export function coalesce(edits: readonly CardEdit[]): CardEdit {
     const place = ops.findIndex((each) => each.kind === 'set' && each.path === op.path);
     ops[place < 0 ? ops.length : place] = op;
   }
-  return { ops, base: Object.fromEntries(edits.toReversed().flatMap(({ base }) => Object.entries(base))) };
+  return {
+    ops: withFirstRegistration(ops),
+    base: Object.fromEntries(edits.toReversed().flatMap(({ base }) => Object.entries(base))),
+  };
 }
 
 function sentItem({ ref, fields, delete: removes }: ItemOp): JsonRecord[] {

@@ -119,16 +119,21 @@ function sumOfLines(group: OrderGroup, figures: ReceivedFigures, amountOf: (line
   return sumBy(group.ns, (n) => (figures.lines[n] ? amountOf(figures.lines[n]) : 0));
 }
 
-/** What is open beyond the lines, such as the fees, stays with the largest group. */
-function sharesByReceipts(groups: OrderGroup[], figures: ReceivedFigures): Share[] {
+/** What the order holds beyond its lines, such as the fees, stays with the largest group until the bill comes. */
+function sharesByReceipts(groups: OrderGroup[], body: OrderBody, figures: ReceivedFigures): Share[] {
   const shares = groups.map((group) => ({
     group,
     received: sumOfLines(group, figures, (line) => line.received_minor),
     open: sumOfLines(group, figures, (line) => line.open_minor),
   }));
-  const rest = figures.est_open_minor - sumBy(shares, ({ open }) => open);
+  const openBeyond = figures.est_open_minor - sumBy(shares, ({ open }) => open);
+  const receivedBeyond = figures.done ? (body.fees_minor ?? 0) : 0;
   const largest = maxBy(shares, ({ group }) => group.est_minor);
-  return shares.map((share) => ({ ...share, open: Math.max(0, share.open + (share === largest ? rest : 0)) }));
+  return shares.map((share) => {
+    if (share !== largest) return { ...share, open: Math.max(0, share.open) };
+    const received = Math.max(0, share.received + receivedBeyond);
+    return { ...share, received, open: Math.max(0, share.open + openBeyond) };
+  });
 }
 
 function sharesByEstimate(groups: OrderGroup[], body: OrderBody): Share[] {
@@ -144,7 +149,7 @@ function sharesOf(body: OrderBody, context: OrderContext): Share[] {
   if (groups.length === 0)
     groups.push({ line: null, head: null, why: 'unbudgeted', est_minor: body.est_minor, ns: [] });
   if (!isOneOf(body.state, DELIVERED)) return groups.map((group) => ({ group, received: 0, open: group.est_minor }));
-  return context.figures ? sharesByReceipts(groups, context.figures) : sharesByEstimate(groups, body);
+  return context.figures ? sharesByReceipts(groups, body, context.figures) : sharesByEstimate(groups, body);
 }
 
 function countedAmount(state: string, est: number, received: number, open: number): number {

@@ -79,7 +79,7 @@ test('an order is money from its approval until something else stands for it', (
   ).toMatchObject([{ unconverted: true, original: { minor: 900, currency: 'USD' } }]);
 });
 
-test('a part delivery keeps the fees open on the largest group, and a short one lightens its line', () => {
+test('a delivery keeps the fees on the largest group until the bill comes, and a short one lightens its line', () => {
   const body = orderBody([{}, { line: 'jobs', qty_milli: 15_000 }], { state: 'part_received', fees_minor: 300 });
   const lines = [
     { n: 1, outcome: 'to_follow', received_milli: 4000 },
@@ -91,6 +91,10 @@ test('a part delivery keeps the fees open on the largest group, and a short one 
     { target: 'o#2', received_value: 1000, est_open: 300, amount_minor: 1300 },
   ]);
   expect([orderLine(orderPlacement(body, PLAN)), orderLine(orderPlacement(body, context))]).toEqual(['jobs', 'guests']);
+
+  const whole = { ...body, state: 'received' };
+  const figures = receivedFigures(whole, [{ lines: [], rest: 'as_ordered' }]);
+  expect(orderMoney('o', whole, { ...PLAN, figures }).map((item) => item.amount_minor)).toEqual([2000, 3300]);
 });
 
 test('over plan needs a reason or a covering move, and large technical work its quotes', () => {

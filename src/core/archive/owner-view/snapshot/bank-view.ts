@@ -59,6 +59,13 @@ function fundingSetting(mcId: number) {
   );
 }
 
+/** What the bank has just said of one account. With a sign-in no view is built from live answers, so this is how one gets it. */
+export function keepFunding(mcId: number, accountNumber: string, instructions: readonly FundingInstruction[]): void {
+  if (instructions.length === 0) return;
+  const setting = fundingSetting(mcId);
+  setting.set({ ...setting.get(), [accountNumber]: instructions.map(normalizeFunding) });
+}
+
 /** Never asks the bank. */
 export function persistedBankView(mcId: number): BankView {
   return { balances: keptOr(mcId, lastKnownBalances(mcId)), funding: fundingSetting(mcId).get() ?? {} };

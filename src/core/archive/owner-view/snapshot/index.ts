@@ -16,7 +16,7 @@ import { bankName } from '#shared/bank-kinds';
 import type { ManagedClient } from '#shared/managed-client';
 import { trimmedOrNull } from '#shared/values';
 import { MAX_DOC_BYTES } from '../format';
-import { isUndecided, newestUploads } from '../uploads/rows';
+import { echoMaintenance, isUndecided, newestUploads } from '../uploads/rows';
 import { type FundingByAccount, liveBankView, type Profile, persistedBankView, profileOf } from './bank-view';
 import { companyLayout } from './company-layout';
 import { collectLanternwickDocuments, type LanternwickDocFile } from './files';
@@ -61,6 +61,8 @@ export async function buildLanternwickSnapshot(
     .filter(({ bytes }) => bytes <= MAX_DOC_BYTES)
     .map(({ filePath: _filePath, ...listed }) => listed);
   const ledger = await ledgerOf(mcId, signingHolder(client, profile, funding));
+  // A document may have been linked or removed since the last upload came.
+  echoMaintenance(mcId);
   const uploads = newestUploads(mcId, MAX_UPLOADS).map(({ name: _name, ...upload }) => upload);
   const root = { balances, funding, invoices: allInvoices, documents };
   const layout = hasSeveralBanks ? await companyLayout(primaryOf(mcId), uid, client, root) : null;

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { sha256Hex } from '#core/base/hash';
 import { deleteInvoice } from '#core/documents/ingest';
+import { linkDocument } from '#core/documents/links';
 import { insertIntent, markExecuted, paymentRowOfKey } from '#core/payments/intents';
 import { invoicePdf } from '#sandbox/model/samples';
+import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
 import { addPayment } from '#testing/fixtures/documents';
@@ -10,6 +13,7 @@ import { column } from '#testing/fixtures/store';
 import { startWithOlderKeys } from '#testing/older-keys';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { buildLanternwickSnapshot } from '../snapshot';
 
 async function start() {
   const core = await startSignedIn({ companies: ['aurelia', 'boreas'], env: { SYNC_LOG: '0' } });
@@ -69,11 +73,19 @@ test('an upload is linked to the payment it names, but never to another companyâ
   expect(paymentRowOfKey('theirs')?.source_invoice_id).toBeNull();
 });
 
-test('the sync log brings an upload by itself', async () => {
+test('the sync log brings an upload by itself, also when its file comes late, and the owner sees what became of it', async () => {
   const { bridge, clock, mcId, sandbox } = await startSignedIn({ companies: ['aurelia'], jobs: true });
-  const uploadId = sandbox.network.owner.upload(AURELIA, await invoicePdf());
+  const pdf = await invoicePdf();
+  const uploadId = sandbox.network.owner.upload(AURELIA, '', { sha256: sha256Hex(pdf) });
   await clock.advance(2 * MINUTE_MS);
+  expect(await bridge.uploadsList(mcId)).toEqual([]);
+  sandbox.network.vault.putFile(AURELIA, pdf);
+  await clock.advance(10 * MINUTE_MS);
   expect(await bridge.uploadsList(mcId)).toMatchObject([{ uploadId, reason: null }]);
+
+  linkDocument(Number(column('SELECT id FROM parsed_invoices')[0]), addPayment(mcId, 't1'));
+  const { lanternwickUploads } = await buildLanternwickSnapshot(mcId, nowIso());
+  expect(lanternwickUploads).toMatchObject([{ uploadId, status: 'accepted' }]);
 });
 
 test('with the older keys uploads come through the encrypted store', async () => {

@@ -7,7 +7,7 @@ import { log } from '#core/base/log';
 import { storedRecordOf } from '#core/ledger/transactions';
 import type { BankTransaction } from '#shared/bank-records';
 import { now } from '#shared/clock';
-import { uniqueBy } from '#shared/collections';
+import { unique, uniqueBy } from '#shared/collections';
 import { addDays, MINUTE_MS } from '#shared/days';
 import { errorCode } from '#shared/errors';
 import { type JsonRecord, record, text } from '#shared/values';
@@ -61,6 +61,32 @@ function statementRefusal(mcId: number, error: unknown): Omit<StatementsReport, 
   throw error;
 }
 
+/** The feed and the list of transfers do not say which balance moved. */
+function isGuess({ raw }: BankTransaction): boolean {
+  return raw.source === 'activity' || raw.provisional === true;
+}
+
+/** What is stored of the same movement, under its own balance or another. A refund is another movement. */
+function storedMovement({ mcId, balances }: Reading, row: BankTransaction): BankTransaction | undefined {
+  const ids = unique([row.id, ...balances.map(({ id }) => `${id}:${row.bankReference}`)]).values();
+  const isSame = (txn: BankTransaction | null) =>
+    txn !== null && !txn.sameProfile && (txn.direction === row.direction || txn.direction === 'neutral');
+  return ids.map((id) => storedRecordOf(mcId, String(id))).find(isSame) ?? undefined;
+}
+
+/**
+ * A movement that a guess had stored under another balance keeps its id, and so counts once. What a statement said of it
+ * stands against a later guess.
+ */
+function underStoredIds(reading: Reading): BankTransaction[] {
+  return reading.rows.map((row) => {
+    const stored = row.sameProfile ? undefined : storedMovement(reading, row);
+    if (!stored) return row;
+    const isElsewhere = stored.id !== row.id || stored.currency !== row.currency;
+    return isElsewhere && isGuess(row) && stored.state !== 'PENDING' ? stored : { ...row, id: stored.id };
+  });
+}
+
 /** A refund may carry the reference of its payment, and would then take that row's id and its place in the ledger. */
 function withRefundsApart(mcId: number, rows: BankTransaction[]): BankTransaction[] {
   const debits = new Set(rows.filter(({ direction }) => direction === 'out').map(({ id }) => id));
@@ -109,7 +135,7 @@ export class WiseLedger {
     const report = { ...period, statements, activities, transfers: { http, ok, count: transfers.length } };
     this.#refreshReport.set(mcId, report);
     this.#logRead(mcId, report);
-    return uniqueBy(withRefundsApart(mcId, reading.rows), ({ id }) => id);
+    return uniqueBy(withRefundsApart(mcId, underStoredIds(reading)), ({ id }) => id);
   }
 
   async #addStatements(reading: Reading): Promise<StatementsReport> {

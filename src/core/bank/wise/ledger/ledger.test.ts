@@ -74,6 +74,24 @@ test('a transfer on its way shows once, whichever balance paid it', async () => 
   ]);
 });
 
+test('a payment that the feed put on the wrong balance counts once when the statements come, and when they end', async () => {
+  const { core, profile, euros, token, connect } = await startWithWise();
+  const { bridge, clock } = core;
+  profile.addBalance({ currency: 'USD', value: 5 });
+  profile.addEntry(euros, { type: 'CARD', amount: -12.9, partner: 'Chandlery', charged: '14.00 USD' });
+  const id = await connect({ sca: false });
+  const stored = () => column("SELECT amount || ' ' || currency FROM bank_transactions");
+  expect(stored()).toEqual(['-14.0 USD']);
+
+  await clock.run(bridge.bankConnectorConfigure(id, { scaPrivateKeyPem: registerScaKey(token) }));
+  await clock.run(bridge.bankSyncHistory(id));
+  expect(stored()).toEqual(['-12.9 EUR']);
+
+  token.publicKeyPem = null;
+  await clock.run(bridge.bankSyncHistory(id));
+  expect(stored()).toEqual(['-12.9 EUR']);
+});
+
 test('a refund under its payment’s reference is a row of its own, also when the payment is only stored', async () => {
   const { core, profile, connect, euros } = await startWithWise();
   const entry = { type: 'TRANSFER', partner: 'Riviera Bunkers' } as const;

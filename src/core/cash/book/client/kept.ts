@@ -1,5 +1,6 @@
 /** What this Mac remembers of each company's cash book, for when the service cannot be reached. */
 import { emit } from '#bridge/events';
+import { mayStillRead } from '#core/identity/access';
 import { uidOf } from '#core/network/company-calls';
 import { primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting, textSetting } from '#core/store/settings';
@@ -31,6 +32,11 @@ const movesSetting = (uid: string, box: string) =>
 /** The uid under which the book of a managed client's company is asked for and kept. */
 export function bookUidOf(mcId: number): string | null {
   return uidOf(primaryOf(mcId))?.toLowerCase() ?? null;
+}
+
+/** Colleagues can share a Mac. To the others the service shows only the boxes that they keep themselves. */
+export function seesWholeBook(mcId: number): boolean {
+  return mayStillRead(mcId, 'txn.read') || mayStillRead(mcId, 'cash.keep');
 }
 
 export function broadcastCashChanged(mcId: number): void {
@@ -68,7 +74,7 @@ export function keepMoves(uid: string, box: string, items: CashMove[]): void {
 export function fleet(companies: readonly { mcId: number; label: string }[]): CashFleetRow[] {
   return companies.flatMap(({ mcId, label }) => {
     const uid = bookUidOf(mcId);
-    const kept = uid && switchOf(uid) ? cachedBook(uid) : null;
+    const kept = uid && switchOf(uid) && seesWholeBook(mcId) ? cachedBook(uid) : null;
     if (!kept) return [];
     const { book, fetchedAt } = kept;
     const open = book.boxes.filter(({ status }) => status === 'open');

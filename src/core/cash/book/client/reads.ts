@@ -3,7 +3,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { withBalances } from '../balances';
 import { type CashBook, type CashCount, type CashMove, parseBook, parseCounts, parseMovesPage } from '../records';
-import { bookUidOf, cachedBook, cachedMoves, keepBook, keepMoves, rememberSwitch } from './kept';
+import { bookUidOf, cachedBook, cachedMoves, keepBook, keepMoves, rememberSwitch, seesWholeBook } from './kept';
 import { type CashResult, failure, request, segment } from './request';
 
 const PAGE_SIZE = 200;
@@ -44,7 +44,8 @@ async function readBook(mcId: number): Promise<BookResult> {
   const parsed = parseBook(reply.data);
   if (!parsed) return failure(`${SERVICE_NAME} sent a book this app cannot read`);
   const read = { book: parsed, fetchedAt: nowIso() };
-  unlessOvertaken(() => keepBook(reply.uid, read));
+  // A colleague's copy of the whole book must not lose its boxes.
+  if (seesWholeBook(mcId)) unlessOvertaken(() => keepBook(reply.uid, read));
   rememberSwitch(mcId, reply.uid, true);
   return { ok: true, ...read, stale: false };
 }

@@ -51,7 +51,7 @@ export async function resolveConflict(mcId: number, path: string, keep: 'mine' |
   const conflicts = conflictsOf(uid);
   const settled = conflicts.find((conflict) => conflict.path === path);
   const others = conflicts.filter((conflict) => conflict !== settled);
-  const op = settled && keep === 'mine' ? opForConflict(settled) : null;
+  const op = settled && keep === 'mine' ? opForConflict(settled, shownCard(primary)) : null;
   const sent = op && makeChange(primary, [op]);
   setConflicts(uid, others);
   broadcast(primary);

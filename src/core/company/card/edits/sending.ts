@@ -2,7 +2,7 @@
 import { background } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
-import { personModeFor } from '#core/identity/access';
+import { canAct, personModeFor } from '#core/identity/access';
 import { type FullAnswer, personRequest, statusWords } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
 import { shortUid } from '#core/sharing/context';
@@ -10,20 +10,21 @@ import { primaryIdForUid } from '#core/store/companies';
 import { SERVICE_NAME } from '#shared/addresses';
 import { SerialQueues } from '#shared/async';
 import { now, nowIso } from '#shared/clock';
-import { coalesce, opPaths, patchBody } from '#shared/company/card/changes';
-import { arrivedItem, mergeOnConflict } from '#shared/company/card/merging';
-import { itemKey } from '#shared/company/card/paths';
+import { coalesce, FIRST_REGISTRATION, opPaths, patchBody } from '#shared/company/card/changes';
+import { arrivedItem, mergeOnConflict, withArrivedItems } from '#shared/company/card/merging';
+import { itemKey, primaryRegistration } from '#shared/company/card/paths';
 import { normalizeCard } from '#shared/company/card/reading';
-import type { CardOp, CompanyCard } from '#shared/company/card/records';
+import type { CardEdit, CardOp, CompanyCard } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
-import { parseJson, record } from '#shared/values';
+import { record } from '#shared/values';
 import { CARD_CODES, classifyAnswer, refusalWords, refusedPaths } from '../model/answers';
 import { changeShownCard, takeCard } from '../store/mirror';
 import {
   countAttempt,
   dropEdits,
   type EditRow,
+  editOf,
   editOps,
   edits,
   nameQueuedItem,
@@ -38,6 +39,7 @@ import {
   cardUrl,
   confirmedCard,
   conflictsOf,
+  isOvertaken,
   markAbsent,
   setConflicts,
   storeCard,
@@ -76,12 +78,14 @@ function rebaseQueue(company: CardCompany, confirmed: CompanyCard): void {
   const { primary, uid } = company;
   const rows = edits(uid);
   if (rows.every(({ base_rev }) => base_rev === confirmed.rev)) return;
-  const isStale = ({ base_rev }: EditRow) => base_rev !== null && base_rev !== confirmed.rev;
-  const staleRows = rows.filter(isStale);
-  const stale = editOps(staleRows);
-  const madeOn = staleRows.map(({ base }) => record(parseJson(base)));
+  const queued = withArrivedItems(rows.map(editOf), confirmed);
+  const isStale = (_edit: CardEdit, index: number) => ![null, confirmed.rev].includes(rows[index]?.base_rev ?? null);
+  const staleEdits = queued.filter(isStale);
+  const stale = coalesce(staleEdits);
+  const madeOn = staleEdits.map(({ base }) => base);
   const merged = mergeOnConflict(stale.ops, stale.base, confirmed, madeOn);
-  const { ops } = coalesce([{ ops: merged.ops, base: {} }, editOps(rows.filter((row) => !isStale(row)))]);
+  const fresh = queued.filter((edit) => !staleEdits.includes(edit));
+  const { ops } = coalesce([{ ops: merged.ops, base: {} }, ...fresh]);
   changeShownCard(primary, () => {
     dropEdits(rows);
     setConflicts(uid, [...conflictsOf(uid), ...merged.conflicts]);
@@ -95,6 +99,8 @@ function nameNewItems(uid: string, sent: readonly CardOp[], card: CompanyCard): 
     const item = arrivedItem(card, op);
     if (item) nameQueuedItem(uid, op.tmp, item.ref);
   }
+  const registration = primaryRegistration(card);
+  if (registration) nameQueuedItem(uid, FIRST_REGISTRATION, registration.ref);
 }
 
 function accepted(company: CardCompany, rows: EditRow[], { data, etag }: FullAnswer): void {
@@ -103,7 +109,7 @@ function accepted(company: CardCompany, rows: EditRow[], { data, etag }: FullAns
   changeShownCard(company.primary, () => {
     dropEdits(rows);
     if (!card) return;
-    storeCard(company, card, { etag, full: true });
+    if (!isOvertaken(company.uid, card)) storeCard(company, card, { etag, full: true });
     nameNewItems(company.uid, editOps(rows).ops, card);
   });
 }
@@ -185,6 +191,8 @@ async function flushNow(uid: string): Promise<void> {
   if (rows.length === 0 || primary === null) return;
   const company = { primary, uid };
   if (!personModeFor(primary)) return later(company, rows, 'signed out — sent after the next sign-in');
+  // A colleague made them before signing out.
+  if (!canAct(primary, 'people.admin')) return later(company, rows, 'sent once somebody who may is signed in');
   if (!isOnline()) return later(company, rows, 'offline');
   if (!confirmedCard(uid)) await readFirstCard(company);
   for (let round = 0; round < MOST_ROUNDS; round += 1) {

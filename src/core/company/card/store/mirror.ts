@@ -15,7 +15,7 @@ import type { ManagedClient } from '#shared/managed-client';
 import { factsOf, getCompanyProfile, overwriteFacts } from '../../profile/facts';
 import { gapFillOps, profileMirror, renamedLabel, vatProfileMirror } from '../model/mirroring';
 import { queueEdit, withQueuedOps } from './queue';
-import { broadcast, type CardCompany, confirmedCard, rowOf, storeCard } from './rows';
+import { broadcast, type CardCompany, confirmedCard, isOvertaken, rowOf, storeCard } from './rows';
 import { shownCard } from './view';
 
 /** The facts that every bank record repeats, with the profile's column for each. */
@@ -105,12 +105,13 @@ export function takeCard(
 }
 
 /**
- * Keeps the card that came with the answer about a file, and answers whether there was one. It is mirrored only for
- * news that others brought: otherwise its gaps would wipe what the profile has just learnt from that very file.
+ * Keeps the card that came with the answer about a file, unless a newer one is held, and answers whether it did. It is
+ * mirrored only for news that others brought: otherwise its gaps would wipe what the profile has just learnt from that
+ * very file.
  */
 export function storeAnsweredCard(company: CardCompany, { data, etag }: FullAnswer): boolean {
   const card = normalizeCard(data);
-  if (!card) return false;
+  if (!card || isOvertaken(company.uid, card)) return false;
   const held = confirmedCard(company.uid);
   const keep = held && card.rev <= held.rev + 1 ? storeCard : takeCard;
   keep(company, card, { etag, full: true });

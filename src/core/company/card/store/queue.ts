@@ -31,14 +31,13 @@ export function uidsWithEdits(): string[] {
   return sql<string>('SELECT DISTINCT company_uid FROM company_card_edits').pluck().all();
 }
 
+export function editOf({ ops, base }: EditRow): CardEdit {
+  return { ops: list(parseJson(ops)).flatMap((op) => readOp(op) ?? []), base: record(parseJson(base)) };
+}
+
 /** The rows as one edit. */
 export function editOps(rows: readonly EditRow[]): CardEdit {
-  return coalesce(
-    rows.map(({ ops, base }) => ({
-      ops: list(parseJson(ops)).flatMap((op) => readOp(op) ?? []),
-      base: record(parseJson(base)),
-    })),
-  );
+  return coalesce(rows.map(editOf));
 }
 
 export function withQueuedOps(uid: string, card: CompanyCard): CompanyCard {

@@ -23,6 +23,8 @@ import {
   cardCompany,
   cardMode,
   cardUrl,
+  confirmedCard,
+  isOvertaken,
   keepAccess,
   markAbsent,
   markFetched,
@@ -56,6 +58,7 @@ async function askForCard(uid: string): Promise<FullAnswer> {
 
 async function readNow(company: CardCompany): Promise<ReadResult> {
   const { primary, uid } = company;
+  const revBefore = confirmedCard(uid)?.rev;
   const answer = await askForCard(uid);
   const outcome = classifyAnswer(answer.status, answer.code);
   if (outcome === 'legacy') {
@@ -77,6 +80,8 @@ async function readNow(company: CardCompany): Promise<ReadResult> {
   const card = normalizeCard(answer.data);
   // The company may have left this Mac while the request was out.
   if (!card || cardCompany(primary)?.uid !== uid) return 'retry';
+  // A change that was confirmed meanwhile would seem to be undone.
+  if (isOvertaken(uid, card) && confirmedCard(uid)?.rev !== revBefore) return readNow(company);
   takeCard(company, card, { etag: answer.etag, full: true });
   keepAccess(uid, isPersonalCard(card) ? record(answer.body).access : null);
   broadcast(primary);

@@ -83,6 +83,11 @@ export function confirmedCard(uid: string): CompanyCard | null {
   return normalizeCard(parseJson(rowOf(uid)?.card));
 }
 
+/** Whether a newer card was stored while the answer with this one was under way. */
+export function isOvertaken(uid: string, { rev }: CompanyCard): boolean {
+  return rev < (confirmedCard(uid)?.rev ?? 0);
+}
+
 /** `full` for a card that the service answered whole; that also counts as a read. */
 export function storeCard(
   { primary, uid }: CardCompany,

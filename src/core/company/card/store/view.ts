@@ -1,5 +1,5 @@
 /** The card as people see it: the confirmed one, or one made of local facts, with the queued changes on top. */
-import { denyReason } from '#core/identity/access';
+import { denyReason, mayStillRead } from '#core/identity/access';
 import { companyBanks, companyNameOf, primaryOf } from '#core/store/companies';
 import { opPaths } from '#shared/company/card/changes';
 import { isPersonalCard } from '#shared/company/card/paths';
@@ -84,8 +84,14 @@ export function hashesOf(documents: readonly CardDocument[]): Set<string> {
   return new Set(documents.flatMap(({ sha256 }) => sha256?.toLowerCase() ?? []));
 }
 
+/** Others get the card as the log brings it to their own computer. A Mac that colleagues share holds more. */
+function seesBankAndPapers(primary: number): boolean {
+  return mayStillRead(primary, 'docs.read') || mayStillRead(primary, 'people.admin');
+}
+
 function displayedCard(primary: number): CompanyCard {
   const card = shownCard(primary);
+  if (!seesBankAndPapers(primary)) return { ...card, bank: null, documents: [] };
   const onCard = card.documents ?? [];
   const known = hashesOf(onCard);
   const onlyHere = localDocuments(primary).filter(({ sha256 }) => !sha256 || !known.has(sha256.toLowerCase()));
@@ -112,7 +118,7 @@ export function cardView(mcId: number): CardView {
     refusal: (uid && refusals().get(uid)) || null,
     can: { edit: editWhy === null, editWhy, docs: docsWhy === null, docsWhy },
     fetchedAt: row?.fetched_at ?? null,
-    full: mode !== 'live' || row?.full === 1,
+    full: seesBankAndPapers(primary) && (mode !== 'live' || row?.full === 1),
     logo: logoData(card.identity.logo_url, primary),
     access: uid && isPersonalCard(card) ? accessOf(uid) : null,
   };

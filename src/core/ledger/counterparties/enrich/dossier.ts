@@ -1,13 +1,15 @@
 /** What the ledger, the documents and the public registers already know of a counterparty. */
 import type { DocumentRow } from '#core/documents/rows';
 import { sql } from '#core/store/db';
-import { countBy, unique, uniqueBy } from '#shared/collections';
-import { round2 } from '#shared/money';
+import { companyIbans, companyOf, isIssuedByCompany, type KnownParties } from '#core/vat/company-identity';
+import { partyOf } from '#core/vat/stored-reading';
+import { countBy, getOrCreate, uniqueBy } from '#shared/collections';
 import { collapseSpaces } from '#shared/text';
-import { numberOr, numberOrNull, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
+import { numberOrNull, parseJson, record, records, text, trimmedOrNull } from '#shared/values';
 import { type GeoHit, geocode, type ViesResult, viesLookup } from '../../lookups';
 import type { TransactionRow } from '../../transactions';
-import type { CounterpartyRow, PaymentStats } from '../records';
+import type { CounterpartyRow } from '../records';
+import { PAYMENTS, type Payment, paymentsOf, type Relationship, relationshipIn } from '../relationship';
 
 export interface DossierDocument {
   id: number;
@@ -29,7 +31,7 @@ export interface DossierDocument {
 
 export interface CounterpartyDossier {
   row: CounterpartyRow;
-  stats: PaymentStats & { outgoing: number; incoming: number };
+  stats: Relationship;
   /** The most frequent payment references. */
   narratives: string[];
   /** `manual` of the `n` were set by hand. */
@@ -41,9 +43,9 @@ export interface CounterpartyDossier {
   strong: boolean;
 }
 
-type PaymentRow = Pick<TransactionRow, 'managed_client_id' | 'date' | 'category' | 'category_source' | 'data'>;
+/** With the direction of a payment that it is linked to. */
+type PaidDocument = DocumentRow & Pick<TransactionRow, 'direction'>;
 
-const MAX_PAYMENTS = 400;
 const MAX_LINKED_DOCUMENTS = 12;
 const MAX_DOCUMENTS_BY_IBAN = 6;
 const MAX_LINES = 6;
@@ -54,38 +56,6 @@ const STRONG_PAYMENTS = 3;
 const STRONG_TOTAL = 1000;
 const SHORTEST_ADDRESS = 7;
 const COUNTRY_NAMES = /italy|malta|france|spain|germany|croatia|greece/i;
-
-/** Naming every managed client lets the index on (client, counterparty) serve the search. */
-const PAYMENTS = `
-  FROM bank_transactions WHERE managed_client_id IN (SELECT id FROM managed_clients) AND counterparty_uid = ?
-  ORDER BY date DESC LIMIT ${MAX_PAYMENTS}`;
-
-function paymentsOf(row: CounterpartyRow) {
-  return sql<PaymentRow>(`SELECT managed_client_id, date, category, category_source, data ${PAYMENTS}`)
-    .all(row.tolvik_uid)
-    .map((payment) => ({ ...payment, txn: record(parseJson(payment.data)) }));
-}
-
-type Payment = ReturnType<typeof paymentsOf>[number];
-
-function statsOf(payments: Payment[]): CounterpartyDossier['stats'] {
-  const totals: Record<string, number> = {};
-  for (const { txn } of payments) {
-    const currency = text(txn.currency) || 'EUR';
-    totals[currency] = round2((totals[currency] ?? 0) + Math.abs(numberOr(txn.amount, 0)));
-  }
-  const days = payments.flatMap(({ date }) => date || []);
-  const incoming = payments.filter(({ txn }) => txn.direction === 'in').length;
-  return {
-    payments: payments.length,
-    totals,
-    first: days.at(-1) ?? null,
-    last: days[0] ?? null,
-    outgoing: payments.length - incoming,
-    incoming,
-    companies: unique(payments.map((payment) => payment.managed_client_id)).length,
-  };
-}
 
 function narrativesOf(payments: Payment[]): string[] {
   const written = payments.flatMap(({ txn }) => collapseSpaces(text(txn.narrative)).slice(0, NARRATIVE_LENGTH) || []);
@@ -134,16 +104,32 @@ function documentsWithIban(iban: string): DocumentRow[] {
   `).all(iban);
 }
 
+/** Tells what the company itself issued: that names it as the vendor, and not the customer who paid. */
+function ownSaleFinder(): (document: PaidDocument) => boolean {
+  const companies = new Map<number, KnownParties>();
+  return ({ managed_client_id: mcId, document_type: type, parsed_json, direction }) => {
+    const known = getOrCreate(companies, mcId, () => ({
+      company: companyOf(mcId),
+      ibans: companyIbans(mcId),
+      group: [],
+      matched: new Map(),
+    }));
+    const { vendor, buyer } = record(parseJson(parsed_json));
+    return isIssuedByCompany({ type, vendor: partyOf(vendor), buyer: partyOf(buyer), direction }, known);
+  };
+}
+
 function invoicesFor(row: CounterpartyRow): DossierDocument[] {
-  const linked = sql<DocumentRow>(`
-    SELECT * FROM parsed_invoices WHERE id IN (
-      SELECT invoice_id FROM document_links
-      WHERE status = 'active' AND (managed_client_id, transfer_id) IN (SELECT managed_client_id, transfer_id ${PAYMENTS})
-    )
-    ORDER BY issue_date DESC LIMIT ${MAX_LINKED_DOCUMENTS}
+  const linked = sql<PaidDocument>(`
+    SELECT document.*, payment.direction FROM (SELECT managed_client_id, transfer_id, direction ${PAYMENTS}) AS payment
+    JOIN document_links AS link USING (managed_client_id, transfer_id)
+    JOIN parsed_invoices AS document ON document.id = link.invoice_id
+    WHERE link.status = 'active' GROUP BY document.id ORDER BY document.issue_date DESC LIMIT ${MAX_LINKED_DOCUMENTS}
   `).all(row.tolvik_uid);
+  const isOwnSale = ownSaleFinder();
+  const received = linked.filter((document) => !isOwnSale(document));
   const byIban = row.iban_norm ? documentsWithIban(row.iban_norm) : [];
-  return uniqueBy([...linked, ...byIban], (document) => document.id).map(digestOf);
+  return uniqueBy([...received, ...byIban], (document) => document.id).map(digestOf);
 }
 
 /** From the most exact to the roughest: each address, then its postcode, and at last the city. */
@@ -170,8 +156,8 @@ async function geocodeBest(dossier: CounterpartyDossier): Promise<GeoHit | null>
 }
 
 export async function buildDossier(row: CounterpartyRow): Promise<CounterpartyDossier> {
-  const payments = paymentsOf(row);
-  const stats = statsOf(payments);
+  const payments = paymentsOf(row.tolvik_uid);
+  const stats = relationshipIn(payments);
   const invoices = invoicesFor(row);
   const withVatId = invoices.find((document) => document.vatId);
   const dossier: CounterpartyDossier = {

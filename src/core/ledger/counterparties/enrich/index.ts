@@ -1,7 +1,7 @@
 /** Gives counterparties their profiles: those that are due after a pass, one that a person asks for, or all anew. */
 
 import { isConfigured } from '#core/ai/credentials';
-import type { WaitReason } from '#core/ai/errors';
+import { isUnasked, type WaitReason } from '#core/ai/errors';
 import { companyKeyOf } from '#core/ai/results';
 import { counterpartySubject } from '#core/ai/results/jobs';
 import { type Origin, once } from '#core/ai/results/once';
@@ -19,8 +19,9 @@ import { numberOr, recordOrNull } from '#shared/values';
 import { categorizeStored } from '../../categorize';
 import { learnFromCounterparty } from '../../categorize/merchants';
 import type { Counterparty, CounterpartyPassResult, CounterpartyRow, StoredProfile } from '../records';
+import { withRelationship } from '../relationship';
 import { postParties } from '../service';
-import { broadcast, byUid, listCounterparties, OF_CLIENT } from '../store';
+import { broadcast, OF_CLIENT, rowOfClient, toCounterparty } from '../store';
 import { inferProfile, nameInLog } from './infer';
 
 interface EnrichOptions {
@@ -32,6 +33,8 @@ interface EnrichOptions {
 interface Enrichment {
   stored: { row: CounterpartyRow; profile: StoredProfile }[];
   waiting?: WaitReason;
+  /** No model could be asked about some of them. */
+  unasked?: boolean;
 }
 
 const MAX_ENRICH_PER_RUN = 25;
@@ -56,11 +59,6 @@ export function pendingEnrichCount(mcId: number): number {
 export function profiledCounterparties(mcId: number): CounterpartyRow[] {
   const query = `SELECT * FROM counterparties WHERE ${OF_CLIENT} AND enrichment IS NOT NULL ORDER BY updated_at`;
   return sql<CounterpartyRow>(query).all(mcId);
-}
-
-/** The key may be one that is set up for this company alone. */
-function canAskModel(mcId: number): boolean {
-  return withCompany(mcId, isConfigured);
 }
 
 function storeProfile(mcId: number, row: CounterpartyRow, profile: StoredProfile): void {
@@ -99,6 +97,7 @@ async function enrichOne(mcId: number, row: CounterpartyRow, options: EnrichOpti
     done.stored.push({ row, profile });
   } catch (error) {
     log.warn(`[counterparties] enrich ${nameInLog(row)}: ${errorText(error, 200)}`);
+    if (isUnasked(error)) done.unasked = true;
   }
 }
 
@@ -119,7 +118,8 @@ async function enrichRows(mcId: number, rows: CounterpartyRow[], options: Enrich
   return done;
 }
 
-async function workOffDue(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<void> {
+/** Answers whether another pass could get further now. */
+async function workOffDue(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<boolean> {
   for (let budget = MAX_ENRICH_PER_PASS; budget > 0; ) {
     const limit = Math.min(MAX_ENRICH_PER_RUN, budget);
     const rows = sql<CounterpartyRow>(`SELECT * ${DUE} ORDER BY updated_at LIMIT ?`).all(
@@ -127,38 +127,40 @@ async function workOffDue(mcId: number, result: CounterpartyPassResult, origin: 
       companyKeyOf(mcId),
       limit,
     );
-    if (rows.length === 0) return;
+    if (rows.length === 0) return true;
     log.info(`[counterparties] enriching ${rows.length} counterparties for mc=${mcId}`);
-    const { stored, waiting } = await enrichRows(mcId, rows, { origin });
+    const { stored, waiting, unasked } = await enrichRows(mcId, rows, { origin });
     budget -= rows.length;
     result.enriched += stored.length;
     if (waiting) result.waiting = waiting;
-    if (waiting || stored.length === 0) return;
+    if (waiting || unasked) return false;
+    if (stored.length === 0) return true;
     broadcast(mcId);
   }
+  return true;
 }
 
 /** Makes some of the profiles that are due, counts them into `result`, and answers how many need another pass. */
 export async function enrichPending(mcId: number, result: CounterpartyPassResult, origin: Origin): Promise<number> {
   const busy = enriching();
   if (busy.has(mcId)) return 0;
-  if (!canAskModel(mcId)) {
+  if (!isConfigured(mcId)) {
     log.warn('[counterparties] enrichment skipped — no Claude key in main');
     return 0;
   }
   busy.add(mcId);
-  await workOffDue(mcId, result, origin).finally(() => busy.delete(mcId));
-  return result.waiting ? 0 : pendingEnrichCount(mcId);
+  const mayGoOn = await workOffDue(mcId, result, origin).finally(() => busy.delete(mcId));
+  return mayGoOn ? pendingEnrichCount(mcId) : 0;
 }
 
 /** Null for a counterparty that none of the managed client's transactions points to. */
 export async function enrichNow(mcId: number, tolvikUid: string, force = false): Promise<Counterparty | null> {
-  const row = byUid(tolvikUid);
+  const row = rowOfClient(mcId, tolvikUid);
   if (!row) return null;
-  if ((force || !row.enrichment) && canAskModel(mcId)) {
+  if ((force || !row.enrichment) && isConfigured(mcId)) {
     await enrichRows(mcId, [row], { origin: 'user', priority: true, force });
   }
-  return listCounterparties(mcId).find((party) => party.tolvikUid === tolvikUid) ?? null;
+  return withRelationship(toCounterparty(rowOfClient(mcId, tolvikUid) ?? row));
 }
 
 export async function recheckProfiles(
@@ -166,7 +168,7 @@ export async function recheckProfiles(
   { limit, shouldStop }: { limit?: number; shouldStop?: () => boolean } = {},
 ): Promise<{ profiled: number }> {
   let profiled = 0;
-  if (!canAskModel(mcId)) return { profiled };
+  if (!isConfigured(mcId)) return { profiled };
   for (const batch of chunk(profiledCounterparties(mcId).slice(0, limit), MAX_ENRICH_PER_RUN)) {
     if (shouldStop?.()) break;
     profiled += (await enrichRows(mcId, batch, { origin: 'user', force: true })).stored.length;

@@ -5,7 +5,7 @@ import { log } from '#core/base/log';
 import { SECOND_MS } from '#shared/days';
 import { collapseSpaces } from '#shared/text';
 import { parseJson, recordOrNull } from '#shared/values';
-import type { CounterpartyProfile, CounterpartyRow } from '../records';
+import type { CounterpartyRow, MadeProfile } from '../records';
 import { buildDossier } from './dossier';
 import { profileOf } from './profile';
 import { fmtDossier, instruction } from './prompt';
@@ -39,7 +39,7 @@ export function nameInLog(row: CounterpartyRow): string {
 }
 
 /** Null when the reply holds no readable answer. `priority` is for a person who waits: it skips the queue. */
-export async function inferProfile(row: CounterpartyRow, priority: boolean): Promise<CounterpartyProfile | null> {
+export async function inferProfile(row: CounterpartyRow, priority: boolean): Promise<MadeProfile | null> {
   const dossier = await buildDossier(row);
   const { text, urls, model } = await withSlot(priority, () =>
     runMessageRich({

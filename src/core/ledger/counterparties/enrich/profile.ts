@@ -1,5 +1,6 @@
 /** Makes a profile of the model's answer. Registers and documents overrule the model, and it invents no identifiers. */
 import { COUNTERPARTY_PROFILE_VERSION } from '#core/ai/results/jobs';
+import { normalizeCountryCode } from '#core/vat/law/countries';
 import { isCategory } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { uniqueBy } from '#shared/collections';
@@ -7,7 +8,13 @@ import { compactIban } from '#shared/iban';
 import { round6 } from '#shared/money';
 import { plural } from '#shared/text';
 import { clamp, clippedOrNull, type JsonRecord, oneOf, records, texts } from '#shared/values';
-import { type CounterpartyProfile, PROFILE_KINDS, type ProfileEvidence, type VerifiedFacts } from '../records';
+import {
+  type CounterpartyProfile,
+  type MadeProfile,
+  PROFILE_KINDS,
+  type ProfileEvidence,
+  type VerifiedFacts,
+} from '../records';
 import type { CounterpartyDossier } from './dossier';
 import { fmtDossier } from './prompt';
 import { niceAddress, niceName } from './registry-text';
@@ -115,10 +122,9 @@ function ownEvidence({ stats, invoices, vies, geo }: CounterpartyDossier): Profi
   return uniqueBy(entries, ({ type, label }) => `${type}|${label}`);
 }
 
-export function profileOf(reply: Reply, dossier: CounterpartyDossier): CounterpartyProfile {
+export function profileOf(reply: Reply, dossier: CounterpartyDossier): MadeProfile {
   const { answer, model } = reply;
   const { row, vies, geo } = dossier;
-  const { outgoing: _outgoing, incoming: _incoming, ...stats } = dossier.stats;
   const { legalName, address, email, vatId, verified } = identityOf(answer, dossier);
   const summary = summaryOf(answer);
   const evidence = [...ownEvidence(dossier), ...webEvidence(reply)];
@@ -129,7 +135,7 @@ export function profileOf(reply: Reply, dossier: CounterpartyDossier): Counterpa
     industry: clippedOrNull(answer.industry, MAX_LENGTH.short),
     parentGroup: clippedOrNull(answer.parentGroup, MAX_LENGTH.short),
     defaultCategory: isCategory(answer.defaultCategory) ? answer.defaultCategory : null,
-    country: (clippedOrNull(answer.country, 2) ?? vies?.vatId.slice(0, 2) ?? row.country)?.toUpperCase() ?? null,
+    country: normalizeCountryCode(clippedOrNull(answer.country, 2) ?? vies?.vatId.slice(0, 2) ?? row.country),
     city: clippedOrNull(answer.city, MAX_LENGTH.name) ?? row.city,
     address,
     website: websiteOf(answer),
@@ -144,7 +150,6 @@ export function profileOf(reply: Reply, dossier: CounterpartyDossier): Counterpa
     verified,
     vies: vies && { valid: vies.valid, name: vies.name, address: vies.address, checkedAt: vies.checkedAt },
     geo,
-    stats,
     inferred: true,
     model,
     webSearched: dossier.strong,

@@ -9,6 +9,7 @@ import { isOneOf, type JsonRecord, list, record, text, textOrNull, texts } from 
 import { billsChanged } from '../../change-notices';
 import { probeHeard } from './probe-times';
 import { rememberCounts, rememberOn } from './remembered';
+import { revisionHeard } from './revisions';
 import { send } from './send';
 import { failed, type Result, unreadable } from './transport';
 
@@ -53,6 +54,7 @@ function movedBy(mcId: number, sent: Sent): Result<{ moved: BillMoved }> {
   if (!sent.ok) return sent;
   const moved = billMovedOf(sent.data);
   if (!moved) return unreadable();
+  revisionHeard(moved);
   billsChanged(mcId);
   return { ok: true, moved };
 }
@@ -62,6 +64,7 @@ export async function listBills(mcId: number, query: BillsQuery = {}, timeoutMs?
   if (!sent.ok) return sent;
   if (!Array.isArray(sent.data.bills)) return unreadable();
   const page = billsPageOf(sent.data);
+  page.bills.forEach(revisionHeard);
   rememberOn(mcId, true);
   rememberCounts(mcId, page.counts);
   probeHeard(mcId);

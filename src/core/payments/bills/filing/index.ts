@@ -1,10 +1,12 @@
 /** Paid bills and VAT runs: a run takes them as documents, and once it is frozen the service marks them filed. */
 import { attempt, defer } from '#core/base/background';
+import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { db, sql, transaction } from '#core/store/db';
 import { mapConcurrently } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
-import { unique } from '#shared/collections';
+import type { BillRow } from '#shared/bills/row';
+import { uniqueBy } from '#shared/collections';
 import { endOfMonth, isDay, monthOf, startOfMonth } from '#shared/days';
 import { fileBills, getBill, listBills } from '../client';
 import { toPayOn } from '../client/remembered';
@@ -23,6 +25,9 @@ const PERIOD_SUFFIXES = new Map([
   ['01-12', ''],
 ]);
 
+/** The revision at which a bill had neither a file nor VAT. It is read again only as a later one. */
+const nothingToFile = perRun(() => new Map<string, number>());
+
 /** Which document came from which bill. It never leaves this Mac. */
 function ensureTable(): void {
   db().exec(`
@@ -38,28 +43,31 @@ function ensureTable(): void {
   `);
 }
 
-async function paidBillIds(mcId: number): Promise<string[]> {
-  const ids: string[] = [];
+async function paidBills(mcId: number): Promise<BillRow[]> {
+  const paid: BillRow[] = [];
   let cursor: string | null = null;
   for (let pages = 0; pages < PAGE_LIMIT; pages++) {
     const page = await listBills(mcId, { state: 'paid', cursor });
     if (!page.ok) break;
-    ids.push(...page.bills.map(({ bill }) => bill));
+    paid.push(...page.bills);
     cursor = page.cursor;
     if (!cursor) break;
   }
-  return ids;
+  return uniqueBy(paid, ({ bill }) => bill);
 }
 
-function hasDocument(bill: string): boolean {
+function hasDocument({ bill }: BillRow): boolean {
   const find = sql('SELECT 1 FROM bill_documents JOIN parsed_invoices ON id = invoice_id WHERE bill_uid = ?');
   return find.get(bill) !== undefined;
 }
 
 /** Answers whether the bill has a document now. */
 async function bringBill(mcId: number, id: string, bill: BillDetail): Promise<boolean> {
-  const { vat, docs } = bill;
-  if (!vat?.lines.length && docs.length === 0) return false;
+  const { vat, docs, rev } = bill;
+  if (!vat?.lines.length && docs.length === 0) {
+    nothingToFile().set(id, rev);
+    return false;
+  }
   const invoiceId = await materialize(mcId, bill);
   if (invoiceId === null) return false;
   sql(`
@@ -73,9 +81,13 @@ async function bringBill(mcId: number, id: string, bill: BillDetail): Promise<bo
 export async function bringPaidBills(mcId: number): Promise<{ bills: number; added: number }> {
   if (toPayOn(mcId) !== true) return { bills: 0, added: 0 };
   ensureTable();
-  const paid = unique(await paidBillIds(mcId));
-  const missing = paid.filter((id) => !hasDocument(id));
-  const answers = await mapConcurrently(missing, BILLS_AT_ONCE, async (id) => ({ id, read: await getBill(mcId, id) }));
+  const paid = await paidBills(mcId);
+  const missing = paid.filter((row) => !hasDocument(row));
+  const toRead = missing.filter(({ bill, rev }) => nothingToFile().get(bill) !== rev);
+  const answers = await mapConcurrently(toRead, BILLS_AT_ONCE, async ({ bill: id }) => ({
+    id,
+    read: await getBill(mcId, id),
+  }));
   let added = 0;
   for (const { id, read } of answers) {
     if (read.ok && (await bringBill(mcId, id, read.bill))) added++;

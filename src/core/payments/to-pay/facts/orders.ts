@@ -1,6 +1,7 @@
 /** A company's provisioning orders as they stand beside its bills, and which of them a bill belongs to. */
 import { billOrderIn } from '#core/provisioning/bills/matching';
 import { orderDataOf } from '#core/provisioning/data-set';
+import { isBilled } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
 import { onFor } from '#core/provisioning/state';
 import type { BillDetail } from '#shared/bills/detail';
@@ -66,7 +67,7 @@ function entryOf(data: OrderData, row: OrderRow): OrderEntry {
     checkWords: wordsOf(listed),
     requester: body.made?.by ?? body.submitted?.by ?? body.by ?? null,
     state: body.state,
-    billed: Boolean(body.links?.bills?.length),
+    billed: isBilled(data, row),
     landedMinor: null,
   };
 }

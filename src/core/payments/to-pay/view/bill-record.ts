@@ -64,8 +64,15 @@ function payerOf({ history }: BillDetail): string | null {
   return act?.byLabel ?? null;
 }
 
-function paidOf(bill: BillDetail, row: BillRow | null, { paid: own }: BillActs): ToPayBill['paid'] {
+/** A payment that ended before the bill was paid is not the one that paid it. */
+function ownPayment({ history }: BillDetail, { paid }: BillActs): BillActs['paid'] {
+  const ended = history.findLast(({ from, to }) => from === 'paying' && !isOneOf(to, ['paying', 'paid', 'filed']));
+  return paid && ended?.at && Date.parse(ended.at) > Date.parse(paid.at) ? undefined : paid;
+}
+
+function paidOf(bill: BillDetail, row: BillRow | null, acts: BillActs): ToPayBill['paid'] {
   if (!isOneOf(bill.state, ['paid', 'filed'])) return null;
+  const own = ownPayment(bill, acts);
   const { payment, money, history } = bill;
   const matched = history.findLast(({ action, to, at }) => action === 'confirmed' && to === 'paid' && at);
   return {

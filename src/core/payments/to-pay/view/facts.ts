@@ -1,6 +1,6 @@
 /** What is known around a company's bills. */
 import { peopleOf } from '#core/provisioning/members';
-import { mapConcurrently } from '#shared/async';
+import { mapConcurrently, nextTurn } from '#shared/async';
 import type { BillDetail } from '#shared/bills/detail';
 import { indexBy } from '#shared/collections';
 import { bareUid } from '#shared/provisioning/ids';
@@ -53,7 +53,9 @@ export async function factsOf(
   people: readonly CompanyPerson[],
   orderBook: Promise<OrderBook>,
 ): Promise<FactsOfBill[]> {
-  const [advances, orders] = await Promise.all([advancesOf(primary, bills), orderBook]);
+  // The service takes its time over these, and the rest needs none of it.
+  const advances = advancesOf(primary, bills);
+  const orders = await orderBook;
   const requesterOf = requesterIn(primary, people);
   const names = new Map(people.map(({ uid, name }) => [uid, name]));
 
@@ -66,8 +68,9 @@ export async function factsOf(
     };
   }
 
-  const facts: FactsOfBill[] = [];
+  const facts: Omit<FactsOfBill, 'apa'>[] = [];
   for (const bill of bills) {
+    await nextTurn();
     const ofOrder = orders.factsOf(bill);
     const orderOf = orderWith(ofOrder);
     facts.push({
@@ -75,9 +78,9 @@ export async function factsOf(
       orderOf,
       proposed: ofOrder.proposed ? orderOf(ofOrder.proposed, 'proposed') : null,
       budget: await budgetFacts(primary, bill),
-      apa: advances.get(bill.bill) ?? null,
       acts: billActs(primary, bill.bill),
     });
   }
-  return facts;
+  const read = await advances;
+  return facts.map((known, index) => ({ ...known, apa: read.get(bills[index]?.bill ?? '') ?? null }));
 }

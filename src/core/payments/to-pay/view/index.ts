@@ -9,7 +9,7 @@ import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow, BillsPage } from '#shared/bills/row';
 import { dayOf } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
-import { getOrCreate } from '#shared/collections';
+import { getOrCreate, indexBy } from '#shared/collections';
 import { startOfMonth } from '#shared/days';
 import { isOneOf } from '#shared/values';
 import { getBill, listBills, mailAddress } from '../../bills/client';
@@ -91,27 +91,31 @@ async function addressFor({ mailAddress: listed }: BillsPage, primary: number): 
 async function readView(primary: number, viewer: string): Promise<Result<{ view: ToPayView }>> {
   const canPay = holds(accessOf(primary), 'payments.execute');
   const orders = orderBook(primary);
-  const lock = lockKnown(primary);
-  const [open, paid, people] = await Promise.all([
+  const lists = Promise.all([
     listBills(primary, { state: 'open' }),
     canPay ? listPaid(primary) : null,
     companyPeople(primary),
   ]);
+  // Last, since the service works out a whole report for it.
+  const lock = lockKnown(primary);
+  const [open, paid, people] = await lists;
   if (!open.ok) return open;
   if (paid && !paid.ok) return paid;
-  const [details, seat, accounts] = await Promise.all([
-    detailsOf(primary, viewer, [...open.bills, ...(paid?.bills ?? [])]),
+  // A bill that was paid between the two answers stands in both.
+  const rows = [...indexBy([...open.bills, ...(paid?.bills ?? [])], ({ bill }) => bill).values()];
+  const readDetails = detailsOf(primary, viewer, rows);
+  const factsRead = readDetails.then((details) => {
+    const bills = details.ok ? details.read.map(({ bill }) => bill) : [];
+    return factsOf(primary, bills, people, orders);
+  });
+  const [details, facts, seat, accounts] = await Promise.all([
+    readDetails,
+    factsRead,
     addressFor(open, primary).then((address) => seatOf(primary, people, address, lock)),
     canPay ? payFromAccounts(primary) : [],
   ]);
   if (!details.ok) return details;
 
-  const facts = await factsOf(
-    primary,
-    details.read.map(({ bill }) => bill),
-    people,
-    orders,
-  );
   const bills = details.read.flatMap(({ row, bill }, index) => {
     const known = facts[index];
     return known ? [tpBillOf(bill, row, known)] : [];

@@ -59,6 +59,16 @@ test('a batch merges repeats and queued objects, and goes on from the revision i
   ]);
 });
 
+test('a refused change that a person dropped is queued again only once it has changed', () => {
+  const share = (amount: number) => queueEachIfChanged(mcId, [{ object: 'dropped', type: 'txn', state: { amount } }]);
+  share(1);
+  sql('DELETE FROM entries_outbox').run();
+  share(1);
+  expect(outboxRows()).toEqual([]);
+  share(2);
+  expect(outboxRows()).toMatchObject([{ rev: 1, state: { amount: 2 } }]);
+});
+
 test('hooks stay off until the outermost suppression ends, even by a throw', () => {
   withoutHooks(() => {
     expect(() => withoutHooks(() => JSON.parse(''))).toThrow();

@@ -16,7 +16,15 @@ import { loggedObject } from '../../objects';
 import { budgetQzid, categoryQzid, recQzid } from '../../program-ids';
 import { mayWriteType } from '../../records/kinds';
 import { syncState } from '../../state';
-import { companyUidOf, type EntryInput, hashedBody, queueEntry, queueForCompany, unseenObjects } from '../index';
+import {
+  companyUidOf,
+  type EntryInput,
+  fingerprintKey,
+  hashedBody,
+  queueEntry,
+  queueForCompany,
+  unseenObjects,
+} from '../index';
 
 /** The largest AI result that is shared, as the UTF-8 bytes of its JSON. The AI client shrinks a larger one. */
 export const AI_OUT_MAX_BYTES = 48 * 1024;
@@ -137,7 +145,7 @@ function fingerprintOf(state: unknown, volatileKeys: readonly string[]): string 
 
 /** The fingerprint of the state that this Mac last queued for an object, until another Mac's entry replaces that. */
 export function lastQueuedState(companyUid: string, object: string) {
-  return syncState(`fp:${companyUid}:${object}`);
+  return syncState(fingerprintKey(companyUid, object));
 }
 
 function queueChange(
@@ -150,7 +158,7 @@ function queueChange(
   const canonical =
     input.state !== null && volatileKeys.length === 0 ? hashedBody(canonicalBody(input.state)) : undefined;
   const fingerprint = canonical?.body_sha ?? fingerprintOf(input.state, volatileKeys);
-  if (lastQueued.get() === fingerprint) return null;
+  if (!unseen && lastQueued.get() === fingerprint) return null;
   const rowId = queueForCompany(companyUid, input, { canonical, unseen });
   if (rowId !== null) lastQueued.set(fingerprint);
   return rowId;

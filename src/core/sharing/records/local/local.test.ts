@@ -50,6 +50,13 @@ test('a refused save writes nothing', async () => {
   expect(outboxRows()).toEqual([]);
 });
 
+test('the records of pay and payments that the log brought are not handed to a page', async () => {
+  const { bridge, mcId } = await startSignedIn({ as: 'captain' });
+  addRecord(mcId, 'pay', 'payroll_employee', '{"iban":"HR12"}');
+  expect(await bridge.recordsList(mcId, 'payroll_employee')).toEqual([]);
+  expect(await bridge.recordsListAll('payroll_employee')).toEqual([]);
+});
+
 test("a person sees their own layout, else the company's older one, and never a colleague's", async () => {
   const { mcId } = await startSignedIn({ as: 'captain' });
   addRecord(mcId, singletonId(mcId, 'dashboard_layout', 'colleague'), 'dashboard_layout');

@@ -29,13 +29,14 @@ function extOf(mime: string, name: string): string {
   return /\.[a-z0-9]{2,5}$/i.exec(name)?.[0].toLowerCase() ?? EXTENSIONS.get(mime) ?? '.pdf';
 }
 
-/** With a `dest`, the file is fetched to that place. */
+/** With a `dest`, the file is fetched to that place, also when an earlier copy has left this Mac with its company. */
 function blobOnNetwork(companyUid: string, sha: string, object: string, dest: string | null): void {
   sql(
     `INSERT INTO sync_blobs (company_uid, sha256, object, kind, dest, uploaded_at)
      VALUES (?, ?, ?, 'file', ?, CURRENT_TIMESTAMP)
      ON CONFLICT (company_uid, sha256) DO UPDATE SET
-       uploaded_at = coalesce(uploaded_at, excluded.uploaded_at), dest = coalesce(dest, excluded.dest)`,
+       uploaded_at = coalesce(uploaded_at, excluded.uploaded_at), dest = coalesce(excluded.dest, dest),
+       fetched_at = iif(excluded.dest IS NULL, fetched_at, NULL), next_at = iif(excluded.dest IS NULL, next_at, NULL)`,
   ).run(companyUid, sha, object, dest);
 }
 

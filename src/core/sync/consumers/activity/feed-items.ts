@@ -7,7 +7,17 @@ import type { CompanyContext } from '#core/sharing/context';
 import { recordIdOf } from '#core/sharing/objects';
 import { networkTransferId } from '#core/store/companies/connections';
 import { kindOfLogType } from '#shared/log-types';
-import { isKeyOf, type JsonRecord, numberOr, numberOrNull, oneOf, record, records, text } from '#shared/values';
+import {
+  isKeyOf,
+  isRecord,
+  type JsonRecord,
+  numberOr,
+  numberOrNull,
+  oneOf,
+  record,
+  records,
+  text,
+} from '#shared/values';
 import { docKeyOfEntry, docRowsOf } from '../../appliers/documents/rows';
 import { recordBody } from '../../appliers/records';
 import { storedNote } from '../../appliers/records/notes';
@@ -24,7 +34,15 @@ const fromPayload = (path: string) => `iif(json_valid(payload), json_extract(pay
 
 function sameRevision(kindPattern: string, entityId: string, rev: number): FeedItem['same'] {
   const sql = `kind GLOB ? AND entity_id = ? AND CAST(${fromPayload('rev')} AS INTEGER) = ?`;
-  return { sql, args: [kindPattern, entityId, rev] };
+  return [{ sql, args: [kindPattern, entityId, rev] }];
+}
+
+/** Each of these has an index, which one condition on all of them would not use. */
+function sameDocument(facts: Record<string, string | null>): FeedItem['same'] {
+  return Object.entries(facts).map(([column, value]) => ({
+    sql: `kind = 'document.added' AND ${column} = ?`,
+    args: [value],
+  }));
 }
 
 function authorOf(body: JsonRecord): Pick<FeedEvent, 'actor_kind' | 'actor_label'> {
@@ -73,10 +91,7 @@ function tellReceipt(entry: LogEntry): Told | null {
     transfer_id: event.transfer_id,
     client_created_at: given(payload.captured_at) ?? entry.at,
     payload,
-    same: {
-      sql: `kind = 'document.added' AND (entity_id = ? OR ${fromPayload('external_ref')} = ?)`,
-      args: [event.entity_id, given(payload.external_ref)],
-    },
+    same: sameDocument({ entity_id: event.entity_id, [fromPayload('external_ref')]: given(payload.external_ref) }),
   };
 }
 
@@ -109,10 +124,7 @@ function tellDocument(entry: LogEntry, body: JsonRecord, ctx: CompanyContext): T
       capability_url: given(body.url),
       links,
     },
-    same: {
-      sql: `kind = 'document.added' AND (entity_id = ? OR ? IN (${fromPayload('sha256')}, ${fromPayload('file.sha256')}))`,
-      args: [reference, key],
-    },
+    same: sameDocument({ entity_id: reference, [fromPayload('sha256')]: key, [fromPayload('file.sha256')]: key }),
   };
 }
 
@@ -141,19 +153,27 @@ function tellLease(_entry: LogEntry, body: JsonRecord): Told | null {
       connection_uid: given(body.connection_uid),
       bank_kind: given(body.bank_kind),
     },
-    same: {
-      sql: `kind IN (?, ?) AND ? IN (entity_id, ${fromPayload('lease_id')})`,
-      args: [kind, granted ? 'bank.lease.taken_over' : kind, leaseId],
-    },
+    same: [
+      {
+        sql: `kind IN (?, ?) AND ? IN (entity_id, ${fromPayload('lease_id')})`,
+        args: [kind, granted ? 'bank.lease.taken_over' : kind, leaseId],
+      },
+    ],
   };
+}
+
+/** Only a record's envelope names the record's kind. Elsewhere the word is the content's own, as a calendar period's. */
+function recordKindOf({ type }: LogEntry, body: JsonRecord): string | null {
+  if (type === 'pay') return 'payment';
+  return (isRecord(body.body) ? given(body.kind) : null) ?? kindOfLogType(type);
 }
 
 function tellRecord(entry: LogEntry, body: JsonRecord): Told | null {
   const { type, rev } = entry;
   const deleted = entry.op === 'delete';
-  const kind = type === 'pay' ? 'payment' : (given(body.kind) ?? kindOfLogType(type));
+  const kind = recordKindOf(entry, body);
   const ownId = recordIdOf(entry.object);
-  const isMembership = type === 'rec.relation' && (deleted ? recordBody(ownId)?.kind : kind) === 'membership';
+  const isMembership = type === 'rec.relation' && (deleted ? recordBody(ownId)?.kind : body.kind) === 'membership';
   if (!kind || isMembership) return null;
   const recordId = (given(body.record_id) ?? ownId).toLowerCase();
   const written = rev <= 1 ? 'created' : 'updated';

@@ -7,6 +7,9 @@ export function serverFilesReceipts(): boolean {
   return syncLogEnabled() && hasFeature('server_receipts');
 }
 
+/** The document that a record names, as an indexed expression over `records`. */
+export const NAMED_DOC_SQL = "iif(json_valid(body), lower(trim(body ->> 'doc')), NULL)";
+
 /** The key of the document that a receipt or a link names. */
 export function filedDocSha(body: unknown): string | null {
   const named = text(record(body).doc).trim().toLowerCase();

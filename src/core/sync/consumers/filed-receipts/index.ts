@@ -12,14 +12,14 @@ import {
   receiptEventFromEntry,
 } from '#core/reconcile/receipt-match/payload';
 import type { CompanyContext } from '#core/sharing/context';
-import { recordIdOf } from '#core/sharing/objects';
 import { withoutHooks } from '#core/sharing/outbox/hooks';
 import { entityOf } from '#core/store/companies';
 import { sql, transaction } from '#core/store/db';
 import { type JsonRecord, parseJson, record, text } from '#shared/values';
 import { DOC_PREFIX, docRowOf, hasExternalRef } from '../../appliers/documents/rows';
+import { judgeSoon } from '../../appliers/readings';
 import type { ReceiptRow } from '../../phone-receipts/queue';
-import { filedDocSha, serverFilesReceipts } from './bodies';
+import { filedDocSha, NAMED_DOC_SQL, serverFilesReceipts } from './bodies';
 import { applyPendingLinks } from './links';
 import { takeOver, waiting } from './rows';
 
@@ -35,15 +35,26 @@ function ctxOfMc(mcId: number): CompanyContext {
   return { companyUid: uid ?? '', primaryId, mcIds };
 }
 
-/** The live expense records as the entries that brought them, in the log's order. `mentioning` narrows by text. */
-export function storedExpenses(companyUid: string, mcId: number, mentioning: readonly string[] = ['']): ExpenseEntry[] {
+/** Expense records as the entries that brought them. */
+const EXPENSES = `
+  SELECT 'rec.expense' AS type, 'upsert' AS op, 'qz:rec:' || record_id AS object, seq, body
+  FROM records LEFT JOIN sync_objects ON company_uid = ? AND sync_objects.object = 'qz:rec:' || record_id`;
+
+/** The live ones, in the log's order. */
+export function storedExpenses(companyUid: string, mcId: number): ExpenseEntry[] {
   return sql<ExpenseEntry>(
-    `SELECT 'rec.expense' AS type, 'upsert' AS op, 'qz:rec:' || record_id AS object, seq, body
-     FROM records LEFT JOIN sync_objects ON company_uid = ? AND sync_objects.object = 'qz:rec:' || record_id
-     WHERE managed_client_id = ? AND kind = 'expense' AND deleted_at IS NULL
-       AND EXISTS (SELECT 1 FROM json_each(?) WHERE record_id = value OR instr(lower(body), value))
-     ORDER BY seq, record_id`,
-  ).all(companyUid, mcId, JSON.stringify(mentioning));
+    `${EXPENSES} WHERE managed_client_id = ? AND kind = 'expense' AND deleted_at IS NULL ORDER BY seq, record_id`,
+  ).all(companyUid, mcId);
+}
+
+/** The newest live one that names the document, or that the document names. */
+function expenseOf(companyUid: string, mcId: number, sha: string, receiptId: string): ExpenseEntry | null {
+  // The plus keeps the planner from reading all of the company's expenses.
+  const query = `${EXPENSES}
+    WHERE record_id IN (SELECT record_id FROM records WHERE kind = 'expense' AND ${NAMED_DOC_SQL} = ? UNION ALL SELECT ?)
+      AND +managed_client_id = ? AND +kind = 'expense' AND deleted_at IS NULL
+    ORDER BY seq DESC, record_id DESC`;
+  return sql<ExpenseEntry>(query).get(companyUid, `${DOC_PREFIX}${sha}`, receiptId, mcId) ?? null;
 }
 
 /** A document that the model has read keeps that reading. */
@@ -54,6 +65,7 @@ function fillReading(document: DocumentRow, receipt: PhoneReceipt, payload: Json
       ...readingOfReceipt(receipt, payload),
       vat_scheme: document.vat_scheme ?? 'unknown',
     });
+    judgeSoon(mcId);
   }
   if (source === 'network' || source === null) updateDocument(id, { source: 'varnholt' });
   if ((!reference || reference.startsWith('sync:')) && !hasExternalRef(mcId, receipt.externalRef)) {
@@ -91,9 +103,7 @@ export function fileServerReceipt(ctx: CompanyContext, entry: ExpenseEntry, sha:
 export function receiptDocArrived(ctx: CompanyContext, sha: string, state: JsonRecord): void {
   if (ctx.primaryId === null) return;
   const receiptId = text(state.receipt_id).trim().toLowerCase();
-  const expense = storedExpenses(ctx.companyUid, ctx.primaryId, [sha, receiptId].filter(Boolean)).findLast(
-    ({ object, body }) => filedDocSha(parseJson(body)) === sha || recordIdOf(object) === receiptId,
-  );
+  const expense = expenseOf(ctx.companyUid, ctx.primaryId, sha, receiptId);
   if (!expense || fileServerReceipt(ctx, expense, sha) === null) applyPendingLinks(ctx, sha);
 }
 
@@ -121,7 +131,7 @@ export function backfillServerReceipts(uid: string, mcId: number): number {
   if (!serverFilesReceipts()) return 0;
   const ctx = ctxOfMc(mcId);
   let filed = 0;
-  for (const expense of storedExpenses(uid, mcId, [DOC_PREFIX])) {
+  for (const expense of storedExpenses(uid, mcId)) {
     const sha = filedDocSha(parseJson(expense.body));
     if (sha && withoutHooks(() => transaction(() => fileServerReceipt(ctx, expense, sha)))) filed += 1;
   }

@@ -10,14 +10,22 @@ import { splitNetworkId } from '#shared/connection-uid';
 import { errorText } from '#shared/errors';
 import { isOneOf, isPresent, type JsonRecord, oneOf, parseJson, record, text, trimmedOrNull } from '#shared/values';
 import { bankOfEntry } from '../../appliers/bank';
-import { docRowOf } from '../../appliers/documents/rows';
-import { filedDocSha, isReceiptLink } from './bodies';
-import { type FiledDocument, LINKED_REASON, markLinked, markUnlinked, setReview } from './rows';
+import { DOC_PREFIX, docRowOf } from '../../appliers/documents/rows';
+import { filedDocSha, isReceiptLink, NAMED_DOC_SQL } from './bodies';
+import { type FiledDocument, isMarkedLinked, LINKED_REASON, markLinked, markUnlinked, setReview } from './rows';
 
 const ROLES = ['receipt', 'invoice', 'proforma'] as const;
 const CONFLICT = { code: 'conflict', reason: 'the matching transaction already has an invoice or receipt here' };
 
-/** A link may name its payment by the payment's object in the log, whose state then says the rest. */
+/** A link may name its payment only by the payment's object in the log. */
+function storedPayment({ mcIds }: CompanyContext, link: JsonRecord): LocalTransfer | null {
+  if (trimmedOrNull(link.transfer_id)) return null;
+  const query = `SELECT managed_client_id AS mcId, transfer_id AS transferId FROM bank_transactions
+    WHERE qzid = ? AND managed_client_id IN (${placeholders(mcIds)})`;
+  return sql<LocalTransfer>(query).get(text(link.txn).trim().toLowerCase(), mcIds) ?? null;
+}
+
+/** Where the payment itself is not here, a kept state of its object says the rest. */
 function withPaymentFacts(companyUid: string, link: JsonRecord): JsonRecord {
   const txn = trimmedOrNull(link.transfer_id) ? null : priorState(companyUid, text(link.txn).trim());
   if (!txn) return link;
@@ -37,6 +45,8 @@ function onlyHolderOf({ mcIds }: CompanyContext, transferId: string): number | n
 
 /** Null when the link names no payment; "no-bank" when it names one of a bank that cannot be told here. */
 function paymentOf(ctx: CompanyContext, link: JsonRecord): LocalTransfer | 'no-bank' | null {
+  const stored = storedPayment(ctx, link);
+  if (stored) return stored;
   const facts = withPaymentFacts(ctx.companyUid, link);
   const networkId = trimmedOrNull(facts.transfer_id);
   if (ctx.primaryId === null || !networkId) return null;
@@ -66,6 +76,8 @@ function linkTo(document: FiledDocument, payment: LocalTransfer, role: (typeof R
       markLinked(document, { mcId: other.managed_client_id, transferId: other.transfer_id }, null);
       return 'the receipt documents another payment here already — kept';
     }
+    // As when the final invoice has replaced a pro forma. Each entry of the document leads here again.
+    if (isMarkedLinked(document, payment)) return 'the link was removed since — kept so';
     if (!linkDocument(document.invoiceId, payment.transferId, { by: 'tolvik', txnMc: payment.mcId, role }).ok) {
       setReview(document, CONFLICT);
       return 'the payment holds another document here — left for review';
@@ -91,9 +103,9 @@ export function receiptLinkGone(ctx: CompanyContext, prior: JsonRecord): string 
   const document = isReceiptLink(prior) ? filedDocument(ctx, filedDocSha(prior)) : null;
   const payment = document && paymentOf(ctx, prior);
   if (!document || !payment || payment === 'no-bank') return null;
-  const made = linksOf(document.invoiceId).find((link) => link.created_by === 'tolvik' && isLinkTo(link, payment));
-  if (!made) return 'the link here is not Tolvik’s — kept';
-  unlinkDocument(made.id);
+  const made = linksOf(document.invoiceId).find((link) => isLinkTo(link, payment));
+  if (made && made.created_by !== 'tolvik') return 'the link here is not Tolvik’s — kept';
+  if (made) unlinkDocument(made.id);
   markUnlinked(document, payment);
   return null;
 }
@@ -102,12 +114,12 @@ export function receiptLinkGone(ctx: CompanyContext, prior: JsonRecord): string 
 export function applyPendingLinks(ctx: CompanyContext, sha: string): void {
   const links = sql<string>(
     `SELECT body FROM records
-     WHERE managed_client_id = ? AND kind = 'link' AND deleted_at IS NULL AND instr(lower(body), ?)`,
+     WHERE +managed_client_id = ? AND kind = 'link' AND deleted_at IS NULL AND ${NAMED_DOC_SQL} = ?`,
   )
     .pluck()
-    .all(ctx.primaryId, sha)
+    .all(ctx.primaryId, `${DOC_PREFIX}${sha}`)
     .map((body) => record(parseJson(body)));
-  for (const link of links.filter((each) => isReceiptLink(each) && filedDocSha(each) === sha)) {
+  for (const link of links.filter(isReceiptLink)) {
     try {
       transaction(() => applyReceiptLink(ctx, link));
     } catch (error) {

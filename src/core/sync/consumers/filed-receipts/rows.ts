@@ -24,9 +24,10 @@ const SERVER_MATCH_CODE = 'server';
 const WAITING_REASON = 'waiting for its bank payment — Tolvik matches it';
 export const LINKED_REASON = 'linked — Tolvik matched the amount, currency and date';
 
-const fromPayload = (path: string) => `iif(json_valid(payload), lower(json_extract(payload, '$.${path}')), NULL)`;
+const fromPayload = (path: string) => `iif(json_valid(payload), lower(payload ->> '$.${path}'), NULL)`;
 
-const RECEIPT_OF = `managed_client_id = @primaryId AND (
+/** The plus keeps the planner on the indexes of the three alternatives. */
+const RECEIPT_OF = `+managed_client_id = @primaryId AND (
   invoice_id = @invoiceId OR ${fromPayload('doc')} = 'qz:doc:' || @sha OR ${fromPayload('file.sha256')} = @sha)`;
 const HANDED_OVER = `status = 'pending' AND next_attempt_at IS NULL AND invoice_id IS NULL
   AND ${fromPayload('doc')} IS NOT NULL`;
@@ -64,6 +65,11 @@ export function takeOver(row: ReceiptRow, invoiceId: number | null, wait: Wait):
     open: Number(open),
     looking: Number(row.match_status === null || unmatched),
   });
+}
+
+export function isMarkedLinked(document: FiledDocument, payment: LocalTransfer): boolean {
+  const query = `SELECT 1 FROM external_receipts WHERE ${RECEIPT_OF} AND match_status = 'linked' AND transfer_id = ?`;
+  return sql(query).get(networkTransferId(payment.mcId, payment.transferId), document) !== undefined;
 }
 
 /** A row that is linked to another payment is never pointed at this one. Without a reason, the stored one stays. */

@@ -3,13 +3,17 @@ import { attempt, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { syncLogEnabled } from '#core/network/registry';
+import { isTimeout } from '#core/network/vault/errors';
+import { isTransient } from '#core/network/vault/state';
 import { companyUidOf } from '#core/sharing/outbox';
 import { shortVersion, tagOf } from '#core/sharing/pass/companions/companies';
 import { jobFailed, jobOk, noteJob } from '#core/sharing/pass/jobs';
 import { COMPANION_POOL, SyncQueue } from '#core/sharing/pass/queue';
 import { memory } from '#core/sharing/pass/state';
 import { syncRecordsUnderLog } from '#core/sharing/records/sync';
+import { syncState } from '#core/sharing/state';
 import { isPrimary, primaryOf } from '#core/store/companies';
+import { uncounted } from '#core/store/db';
 import { updateRequired } from '#core/updater';
 import { SERVICE_NAME } from '#shared/addresses';
 import { ANSWER_CODES } from '#shared/answer-codes';
@@ -56,10 +60,13 @@ const companies = perRun(() => new Map<number, Areas>());
 
 export const areasPool = perRun(() => new SyncQueue(areasRun, COMPANION_POOL));
 
+/** Kept, so that what was changed offline or just before a quit goes out soon after the next launch. */
+const unsentMark = (primaryId: number) => syncState(`vault:unsent:${companyUidOf(primaryId)}`);
+
 function areasOf(primaryId: number): Areas {
   return getOrCreate(companies(), primaryId, () => ({
     nextAt: null,
-    dirty: false,
+    dirty: unsentMark(primaryId).get() !== null,
     lastPushAt: 0,
     lastPullAt: 0,
     failures: 0,
@@ -71,7 +78,10 @@ export function areasSoon(mcId: number, delayMs = DEBOUNCE_MS, dirty = true): vo
   if (!syncLogEnabled()) return;
   const primaryId = primaryOf(mcId);
   const areas = areasOf(primaryId);
-  areas.dirty ||= dirty;
+  if (dirty && !areas.dirty) {
+    areas.dirty = true;
+    uncounted(() => unsentMark(primaryId).set('1'));
+  }
   if (areas.nextAt !== null || now() < areas.refusedUntil) return;
   const gapLeftMs = areas.dirty ? areas.lastPushAt + AREAS_GAP_MS - now() : 0;
   const waitMs = Math.max(delayMs, gapLeftMs, SHORTEST_WAIT_MS);
@@ -148,7 +158,9 @@ function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
     jobFailed(primaryId, 'tables', areas.refusedUntil);
     return;
   }
-  areas.failures += 1;
+  // There is no connection. In the next harbour it may be back for half an hour only.
+  const isCutOff = status === null && isTransient(error) && !isTimeout(error);
+  areas.failures = isCutOff ? 1 : areas.failures + 1;
   const waitMs = areasBackoffMs(areas.failures);
   log.warn(
     `${tagOf(primaryId)} the vault's own tables not synced — ${errorText(error, 160)} ` +
@@ -164,6 +176,7 @@ async function syncTables(primaryId: number, areas: Areas): Promise<void> {
       areas.dirty = false;
       // The readers' copy carries these tables too.
       if (!writesReaders(primaryId)) await pushTables(primaryId, areas);
+      if (!areas.dirty) uncounted(() => unsentMark(primaryId).clear());
     } else if (now() - areas.lastPullAt >= AREAS_PULL_EVERY_MS) {
       await pullTables(primaryId, areas);
     }

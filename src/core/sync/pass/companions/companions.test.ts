@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { recordExport } from '#core/archive/statements';
+import { updateSession } from '#core/identity/session-store';
 import { keysForConnectSheet, keysNow } from '#core/sharing/pass/companions/keys';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { ANSWER_CODES } from '#shared/answer-codes';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
-import { startSignedIn } from '#testing/sign-in';
+import { type SignedInCore, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { historyState } from '../../reread';
 import { markDirty } from '../dirty';
@@ -31,6 +32,16 @@ test('a history that failed to come does not hold the log back, and is asked for
   expect(historyState(AURELIA)).toBe('never');
   expect(logText()).toContain('the readers’ copy is written by another Mac');
   await clock.advance(2 * MINUTE_MS);
+  expect(historyState(AURELIA)).toBe('empty');
+});
+
+test('a history that nobody was signed in to fetch comes after the sign-in', async () => {
+  const { clock } = await startCompanions();
+  updateSession({ state: 'expired' });
+  await clock.run(historyFirst([AURELIA]));
+  updateSession({ state: 'active' });
+  resumeAfterSignIn();
+  await clock.advance(10 * MINUTE_MS);
   expect(historyState(AURELIA)).toBe('empty');
 });
 
@@ -63,14 +74,43 @@ test('a refusal of the vault pauses its tables until the next sign-in; repeated 
   expect(jobsFailedTwice()).toEqual([]);
 });
 
-test('an issued statement reaches the vault within minutes, also when nothing else changes', async () => {
-  const { mcId, clock, sandbox } = await startCompanions();
+test.each<[when: string, meanwhile: (core: SignedInCore) => Promise<void>]>([
+  ['also when nothing else changes', async () => {}],
+  [
+    'also when the app is closed right after',
+    async ({ restart }) => {
+      await restart();
+      startNetworkSync();
+    },
+  ],
+  [
+    'counted from when the connection is back',
+    async ({ clock, sandbox }) => {
+      sandbox.setOffline(true);
+      await clock.advance(2 * HOUR_MS);
+      sandbox.setOffline(false);
+    },
+  ],
+])('an issued statement reaches the vault within minutes, %s', async (_when, meanwhile) => {
+  const core = await startCompanions();
+  const { mcId, clock, sandbox } = core;
   await clock.run(historyFirst([AURELIA]));
-  await clock.advance(5 * MINUTE_MS);
+  await clock.advance(6 * MINUTE_MS);
   const seal = { kid: 'k1', signature: 'sig', payload: '{}', format: 'pdf', issuedAt: '15/06/2026, 10:00' };
   recordExport({ hash: 'h1', managedClientId: mcId, ref: 'QZL-1', ...seal });
-  await clock.advance(3 * MINUTE_MS);
+  await clock.settle();
+  await meanwhile(core);
+  await clock.advance(4 * MINUTE_MS);
   expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ statement_archive: 1 });
+});
+
+test('the accountant that a company names reaches the vault within minutes', async () => {
+  const { mcId, clock, sandbox, bridge } = await startCompanions();
+  await clock.run(historyFirst([AURELIA]));
+  await clock.advance(6 * MINUTE_MS);
+  await bridge.taxesAccountantSet(mcId, { firm: 'Ledger & Co' });
+  await clock.advance(4 * MINUTE_MS);
+  expect(sandbox.network.vault.latest(AURELIA)?.counts).toMatchObject({ company_settings: 1 });
 });
 
 test('the keys are asked for at most once a minute, and a waiting connect sheet is told', async () => {

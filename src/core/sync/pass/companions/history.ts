@@ -67,8 +67,12 @@ function claim(uid: string): number | null {
   const { asked } = state();
   if (!syncLogEnabled() || !memory().started || asked.has(uid)) return null;
   asked.add(uid);
+  if (historyState(uid) !== 'never') return null;
   const primaryId = primaryIdForUid(uid);
-  return primaryId !== null && vaultEligible(primaryId) && historyState(uid) === 'never' ? primaryId : null;
+  if (primaryId !== null && vaultEligible(primaryId)) return primaryId;
+  // Nobody is signed in who may fetch it. Whoever signs in next may.
+  askAgainLater(uid);
+  return null;
 }
 
 /** `done` hears of each company as soon as its history is in, has failed to come, or is not needed. */

@@ -9,8 +9,8 @@ import { keysForAll } from '#core/sharing/pass/companions/keys';
 import { collapseSingletons, relabelMemberships } from '#core/sharing/records/local/repairs';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { importsAtLaunch } from '../../consumers/imports';
-import { startDownloader } from '../../vault/downloads';
+import { importsAtLaunch, offerStoredWork } from '../../consumers/imports';
+import { retryDownloads, startDownloader } from '../../vault/downloads';
 import { markKeyringDirty } from '../keyring';
 import { BOOT_DELAY_MS, DAILY_MS, SAFETY_TICK_MS } from '../timing';
 import { AREAS_TICK_MS, areasSoon } from './areas';
@@ -31,9 +31,14 @@ async function companionsAtLaunch(): Promise<void> {
   await attempt('[netsync] picking up the filed imports', () => importsAtLaunch(companiesOnThisMac()));
 }
 
+/** A certificate from someone whom payroll did not know yet was passed over. */
+async function linkCrew(primaryId: number): Promise<void> {
+  if ((await linkCrewWhenDue(primaryId)) > 0) offerStoredWork(primaryId);
+}
+
 /** The log does not tell when someone who was invited has signed in. */
 async function linkCrews(): Promise<void> {
-  for (const primaryId of primaryIds()) await attempt('[crew] linking people', () => linkCrewWhenDue(primaryId));
+  for (const primaryId of primaryIds()) await attempt('[crew] linking people', () => linkCrew(primaryId));
 }
 
 async function firstRound(): Promise<void> {
@@ -81,6 +86,7 @@ export function startLogCompanions(): void {
 
 export async function companionsAfterSignIn(): Promise<void> {
   keysForAll({ force: true });
+  retryDownloads();
   askAllAreas(2 * SECOND_MS, false);
   await drainAccessEvents();
 }

@@ -88,6 +88,22 @@ test('an employee made on two devices becomes one row under the vault’s uid', 
   expect(column('SELECT vault_uid FROM payroll_employees')).toEqual(['from-vault']);
 });
 
+test('a payment stays with its payslip when the document that another device made of it stands', () => {
+  const ofCompany = { managed_client_id: mcId, period: '2026-06' };
+  const contract_id = insertRow('payroll_contracts', { managed_client_id: mcId, employee_name: 'Ines Marlow' });
+  const file = (vault_uid: string) =>
+    insertRow('parsed_invoices', { managed_client_id: mcId, vault_uid, file_hash: vault_uid });
+  const ours = file('ours');
+  const theirs = file('theirs');
+  const run_id = insertRow('payroll_runs', ofCompany);
+  const issued = { run_id, contract_id, document_id: ours, status: 'issued', vault_uid: 'slip' };
+  insertRow('payroll_payslips', { ...ofCompany, ...issued });
+  const payment = { payment_type: 'sepa', amount: 4500, currency: 'EUR', idempotency_key: 'k' };
+  insertRow('outgoing_payments', { managed_client_id: mcId, ...payment, source_invoice_id: ours });
+  merge('payroll_payslips', [{ vault_uid: 'slip', document_id: 'theirs', status: 'paid' }]);
+  expect(column('SELECT source_invoice_id FROM outgoing_payments')).toEqual([theirs]);
+});
+
 test('a bucket is cut in two above 3000 rows, and a new row then changes one slice', async () => {
   const probes = (ids: number[]) => ids.map((id) => ({ transfer_id: `t${id}` }));
   merge('network_txn_balance', probes(range(3000)));

@@ -15,6 +15,9 @@ const PAY_LOG_FIELDS = ['status', 'bank_state', 'error', 'executed_at', 'approva
 /** Of runs, payslips and settlements. What one device has issued or paid, a new computation of another never takes back. */
 const PAYROLL_STAGES = ['draft', 'computed', 'approved', 'issued', 'paid'];
 
+/** Each device receives an owner's upload by itself, and what one has decided is not undone by another that has it too. */
+const UPLOAD_STAGES = ['received', 'parsed', 'suggested', 'rejected', 'accepted'];
+
 type Rule = (local: JsonRecord, incoming: JsonRecord) => JsonRecord;
 
 function payStatusRank(status: unknown): number {
@@ -48,9 +51,9 @@ function lastUpdated(local: JsonRecord, incoming: JsonRecord): JsonRecord {
   return text(incoming.updated_at) > text(local.updated_at) ? incoming : local;
 }
 
-function furtherInPayroll(local: JsonRecord, incoming: JsonRecord): JsonRecord {
-  const [ours, theirs] = [local, incoming].map(({ status }) => PAYROLL_STAGES.indexOf(text(status)));
-  return (theirs ?? 0) > (ours ?? 0) ? incoming : local;
+function furtherIn(stages: readonly string[]): Rule {
+  const stageOf = ({ status }: JsonRecord) => stages.indexOf(text(status));
+  return (local, incoming) => (stageOf(incoming) > stageOf(local) ? incoming : local);
 }
 
 /** A row rebuilt from the network's columns lacks much of what the bank said, so it never replaces the bank's own. */
@@ -76,7 +79,8 @@ const RULES: Record<ConflictRule, Rule> = {
   updated: lastUpdated,
   reading: betterReading,
   payment: keepPaymentProgress,
-  payroll: furtherInPayroll,
+  payroll: furtherIn(PAYROLL_STAGES),
+  upload: furtherIn(UPLOAD_STAGES),
   fill: (local, incoming) => ({
     ...incoming,
     ...Object.fromEntries(Object.entries(local).filter(([, value]) => !isEmpty(value))),

@@ -1,6 +1,7 @@
 /** The three-way merge of one row: the local row, the incoming one, and the hash on which both last agreed. */
 
 import { RECORD_KINDS } from '#core/sharing/records/kinds';
+import { sql } from '#core/store/db';
 import { errorCode, errorText } from '#shared/errors';
 import { type JsonRecord, text, textOrNull } from '#shared/values';
 import { isLocalAlias, localRecordId, toPortable, withExtras } from '../build/portable';
@@ -58,12 +59,19 @@ function isRefusedRow(error: unknown): boolean {
   return /^SQLITE_(CONSTRAINT|MISMATCH|TOOBIG)/.test(text(errorCode(error)));
 }
 
+/** Two devices may have issued one payslip. What was to pay this one's document then pays the document that stands. */
+function followDocument({ document_id: replaced }: JsonRecord, { document_id: standing }: JsonRecord): void {
+  if (!replaced || !standing || replaced === standing) return;
+  sql('UPDATE outgoing_payments SET source_invoice_id = ? WHERE source_invoice_id = ?').run(standing, replaced);
+}
+
 /** Answers the database's reason when it refuses the row. */
 function write(merge: Merge, origin: Origin, wanted: JsonRecord, local: LocalRow | null, recordId: unknown) {
   const { table } = origin.spec;
   const values = local && table === 'outgoing_payments' ? keepPaymentProgress(local.row, wanted) : wanted;
   try {
     noteWritten(merge, origin, { ...values, id: writeRow(origin, values, local) }, recordId);
+    if (local && origin.spec.conflict === 'payroll') followDocument(local.row, values);
   } catch (error) {
     if (isRefusedRow(error)) return errorText(error, 200);
     throw error;

@@ -1,4 +1,5 @@
 /** Brings the rest of the app in step with the rows that a merge wrote. */
+import { markArchivedInVault } from '#core/archive/statements/flush';
 import { background } from '#core/base/background';
 import { log } from '#core/base/log';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
@@ -12,15 +13,21 @@ import { catchUpWithLog } from '#core/sharing/outbox/hooks/payments';
 import { adoptVaultRecord } from '#core/sharing/records/adopt';
 import { collapseSingletons, relabelMemberships } from '#core/sharing/records/local/repairs';
 import { sql, transaction } from '#core/store/db';
+import { recomputeClaimable } from '#core/vat/assess';
+import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptParkedReadings } from '../readings';
+import { shadowKeys } from '../shadow';
 
 const MARK_SYNCED_SQL = {
   records: "UPDATE records SET synced_rev = rev, synced_at = coalesce(nullif(synced_at, ''), ?) WHERE record_id = ?",
   transaction_notes: "UPDATE transaction_notes SET synced_at = coalesce(nullif(synced_at, ''), ?) WHERE note_id = ?",
 };
+
+/** What people decide about VAT. It travels, while each device works out the answers itself. */
+const VAT_DECISIONS = ['vat_doc_overrides', 'vat_profiles'];
 
 /** What came from the vault must not go out again as a change of this device. */
 function markShared({ touchedDocs, touchedRecords, touchedAnnotations }: ApplyReport): void {
@@ -41,6 +48,12 @@ function tidyRecords({ uid, primaryId }: VaultContext): void {
   }
 }
 
+/** The records of issued documents that the vault holds, whichever device sent them there. */
+export function statementsInVault({ uid }: VaultContext): void {
+  const count = markArchivedInVault(shadowKeys(uid, 'statement_archive'));
+  if (count > 0) log.info(`[vault] ${uid}: ${count} statement record(s) archived on ${SERVICE_NAME}`);
+}
+
 export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
   if (report.touchedDocs.length > 0) {
     background('[vault] folding', () => scheduleConsolidate(ctx.primaryId));
@@ -50,9 +63,13 @@ export function afterMerge(ctx: VaultContext, report: ApplyReport): void {
     transaction(() => markShared(report));
     if (report.touchedAnnotations.some(({ table }) => table === 'records')) tidyRecords(ctx);
   });
+  statementsInVault(ctx);
   if (!wroteRows(report)) return;
   background('[payments] settling from the ledger', () => settleFromLedger(ctx.primaryId));
   for (const mcId of ctx.mcIds) background('[vault] compliance', () => scheduleComplianceRecompute(mcId));
+  if (VAT_DECISIONS.some((table) => report.byTable[table])) {
+    background('[vault] VAT answers', () => recomputeClaimable(ctx.primaryId));
+  }
 }
 
 export function placeParked(ctx: VaultContext): void {

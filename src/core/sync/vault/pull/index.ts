@@ -6,6 +6,7 @@ import {
   isTransient,
   NO_UID,
   NOT_KEPT,
+  notePull,
   noteUnsupported,
   notYet,
   once,
@@ -97,6 +98,10 @@ function showFilesLeft(ctx: VaultContext, { source, total }: Pull, left: number)
   progress(ctx, { ...standing, ...source, ...fileCounts(total, left) }, FORCE);
 }
 
+function missingWords(files: number): string | null {
+  return files > 0 ? `${files} file(s) not downloaded yet` : null;
+}
+
 function logMerge({ uid }: VaultContext, versionId: string, report: ApplyReport, fetched: number): void {
   if (!wroteRows(report)) return;
   const rows = `+${report.inserted} ~${report.updated} -${report.deleted}`;
@@ -126,7 +131,7 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
     merged_version_id: versionId,
     merged_at: nowIso(),
     merged_parts: partDigests(settled),
-    last_error: files.failed > 0 ? `${files.failed} file(s) not downloaded yet` : null,
+    last_error: missingWords(files.failed),
   });
   logMerge(ctx, versionId, report, files.fetched);
   broadcast(ctx, report);
@@ -149,6 +154,7 @@ async function continueVersion(ctx: VaultContext, pull: Pull): Promise<PullResul
   const queued = queuedFiles(ctx.uid);
   if (queued > 0) progress(ctx, { phase: 'documents', ...source, ...fileCounts(total, queued) }, FORCE);
   const files = await fetchFirstFiles(ctx, transport, total);
+  notePull(ctx.uid, missingWords(files.failed));
   showFilesLeft(ctx, pull, files.left);
   return { ran: true, versionId, applied: 0, filesFetched: files.fetched, filesFailed: files.failed };
 }
@@ -161,6 +167,7 @@ export async function pullInner(mcId: number, transport: VaultTransport, known?:
   saveState(ctx.uid, { checked_at: nowIso() });
   if (!version || !manifest) {
     if (stateOf(ctx.uid).merged_version_id === null) markHistoryEmpty(ctx.uid);
+    notePull(ctx.uid, null);
     restProgress(currentCtx(ctx));
     return { ran: true, versionId: null, applied: 0 };
   }

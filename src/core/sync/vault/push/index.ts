@@ -2,7 +2,6 @@
 
 import { hostPending } from '#core/archive/hosting/after-push';
 import { assignCompanyDocAddresses } from '#core/archive/hosting/company-papers';
-import { markArchivedInVault } from '#core/archive/statements/flush';
 import { log } from '#core/base/log';
 import { isStorageFull, VaultError } from '#core/network/vault/errors';
 import { fingerprint, type Manifest, type ManifestContents, type ManifestPart } from '#core/network/vault/manifest';
@@ -11,6 +10,7 @@ import {
   mayWriteAnyArea,
   NO_UID,
   NOT_KEPT,
+  notePush,
   noteUnsupported,
   notYet,
   once,
@@ -29,10 +29,11 @@ import { errorText } from '#shared/errors';
 import { isPresent, numberOr } from '#shared/values';
 import { aliasPart, retiredBanks } from '../banks';
 import { type BuiltVersion, buildVersion, withoutFilesAbove } from '../build';
-import { noteViewKept, VIEW_AREA, viewPart } from '../owner-view';
+import { noteViewKept, noteViewUnsent, VIEW_AREA, viewPart } from '../owner-view';
 import type { PartRecord } from '../parts';
 import { broadcast, hasProgress, restProgress } from '../progress';
 import { pullInner } from '../pull';
+import { statementsInVault } from '../pull/follow-ups';
 import { needsMerge, planMerge, scopeOf } from '../pull/plan';
 import { readingsToSend } from '../readings';
 import { partDigests, saveMergedScope } from '../scope';
@@ -64,7 +65,6 @@ export interface PushResult {
 
 interface Draft {
   built: BuiltVersion;
-  builtAt: string;
   baseParts: ManifestPart[];
   manifest: Manifest;
 }
@@ -85,7 +85,6 @@ async function viewPartIfAny(ctx: VaultContext, latest: Latest): Promise<PartRec
 }
 
 async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOptions): Promise<Draft> {
-  const builtAt = nowIso();
   const tables = tablesToBuild(ctx, options);
   assignCompanyDocAddresses(ctx);
   const ofTables = await buildVersion(ctx, { tables });
@@ -97,7 +96,7 @@ async function draftVersion(ctx: VaultContext, latest: Latest, options: PushOpti
     parts: [...ofTables.parts.filter(({ bank }) => !retired.has(bank)), ...further.filter(isPresent)],
     shadow: ofTables.shadow.filter(({ bank }) => !retired.has(bank)),
   });
-  return { built, builtAt, baseParts: latest.manifest?.parts ?? [], manifest: manifestFor(ctx, built, latest, tables) };
+  return { built, baseParts: latest.manifest?.parts ?? [], manifest: manifestFor(ctx, built, latest, tables) };
 }
 
 function holdsTheSame(base: ManifestContents, manifest: Manifest): boolean {
@@ -105,12 +104,6 @@ function holdsTheSame(base: ManifestContents, manifest: Manifest): boolean {
   const isCovered = ({ area }: { area: string }) => areas.includes(area);
   const covered = { areas, parts: base.parts.filter(isCovered), files: base.files.filter(isCovered) };
   return fingerprint(covered) === fingerprint(manifest);
-}
-
-function statementsInVault(ctx: VaultContext, { built, builtAt }: Draft): void {
-  if (!built.parts.some(({ table }) => table === 'statement_archive')) return;
-  const count = markArchivedInVault(ctx.mcIds, builtAt);
-  if (count > 0) log.info(`[vault] ${ctx.uid}: ${count} statement record(s) archived on ${SERVICE_NAME}`);
 }
 
 /** What this device committed is now agreed, but for the areas in which the service kept the base's parts instead. */
@@ -158,7 +151,7 @@ async function commitDraft(ctx: VaultContext, transport: VaultTransport, draft: 
   const versionId = answer.version_id;
   await recordCommit(ctx, draft, versionId, answer.carried);
   logCommit(ctx, versionId, sent);
-  statementsInVault(ctx, draft);
+  statementsInVault(ctx);
   await hostPending(ctx, transport, sent.manifest);
   broadcast(ctx);
   const { uploaded, pending } = sent;
@@ -181,7 +174,7 @@ async function pushInner(uid: string, transport: VaultTransport, options: PushOp
   if (!version || !base || !holdsTheSame(base, draft.manifest)) return commitDraft(ctx, transport, draft);
   await recordShadow(uid, draft.built.shadow);
   saveState(uid, { pushed_fingerprint: fingerprint(draft.manifest) });
-  statementsInVault(ctx, draft);
+  statementsInVault(ctx);
   await hostPending(ctx, transport, base);
   return { ran: true, unchanged: true, versionId: version.version_id };
 }
@@ -191,6 +184,7 @@ async function pushOnLatest(uid: string, transport: VaultTransport, options: Pus
   try {
     return await pushInner(uid, transport, options);
   } catch (error) {
+    noteViewUnsent(uid);
     if (error instanceof VaultError && error.code === STALE_BASE_CODE) return pushInner(uid, transport, options);
     throw error;
   }
@@ -221,14 +215,14 @@ export async function pushVault(
   if (!transport && notYet(uid)) return { ran: false, reason: NOT_KEPT };
   try {
     const result = await once(uid, () => pushOnLatest(uid, transport ?? networkTransport(primaryId), options));
-    saveState(uid, { last_error: null });
+    notePush(uid, null);
     return result;
   } catch (error) {
     if (noteUnsupported(uid, error)) {
       if (hasProgress(ctx)) restProgress(ctx);
       return { ran: false, reason: NOT_KEPT };
     }
-    saveState(uid, { last_error: failureWords(error) });
+    notePush(uid, failureWords(error));
     log.warn(`[vault] ${uid}: push failed — ${failureDetail(error)}`);
     throw error;
   }

@@ -1,10 +1,16 @@
 /** Uploads what the service lacks of a version. A manifest names a file only once the service holds it. */
 import { readFile } from 'node:fs/promises';
 import { sha256Hex } from '#core/base/hash';
+import { perRun } from '#core/base/lifecycle';
+import { log } from '#core/base/log';
+import { isTimeout, VaultError } from '#core/network/vault/errors';
 import type { Manifest } from '#core/network/vault/manifest';
 import type { VaultTransport } from '#core/network/vault/transport';
 import { SERVICE_NAME } from '#shared/addresses';
+import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
+import { HOUR_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
 import type { BuiltFile, BuiltVersion } from '../build';
 import { filesPerPass } from '../downloads';
 
@@ -12,8 +18,18 @@ export interface Upload {
   /** Ready to be committed. */
   manifest: Manifest;
   uploaded: { parts: number; files: number };
-  /** Files of this device that wait for a later push. */
+  /** Files of this device that another push would bring. */
   pending: number;
+}
+
+/** The service will not take the file as it is. */
+const REFUSED_FILE = [400, 413, 415, 422];
+
+/** Until when a file is left alone that did not go up. Each try can take up a yacht's line for minutes. */
+const postponed = perRun(() => new Map<string, number>());
+
+function isPostponed(sha256: string): boolean {
+  return (postponed().get(sha256) ?? 0) > now();
 }
 
 /** Null when the file has changed or gone since it was hashed. */
@@ -32,11 +48,25 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     await transport.put(sha256, 'part', area, body);
     uploaded.parts += 1;
   }
-  for (const file of built.files) {
+  // One file that is refused, or too large for a slow line, must not hold back the version and the smaller files.
+  let hasFailed = false;
+  for (const file of built.files.toSorted((left, right) => left.bytes - right.bytes)) {
     if (uploaded.files >= filesPerPass()) break;
-    const bytes = lacking.has(file.sha256) ? await readUnchanged(file) : null;
+    const bytes = lacking.has(file.sha256) && !isPostponed(file.sha256) ? await readUnchanged(file) : null;
     if (!bytes) continue;
-    await transport.put(file.sha256, 'file', file.area, bytes);
+    try {
+      await transport.put(file.sha256, 'file', file.area, bytes);
+    } catch (error) {
+      const isRefused = error instanceof VaultError && REFUSED_FILE.includes(error.status);
+      if (!isRefused && !isTimeout(error)) throw error;
+      log.warn(
+        `[vault] ${draft.company_uid}: file ${file.sha256.slice(0, 12)} not uploaded — ${errorText(error, 120)}`,
+      );
+      postponed().set(file.sha256, isRefused ? Number.POSITIVE_INFINITY : now() + HOUR_MS);
+      hasFailed = true;
+      if (isRefused) continue;
+      break;
+    }
     lacking.delete(file.sha256);
     uploaded.files += 1;
   }
@@ -50,5 +80,7 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
       reason: pending.has(sha256) ? 'upload pending' : `not on this Mac or ${SERVICE_NAME}`,
     }));
   const files = draft.files.filter(({ sha256 }) => !lacking.has(sha256));
-  return { manifest: { ...draft, files, skipped: [...draft.skipped, ...leftOut] }, uploaded, pending: pending.size };
+  const manifest = { ...draft, files, skipped: [...draft.skipped, ...leftOut] };
+  const due = [...pending].filter((sha256) => !isPostponed(sha256));
+  return { manifest, uploaded, pending: hasFailed && uploaded.files === 0 ? 0 : due.length };
 }

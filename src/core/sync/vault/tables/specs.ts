@@ -7,7 +7,7 @@ import { type JsonRecord, text } from '#shared/values';
 export type Reference =
   { kind: 'uid'; table: string } | { kind: 'file'; dir: string } | { kind: 'run' | 'payment' | 'bank' };
 
-export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment' | 'payroll';
+export type ConflictRule = 'fill' | 'rev' | 'updated' | 'bank' | 'reading' | 'payment' | 'payroll' | 'upload';
 
 export interface TableSpec {
   table: string;
@@ -173,6 +173,7 @@ export const SPECS: readonly TableSpec[] = [
   perCompany('documents', 'lanternwick_uploads', {
     ...keyedInClient('upload_id'),
     refs: { invoice_id: DOCUMENT, file_path: file('uploads') },
+    conflict: 'upload',
   }),
   perCompany('documents', 'external_receipts', {
     ...keyedInClient('external_ref'),
@@ -234,7 +235,8 @@ export const SPECS: readonly TableSpec[] = [
   }),
   perCompany('payroll', 'payroll_rule_verifications', keyedInClient('rule_pack', 'rule_version')),
   perCompany('payroll', 'payroll_certificates', {
-    ...keyedByUid([MC, 'employee_id', 'type', 'name', 'number', 'issued_on', 'expires_on']),
+    // One that the crew's phone app sent was taken in by each device under a uid of its own.
+    ...keyedByUid(['network_record_id'], [MC, 'employee_id', 'type', 'name', 'number', 'issued_on', 'expires_on']),
     refs: { employee_id: rowOf('payroll_employees'), file_path: file('payroll') },
     conflict: 'updated',
   }),

@@ -12,6 +12,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { capitalize } from '#shared/text';
 import { orNull } from '../../answers';
+import { can } from '../../identity';
 import {
   add,
   companyPicker,
@@ -86,13 +87,14 @@ function notSetUpCard(): HTMLElement {
 }
 
 function automaticCard(reader: ReaderState | null): HTMLElement {
-  const rows = (reader?.companies ?? []).map(({ mcId, label, auto, lockedByTolvik }) =>
-    listRow({
+  const rows = (reader?.companies ?? []).map(({ mcId, label, auto, lockedByTolvik }) => {
+    const isFixed = lockedByTolvik || !can(mcId, 'docs.add');
+    return listRow({
       title: label,
       subtitle: lockedByTolvik && 'Switched off by Tolvik',
-      end: switchEl(auto, `${label} reads automatically`, (on) => bridge.readerCompanySet(mcId, on), lockedByTolvik),
-    }),
-  );
+      end: switchEl(auto, `${label} reads automatically`, (on) => bridge.readerCompanySet(mcId, on), isFixed),
+    });
+  });
   const footer = reader?.setUp && reader.note && muted(`${capitalize(reader.note)}.`);
   return card(
     { title: 'Read new documents as they arrive', flush: true, footer },

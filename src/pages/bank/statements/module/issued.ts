@@ -21,7 +21,7 @@ import { joinPresent } from '#shared/text';
 import { backLink, checkRow } from '../parts';
 import type { Desk } from '../records';
 import { counted, dayWords } from '../words';
-import { issuedByline, issuedTitle, sealedFacts } from './model';
+import { issuedByline, issuedTitle, noFileWords, sealedFacts } from './model';
 
 const NOTHING_ISSUED =
   'Nothing issued from this Mac yet. Each document you issue appears here, with its file and its check link.';
@@ -135,10 +135,9 @@ function networkRow({ onNetwork }: IssuedDocument): HTMLElement {
   );
 }
 
-function fileLines(desk: Desk, { savedTo, fileThere, hash }: IssuedDocument): Content {
-  if (!savedTo) {
-    return muted('Issued before Tolvik kept where files go — issue it again for a copy with its place remembered.');
-  }
+function fileLines(desk: Desk, record: IssuedDocument): Content {
+  const { savedTo, fileThere, hash } = record;
+  if (!savedTo) return muted(noFileWords(record));
   const name = fileNameOf(savedTo, savedTo);
   if (!fileThere) return muted(`It was saved as ${name} — it is no longer there.`);
   return [el('div', { class: 'st-path', title: savedTo }, name), revealButtons(desk, hash)];

@@ -116,3 +116,10 @@ export function sealedFacts(record: IssuedDocument): [string, string][] {
   };
   return Object.entries(facts).flatMap(([name, value]) => (value ? [[name, value]] : []));
 }
+
+/** For a document of which this Mac knows no file. */
+export function noFileWords({ docType, issuedBy, verifyUrl }: IssuedDocument): string {
+  if (docType === 'payslip' || docType === 'payroll_settlement') return 'Its file is kept in Payroll.';
+  if (issuedBy || verifyUrl) return 'Its file is on the Mac that issued it — issue it again for a copy here.';
+  return 'Issued before Tolvik kept where files go — issue it again for a copy with its place remembered.';
+}

@@ -1,6 +1,7 @@
 /** The sheets that show a card's number and PIN, and take a new PIN. */
 import './card-actions.css';
 import { tolvikWordmark } from '#pages/kit/brand';
+import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { copyAndSay } from '#pages/kit/copy-button';
@@ -12,13 +13,12 @@ import { openSheet } from '#pages/kit/sheets';
 import { sheetCard } from '#pages/kit/sheets/card';
 import { formSheet } from '#pages/kit/sheets/form';
 import { muted } from '#pages/kit/text';
+import { toast } from '#pages/kit/toast';
 import type { WalletCard } from '#shared/bank-records';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { cardNetworkOf } from '../tiles/model';
 import { pinObjection, type RevealedDetails } from './model';
-
-const PIN_ON_CLIPBOARD_MS = 30 * SECOND_MS;
 
 export function showDetailsSheet(card: WalletCard, details: RevealedDetails): void {
   const until = now() + details.seconds * SECOND_MS;
@@ -69,9 +69,9 @@ function detailsFace(
 
 export function showPinSheet(cardName: string, pin: string): void {
   async function copy(): Promise<void> {
-    await copyAndSay(pin, 'PIN copied (auto-clears in 30s)');
-    // This outlives the sheet on purpose.
-    setTimeout(() => navigator.clipboard.writeText(' ').catch(() => undefined), PIN_ON_CLIPBOARD_MS);
+    // Only the core can clear the clipboard while another app is in front.
+    await bridge.copySecret(pin);
+    toast('PIN copied (auto-clears in 30s)');
   }
   const close = button('Close', { kind: 'primary', onClick: () => sheet.close() });
   const card = sheetCard({

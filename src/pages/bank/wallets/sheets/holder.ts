@@ -4,6 +4,7 @@ import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
 import { orNull, orRefusal } from '#pages/account/answers';
 import { qrPicture } from '#pages/account/controls';
+import { can } from '#pages/account/identity';
 import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
@@ -97,7 +98,8 @@ function uidRows(company: number, uid: string): Content {
   ];
 }
 
-function directoryChip({ canPublish, published, needsPassphrase }: PayDirectoryStatus): HTMLElement {
+function directoryChip(company: number, { canPublish, published, needsPassphrase }: PayDirectoryStatus): HTMLElement {
+  if (!can(company, 'bank.hold')) return chip('Your role does not publish this company’s receiving details.');
   if (!canPublish) return chip('Needs a Tolvik UID', 'warn');
   if (published) return chip('Published', 'ok');
   return chip(needsPassphrase ? 'Set a passphrase to publish' : 'Not published');
@@ -110,7 +112,7 @@ function publishRow(company: number): HTMLElement {
 
   async function paintStatus(): Promise<void> {
     const status = await orNull(bridge.payDirectoryStatus(company));
-    fill(standing, status && directoryChip(status));
+    fill(standing, status && directoryChip(company, status));
     if (!status) return;
     needsPassphrase = status.needsPassphrase;
     publishButton.disabled = !status.canPublish;

@@ -39,7 +39,7 @@ export function approvalView(ctx: BudgetContext): Content {
     ctx.ui['approval.ask'] = undefined;
     askSheet(scene);
   }
-  const { fy, isDraft, request, totalSet } = scene;
+  const { fy, isDraft, decided, request, totalSet } = scene;
   const follows = list(request ? afterRequest(scene, request) : outcomes(scene));
   return [
     askedBanner(
@@ -53,7 +53,7 @@ export function approvalView(ctx: BudgetContext): Content {
       seenCard(scene),
       stack(
         { gap: 4 },
-        card({ title: 'What follows · on the Thistlecomb', flush: true }, follows),
+        !decided && card({ title: 'What follows · on the Thistlecomb', flush: true }, follows),
         !isDraft && totalSet && totalSetCards(scene, totalSet),
         factsCard(scene),
       ),
@@ -120,13 +120,15 @@ function totalSetCards(scene: Scene, set: NonNullable<Scene['totalSet']>): HTMLE
   ];
 }
 
-function factsCard({ isDraft, proposal, request, proposer, requester, fullOwner, day, time }: Scene): HTMLElement {
+function factsCard(scene: Scene): HTMLElement {
+  const { isDraft, decided, proposal, request, proposer, requester, fullOwner, day, time } = scene;
+  const now = request ? 'Draft · nothing approved' : decided;
   return card(
     { title: isDraft ? 'This plan' : 'This proposal' },
     keyValues([
       ['Proposed by', `${proposer} · ${isDraft ? day(proposal) : time(proposal)}`],
       request && ['Changes asked by', `${requester} · owner · ${time(request)}`],
-      request ? ['Now', 'Draft · nothing approved'] : ['Waiting for', `${fullOwner} · owner`],
+      now ? ['Now', now] : ['Waiting for', `${fullOwner} · owner`],
       ['Rule', 'The owner approves the budget'],
       !isDraft && ['Fingerprint', `the exact figures of ${time(proposal)}`],
     ]),

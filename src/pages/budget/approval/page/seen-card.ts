@@ -23,7 +23,8 @@ import { changeList, changeRow, phrases, topRises, toWholeUnits } from '../story
 import { otherChangesWords, type Scene, seenFigures } from './words';
 
 export function seenCard(scene: Scene): HTMLElement {
-  const { ctx, isDraft, proposal, request, again, fy, ccy, version, owner, Owner, proposer, time, day } = scene;
+  const { ctx, isDraft, decided, proposal, request, again, fy, ccy, version, owner, Owner, proposer, time, day } =
+    scene;
   const seen = seenFigures(scene);
   const role = ctx.people[norm(proposal.by)]?.role ?? 'captain';
   const title = isDraft
@@ -35,7 +36,9 @@ export function seenCard(scene: Scene): HTMLElement {
     row(
       { wrap: true },
       headlineAmount(seen ? money2(seen.total_minor, ccy) : '—', { large: true }),
-      chip(isDraft ? joinPresent(['Changes asked', request && time(request)]) : `Proposed v${version}`, 'warn'),
+      decided
+        ? chip(decided)
+        : chip(isDraft ? joinPresent(['Changes asked', request && time(request)]) : `Proposed v${version}`, 'warn'),
       spacer(),
       muted(joinPresent([day(proposal), isDraft ? 'as proposed' : again && `proposed again at ${time(proposal)}`])),
     ),
@@ -63,7 +66,7 @@ export function seenCard(scene: Scene): HTMLElement {
           title: `Ask for changes… · sent ${time(request)}`,
           text: `${Owner} asked on iPhone: “${request.comment}”`,
         })
-      : ownersButtons(Owner),
+      : !decided && ownersButtons(Owner),
   );
   return card({ title }, content);
 }

@@ -3,11 +3,13 @@ import type { ChangeRow } from '#shared/budget/report/records';
 import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import type { YearContext } from '../../frame/context';
 import { shownVersion } from '../../words/approvals';
 import { dayLongWord } from '../../words/days';
 import { money0, money2, signed0 } from '../../words/money';
 import { isMe, ownerName, personName } from '../../words/people';
+import { statusWords } from '../../words/sentences';
 import { beforeSet, lockedCount, setLines, setTotalBefore, wholeYear } from '../set-total';
 import { lifeOf, toWholeUnits } from '../story';
 
@@ -25,6 +27,8 @@ export function sceneOf(ctx: YearContext) {
     ...life,
     ctx,
     isDraft,
+    /** Why nobody waits for the owner: they have approved, or the plan is being revised since. */
+    decided: isOneOf(plan.status, ['approved', 'revising']) ? statusWords(plan) : null,
     proposal,
     /** The request that made the plan a draft again. */
     request: isDraft ? asked : null,

@@ -23,6 +23,7 @@ import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { asOfLine, note } from '../../parts/text';
 import { BUCKET_WORDS } from '../../words/lines';
 import { sgn } from '../../words/money';
+import { ownerName } from '../../words/people';
 import { kindInSentence } from '../periods';
 import { mayEdit } from '../rights';
 import { calendarCard, monthsCard, versionsCard } from './cards';
@@ -139,7 +140,7 @@ function revisionPanel(scene: Scene): HTMLElement {
   return panel;
 }
 
-async function applyRevision({ ctx, months, opened, owner, version }: Scene): Promise<void> {
+async function applyRevision({ ctx, months, opened, version }: Scene): Promise<void> {
   const { mcId, fy } = ctx;
   // Pressed before the dry run has answered, it still takes the months along.
   const mayMove = months.answer ? movedRows(months.answer).length > 0 : !months.error;
@@ -149,6 +150,8 @@ async function applyRevision({ ctx, months, opened, owner, version }: Scene): Pr
   }
   const answer = await bridge.budget2Propose(mcId, fy, opened?.reason ?? '');
   if (!answer.ok) throw new Error(answer.error);
+  // The names may have come since the page was drawn.
+  const owner = ownerName(ctx);
   const applied = `${fy} is Approved v${answer.version ?? version} · ${owner} is told, with the reason`;
   toast(answer.applied ? applied : `Proposed to ${owner}`);
   await ctx.reload();

@@ -86,15 +86,16 @@ function settledColumn({ ctx, each, after, money }: Ended): Child[] {
   const waiting = waitingLateBill(after);
   const heldAt = joinPresent([late?.order ?? held?.order, late?.supplier ?? held?.supplier], ', ');
   const approved = trued && trueUp && trueUpApprovedWords(trueUp, zoneOf(ctx));
+  const what = refund?.kind === 'top_up' ? 'Top-up' : 'Refund';
   const facts: Facts = [
-    ['Refund', refundDays(refund, zoneOf(ctx), null) || 'matched'],
+    [what, refundDays(refund, zoneOf(ctx), null) || 'matched'],
     statement.holdback_minor > 0 && ['Held back', joinPresent([money(statement.holdback_minor), heldAt])],
     approved ? ['Refund approved', approved] : null,
     ...(waiting ? lateFacts(waiting, after, money) : []),
   ];
   const paid = 'The late bill is paid from the APA, never in To Pay.';
   const owes = waiting && chartererOwes(waiting.due_from_charterer_minor, each.apa?.currency ?? ctx.ccy());
-  return box('Refund · settled', facts, owes && note(`${owes} ${paid}`));
+  return box(`${what} · settled`, facts, owes && note(`${owes} ${paid}`));
 }
 
 function lateFacts(late: NonNullable<ApaAfter['late']>, { statement }: ApaAfter, money: Ended['money']): Facts {

@@ -57,14 +57,16 @@ function advanceColumn(ctx: ChartersContext, { apa, refund, guest_day, period }:
     ['Received', money(apa?.received_minor ?? 0)],
     refund && [isTopUp ? 'Top-up from the charterer' : 'Refunded to the charterer', money(refund.minor)],
     refund && [REFUND_STATES[refund.state] ?? 'Due', day(refundDay)],
-    invoice && ['Invoice', joinPresent([invoice.number, invoice.reference, 'Paid'])],
+    invoice && ['Invoice', joinPresent([invoice.number, invoice.reference, invoice.on && 'Paid'])],
     invoice && [isMatched ? 'Paid and matched' : 'Paid', day(invoice.on)],
     guest_day && ['Food and bar a guest-day', money(guest_day.minor)],
     guest_day && ['Guest-days · APA rate', `${guest_day.guest_days} · ${money(guest_day.rate_minor)}`],
   ];
+  const matched =
+    refund?.matched_on === invoice?.on ? ' and matched to the APA the same day' : ' and matched to the APA';
   const paid =
     invoice?.on &&
-    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dayLongWord(invoice.on)} ${invoice.on.slice(0, 4)}${isMatched ? ' and matched to the APA the same day' : ''}.`;
+    `Invoice ${invoice.number} to the charterer’s broker: Paid ${dayLongWord(invoice.on)} ${invoice.on.slice(0, 4)}${isMatched ? matched : ''}.`;
   const crewFood = food?.charged
     ? 'Crew food is charged to the APA under these terms.'
     : 'Crew food is in the fee, not charged to the APA.';

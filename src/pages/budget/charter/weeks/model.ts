@@ -77,7 +77,7 @@ export function refundsWords(ctx: ChartersContext): string {
   const ccy = ctx.ccy();
   const extras = charters.flatMap((card) => {
     const refund = card.refund?.state === 'matched' ? null : afterOf(ctx, card)?.refund;
-    return refund?.kind === 'refund' && refund.state === 'matched' ? { name: weekName(card), minor: refund.minor } : [];
+    return refund?.state === 'matched' && refund.kind !== 'top_up' ? { name: weekName(card), minor: refund.minor } : [];
   });
   const served = `refunds ${money0(year.refunds_minor, ccy)}`;
   if (extras.length === 0) return served;

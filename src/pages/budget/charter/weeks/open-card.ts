@@ -12,6 +12,7 @@ import { minBy } from '#shared/collections';
 import { dayStart } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
+import { isPresent } from '#shared/values';
 import { isViewOnly } from '../../frame/context';
 import { lwPeriodBudget } from '../../owner/zoom';
 import { note } from '../../parts/text';
@@ -57,7 +58,7 @@ function receiptFacts(detail: CharterDetail) {
 }
 
 function detailFacts({ figures, orders }: CharterDetail, ccy: string) {
-  const awaited = orders.filter(({ funding, received_minor }) => funding === 'apa' && received_minor === null);
+  const awaited = orders.filter(({ funding, received_minor }) => funding === 'apa' && !isPresent(received_minor));
   return [
     ['Committed', money0(figures.committed_minor, ccy)],
     ...awaited.map(

@@ -29,6 +29,7 @@ import {
   proposalDay,
   setAfterAsk,
   shapeTime,
+  standingTotal,
 } from '../words';
 import { linesCard } from './lines-card';
 
@@ -99,7 +100,7 @@ function nextStepWords(ctx: YearContext): string {
     const month = monthName(ctx.report, pin.month, true);
     return `A what-if on the draft: pinning ${month} does not change what ${ownerName(ctx)} asked for.`;
   }
-  const total = setAfterAsk(ctx);
+  const total = standingTotal(ctx);
   const step = total
     ? `The total is set: ${exactWords(total, ctx.ccy())}. Propose it again with a note.`
     : `The proposal of ${proposalDay(ctx) ?? 'the owner'} is back to a draft: change it here, then propose it again.`;
@@ -130,7 +131,7 @@ function unchangedSince(ctx: YearContext): string | null {
 function figures(ctx: YearContext): HTMLElement {
   const { report } = ctx;
   const ccy = ctx.ccy();
-  const total = setAfterAsk(ctx);
+  const total = standingTotal(ctx);
   const day = unchangedSince(ctx);
   const unset = day ? `as proposed on ${day}` : 'draft';
   const bucketTile = (label: string, bucket: 'planned' | 'operational') => {

@@ -69,9 +69,15 @@ function componentRow(
   return fieldsRow(fields, button('Set', { onClick: set }));
 }
 
+/** Why a line takes no yearly figure. One just added has no dated items yet, and without a figure would stay at zero. */
+export function ownMonthsNote({ method, dated }: Pick<LineBody, 'method' | 'dated'>): string | null {
+  if (!isKeyOf(method, OWN_MONTHS) || (method === 'dated' && !dated?.length)) return null;
+  return OWN_MONTHS[method];
+}
+
 function yearlyEditor(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   const ccy = ctx.ccy();
-  const ownMonths = isKeyOf(body.method, OWN_MONTHS) ? OWN_MONTHS[body.method] : null;
+  const ownMonths = ownMonthsNote(body);
   const whole = Math.round(fromMinor(body.annual_minor, ccy));
   const year = amountInput({ value: String(whole), label: `Yearly budget of ${line.name}` });
   const spreadNow = SPREADS.find(({ value }) => value === body.method)?.value;
@@ -94,9 +100,8 @@ function editorOf(ctx: YearContext, line: ReportLine, body: LineBody): Content {
   if (method === 'driver' && driver) {
     return driver.components.map((component) => componentRow(ctx, line, driver.components, component));
   }
-  if (method !== 'pct_of_lines') return yearlyEditor(ctx, line, body);
-  const share = ((pct?.bp ?? 0) / 100).toLocaleString('en-GB');
-  return note(`${share}% of ${pct?.heads.join(', ') ?? ''} — it follows those lines.`);
+  if (method !== 'pct_of_lines' || !pct) return yearlyEditor(ctx, line, body);
+  return note(`${(pct.bp / 100).toLocaleString('en-GB')}% of ${pct.heads.join(', ')} — it follows those lines.`);
 }
 
 export function moneyEditor(ctx: YearContext, line: ReportLine, body: LineBody): HTMLElement {

@@ -1,9 +1,11 @@
 /** What the drawer says of the payments, bills and orders on a line. */
+
+import type { FiscalYear } from '#shared/budget/engine/calendar';
 import type { MovementRow, MovementSums } from '#shared/budget/report/movements';
 import { sumBy } from '#shared/collections';
 import { joinPresent } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
-import { dayLongWord } from '../../words/days';
+import { dayOnLine } from '../../words/days';
 import { money2, mx } from '../../words/money';
 
 /** An older service leaves out how a movement stands and where it came from. */
@@ -65,11 +67,11 @@ function countingWords(movement: Movement): string {
   return joinPresent([counting || SOURCE_LABELS[kind].toLowerCase(), via]);
 }
 
-export function movementDetail(movement: Movement, weeks: CharterWeeks): string {
+export function movementDetail(movement: Movement, weeks: CharterWeeks, plan: FiscalYear): string {
   const { on, by, funding, parts, period, original } = movement;
   const week = !parts && weeks.get(period);
   return joinPresent([
-    dayLongWord(on),
+    dayOnLine(on, plan),
     countingWords(movement),
     by === 'person' && 'placed by hand',
     funding !== 'owner' && `from the ${funding === 'apa' ? 'APA' : funding}`,

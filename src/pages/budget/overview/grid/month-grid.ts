@@ -6,6 +6,7 @@ import { chip } from '#pages/kit/chip';
 import { type Child, el, fill } from '#pages/kit/el';
 import { listRow } from '#pages/kit/list';
 import type { Tone } from '#pages/kit/tone';
+import { withinYear } from '#shared/budget/plan/seasons';
 import type { ReportLine } from '#shared/budget/report/records';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { dayParts } from '#shared/days';
@@ -18,7 +19,7 @@ import { lwDayWeek } from '../../owner/zoom';
 import { openLine } from '../../parts/line-row';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
-import { dayLongWord, monthWord } from '../../words/days';
+import { dayOnLine, monthWord } from '../../words/days';
 import { money2 } from '../../words/money';
 import { holds } from '../zoom/model';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
@@ -121,12 +122,12 @@ function selectionCard(ctx: YearContext, line: ReportLine, month: SeriesBucket, 
   const payments = el('div', { class: 'b2-later' });
   whenRead(ctx, payments, movementsOf(ctx, line.qzid), (rows) => {
     const paid = rows
-      .filter((row) => !row.apart && holds(month, row.on) && row.counts === 'paid')
+      .filter((row) => !row.apart && holds(month, withinYear(row.on, ctx.report.plan)) && row.counts === 'paid')
       .sort((one, other) => compareText(one.on, other.on));
     const paymentRow = ({ what, on, amount_minor }: (typeof paid)[number]) =>
       listRow({
         title: what,
-        subtitle: dayLongWord(on),
+        subtitle: dayOnLine(on, ctx.report.plan),
         end: el('span', { class: 'k-amount' }, money2(amount_minor, ccy)),
       });
     fill(payments, pagedList(paid, paymentRow));

@@ -14,6 +14,7 @@ import {
   type ReportSend,
 } from '#shared/budget/service-reports/owner-report';
 import { joinPresent } from '#shared/text';
+import { oneOf } from '#shared/values';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { back, backButton, setAside } from '../../frame/set-aside';
 import { firstName, nameInRole } from '../../words/people';
@@ -47,7 +48,8 @@ function notesBlocks(send: ReportSend, ccy: string, { admin }: Viewer, reader: R
   const { needs_note: lines, words, can_send, sent } = send;
   if (lines.length === 0) return [];
   const said = words ?? notesNeededWords(lines.map(({ name }) => name));
-  if (reader.lines && !sent) {
+  if (reader.lines) {
+    if (sent) return [];
     const written = `The manager sends the report once the captain has written ${lines.length === 1 ? 'it' : 'them'}`;
     const text = `${said} ${written}; you can read it now, and it also reaches you by e-mail when it is sent.`;
     return [{ k: 'banner', tone: 'warn', title: 'Not sent yet', text }] satisfies ScreenBlock[];
@@ -140,12 +142,15 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
   const host = setAside(ctx);
   let refusal: string | null = null;
 
-  function draw(report: OwnerReport, viewer: Viewer, read: string): void {
-    const reader = {
-      captain: nameInRole(ctx, 'captain'),
-      owner: nameInRole(ctx, 'owner'),
-      lines: isOwner ? budget.lines : null,
-    };
+  /** The report is of the whole year on its own basis, whatever the budget's filters show. */
+  async function ownersLines({ basis }: OwnerReport): Promise<readonly OwnersLine[]> {
+    const options = { basis: oneOf(basis, ['paid', 'incurred']), season: 'all' };
+    const whole = await bridge.budget2Report(mcId, fy, options).catch(() => null);
+    return whole?.lines ?? [];
+  }
+
+  function draw(report: OwnerReport, viewer: Viewer, read: string, lines: ReportReader['lines']): void {
+    const reader = { captain: nameInRole(ctx, 'captain'), owner: nameInRole(ctx, 'owner'), lines };
     const screen = ownerReportScreen(report, viewer, reader);
     const refused: ScreenBlock[] = refusal ? [{ k: 'banner', tone: 'bad', title: refusal }] : [];
     const on = (act: string) => {
@@ -175,8 +180,9 @@ export async function openOwnerReport(ctx: YearContext): Promise<void> {
       viewerOf(mcId),
       bridge.p3Report(mcId, fy).catch((error) => ({ ok: false as const, error: ipcErrorText(error) })),
     ]);
+    const lines = answer.ok && isOwner ? await ownersLines(answer.data) : null;
     if (!host.isConnected) return;
-    if (answer.ok) return draw(answer.data, viewer, readWords(answer.at, answer.offline));
+    if (answer.ok) return draw(answer.data, viewer, readWords(answer.at, answer.offline), lines);
     header(s, { title: 'Owner report', crumbs: ['Budget', 'Owner report'], blocks: [] }, '', load, [backButton(ctx)]);
     const banner = {
       k: 'banner',

@@ -35,7 +35,7 @@ export function owedBody({ owed }: DashboardView, size: WidgetSize): Content {
   if (!owed.model) {
     return [ph(owed.words || 'Not read yet'), line('It is read again when you open the Overview.')];
   }
-  const { companies, totals, empty } = owed.model;
+  const { companies, owing, totals, empty } = owed.model;
   const large = size !== 's';
   if (empty) return [figure('—', { large }), line('Nothing is owed to you right now.')];
   const shown = companies.slice(0, { s: 0, m: 3, l: 5 }[size]);
@@ -44,7 +44,7 @@ export function owedBody({ owed }: DashboardView, size: WidgetSize): Content {
   );
   return [
     figure(totals.owedText || '—', { large, title: totals.owedText }),
-    sub(`from ${plural(companies.length, 'company', 'companies')}`),
+    owing > 0 ? sub(`from ${plural(owing, 'company', 'companies')}`) : line('Nothing is owed to you right now.'),
     totals.heldText && line(`You hold ${totals.heldText} of their cash`),
     lines.length > 0 && rows(lines),
   ];

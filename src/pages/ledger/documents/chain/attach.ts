@@ -71,7 +71,7 @@ async function attachAsItIs({ managedId, transferId }: ChainContext): Promise<Ad
 
 function paymentWords({ txn, transferId }: ChainContext): string {
   if (!txn) return transferId;
-  return `${txn.partnerName || txn.merchant || transferId} · ${fmtMoney(-Math.abs(txn.amount), txn.currency)}`;
+  return `${txn.partnerName || txn.merchant || transferId} · ${fmtMoney(txn.amount, txn.currency)}`;
 }
 
 export function openAttachSheet(ctx: ChainContext, suggestedRole: LinkRole): void {

@@ -16,7 +16,7 @@ import { roleCaption } from '#shared/document-kinds';
 import { joinPresent } from '#shared/text';
 import { openDocumentFile } from '../open-file';
 import type { ChainContext, WriteMode } from './context';
-import { hosting, isExempt, placeholderWords, roleSentence } from './model';
+import { activeLinks, hosting, isExempt, placeholderWords, roleSentence } from './model';
 
 const PLACEHOLDER_LOOK = {
   covered: { drawing: Check, tone: 'ok' },
@@ -28,7 +28,11 @@ const PLACEHOLDER_LOOK = {
 export function verificationColumn(ctx: ChainContext, record: TxnCompliance, mode: WriteMode): HTMLElement | null {
   const { hosted } = hosting(record);
   const [first] = hosted;
-  if (!first) return isExempt(record) || mode === 'none' ? null : verifyPlaceholder(ctx, record);
+  if (!first) {
+    // The address of what is published is kept from those who may not see it.
+    const isWithheld = activeLinks(record).some(({ doc }) => doc.hostStatus === 'uploaded');
+    return isExempt(record) || mode === 'none' || isWithheld ? null : verifyPlaceholder(ctx, record);
+  }
 
   const panel = el('div', { class: 'chain-verify-panel' });
   const choices = hosted.map((link) =>

@@ -160,7 +160,8 @@ function headActions(library: Library): Content {
         attributes: { id: 'inv-reconcile' },
         onClick: () => matchToPayments(mcId, reload),
       }),
-    importButton({ mcId, records: library.records === true, reload, makeWay: () => makeWay(library) }),
+    can(mcId, 'docs.add') &&
+      importButton({ mcId, records: library.records === true, reload, makeWay: () => makeWay(library) }),
     button('Add documents', {
       kind: 'primary',
       icon: Plus,

@@ -32,7 +32,7 @@ async function agreesToMatch(mcId: number): Promise<boolean> {
 }
 
 export async function matchToPayments(mcId: number, reload: Reload): Promise<void> {
-  if (!(await readingIsSetUp()) || !(await agreesToMatch(mcId))) return;
+  if (!(await readingIsSetUp(mcId)) || !(await agreesToMatch(mcId))) return;
   const overlay = showProgressOverlay('Matching documents to payments…');
   const stop = bridge.onReconcileStrictProgress(({ managedClientId, message }) => {
     const words = overlay.querySelector('.progress-text');
@@ -79,7 +79,7 @@ async function readFile(mcId: number, file: File): Promise<boolean> {
 async function readDropped(mcId: number, dropped: readonly File[], reload: Reload): Promise<void> {
   const files = dropped.filter(({ name }) => READABLE_FILE.test(name));
   if (files.length === 0) return toast('PDFs and photos (JPG, PNG, WebP, GIF) can be added');
-  if (!(await readingIsSetUp())) return;
+  if (!(await readingIsSetUp(mcId))) return;
   const total = files.length;
   let added = 0;
   try {

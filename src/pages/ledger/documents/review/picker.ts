@@ -17,8 +17,9 @@ import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { StoredTransaction } from '#shared/bank-records';
 import { docWriteMode } from '../chain/context';
 import { askAgain } from '../force';
-import { isLinkedTo } from '../linked';
+import { isLinkedTo, linkedBankOf } from '../linked';
 import { openDocumentFile } from '../open-file';
+import { unlinkFrom } from '../parse-and-link';
 import { candidateRow } from './candidate';
 import { type Candidate, confidenceMark, summaryFields } from './model';
 import './review.css';
@@ -132,13 +133,14 @@ function vatBreakdown({ vatLines, currency }: StoredDocument): Child {
   );
 }
 
-function linkedLine({ id, linkedTransferId }: StoredDocument, refresh: Refresh): Child {
+function linkedLine(doc: StoredDocument, refresh: Refresh): Child {
+  const { linkedTransferId } = doc;
   if (!linkedTransferId) return null;
-  async function onClick(): Promise<void> {
-    await bridge.invoiceUnlink(id);
+  const onClick = async () => {
+    await unlinkFrom(linkedBankOf(doc), linkedTransferId, doc.id);
     toast('Unlinked');
     await refresh();
-  }
+  };
   return row(
     { class: 'reading-linked' },
     chip('Linked', 'ok'),

@@ -9,10 +9,11 @@ import { minorAsDecimal } from '#shared/payment-requests/new-request';
 import type { Payreq } from '#shared/payment-requests/records';
 import { companyChoice, sentWords } from '../parts';
 
-export async function cancelRequest(mcId: number, { request }: Payreq): Promise<Payreq | null> {
+export async function cancelRequest(mcId: number, { request, invoiceId }: Payreq): Promise<Payreq | null> {
+  const stops = 'The QR and the link stop at once. A payer who opens it is told it was cancelled.';
   const isSure = await confirmSheet({
     title: 'Cancel this request?',
-    message: 'The QR and the link stop at once. A payer who opens it is told it was cancelled.',
+    message: invoiceId === null ? stops : `${stops} Its invoice stays due: cancel that in Invoices.`,
     confirmLabel: 'Cancel the request',
     cancelLabel: 'Keep it',
     danger: true,
@@ -41,10 +42,14 @@ export async function sendTo(mcId: number, old: Payreq): Promise<Payreq | null> 
       files: old.docs.map(({ sha256, name, mime }) => ({ blob: sha256, name, mime })),
     });
     if (!answer.ok) return answer.error;
-    // The new request stands either way; an old one that stays open runs out by itself.
-    await bridge.payreqCancel(mcId, old.request).catch(() => null);
     sent = answer.payreq;
-    toast(sent.to ? sentWords(sent.to) : 'Sent');
+    const cancelled = await bridge.payreqCancel(mcId, old.request).catch(() => null);
+    if (cancelled?.ok) {
+      toast(sent.to ? sentWords(sent.to) : 'Sent');
+    } else {
+      // Whoever has scanned the first one may pay it too.
+      toast('Sent, but the first request could not be cancelled — look at it in To Pay', { tone: 'error' });
+    }
     return null;
   }
 

@@ -88,11 +88,13 @@ function followRequest(mcId: number, first: Payreq, context: ShowContext, screen
     if (!next || signal.aborted) return;
     request = next;
     const canChange = next.state === 'open' && !isFunding && context.canRequest === true;
+    // An invoice is paid by its own request alone, never by a like one.
+    const canSend = canChange && !next.to && next.invoiceId === null;
     screen.showCodes(next.url, isLive(next) ? next.epc : null, isPaid(next) ? '✓' : '—');
     fill(screen.details, requestDetails(mcId, next, context.companyName ?? '', isFunding));
     fill(
       screen.actions,
-      canChange && !next.to && button('Send to a Tolvik company…', { onClick: () => sendTo(mcId, next).then(show) }),
+      canSend && button('Send to a Tolvik company…', { onClick: () => sendTo(mcId, next).then(show) }),
       canChange &&
         button('Cancel the request', { kind: 'caution', onClick: () => cancelRequest(mcId, next).then(show) }),
     );

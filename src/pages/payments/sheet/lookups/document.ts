@@ -83,7 +83,7 @@ export function scanButton(form: PaymentForm, lookups: Lookups, pane: DocumentPa
   }
 
   async function scan(): Promise<void> {
-    if (!(await bridge.claudeStatus()).configured) {
+    if (!(await bridge.claudeStatus(mcId)).configured) {
       return toast('Reading documents is set up by Tolvik — ask Tolvik to switch it on');
     }
     try {

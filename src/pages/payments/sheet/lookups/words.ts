@@ -45,7 +45,10 @@ export function bankNote({ bankName, city, isInternalRecipient }: BeneficiaryBan
     : { text: 'Bank not found for this IBAN — check it, or enter the bank manually.', tone: 'warn' };
 }
 
-/** The directory's answer for a payment in `currency`. It writes over what the fields held. */
+/**
+ * The directory's answer for a payment in `currency`. It writes over what the fields held: the BIC of an earlier payee
+ * must not go out with this one's IBAN.
+ */
 export function directoryReading(
   answer: PayDirectoryAnswer,
   currency: string,
@@ -69,7 +72,12 @@ export function directoryReading(
   ]);
   return {
     note: { text: `${found} — confirm the IBAN with your payee before you sign`, tone: 'ok' },
-    fills: { name: answer.holderName || undefined, iban: account.iban, bic: account.bic, bank: account.bankName },
+    fills: {
+      name: answer.holderName || undefined,
+      iban: account.iban,
+      bic: account.bic ?? '',
+      bank: account.bankName ?? '',
+    },
   };
 }
 

@@ -130,6 +130,8 @@ function requestActions(screen: Screen, request: Payreq): HTMLElement {
   const { mcId, canRequest } = screen;
   const confirmation = request.paid?.confirmationDoc;
   const title = 'Payment confirmation';
+  // A funding request is cancelled in the budget, which would go on counting on its money.
+  const canCancel = canRequest && request.state === 'open' && request.purpose !== 'funding';
   const cancel = async () => {
     if (!(await cancelRequest(mcId, request))) return;
     toast('Cancelled — the QR no longer works');
@@ -142,6 +144,6 @@ function requestActions(screen: Screen, request: Payreq): HTMLElement {
       request.url &&
       button('Show to the payer', { kind: 'primary', size: 'large', onClick: () => show(screen, request) }),
     confirmation && button(title, { size: 'large', onClick: () => openDocument(mcId, confirmation, title) }),
-    canRequest && request.state === 'open' && button('Cancel the request', { kind: 'caution', onClick: cancel }),
+    canCancel && button('Cancel the request', { kind: 'caution', onClick: cancel }),
   );
 }

@@ -47,7 +47,7 @@ export function paintLinks(screen: Screen, live: Live): void {
       { title: 'State', cell: ({ state }) => state, wrap: true },
       {
         title: 'Amount',
-        cell: ({ amountMinor, currency }) => amountText(money2(amountMinor, currency)),
+        cell: ({ amountMinor, currency }) => amountMinor !== null && amountText(money2(amountMinor, currency)),
         numeric: true,
       },
     ],

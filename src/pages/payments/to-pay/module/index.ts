@@ -9,6 +9,7 @@ import { renderDocumentsPanel } from '#pages/shell/workspace/documents';
 import { oneOf } from '#shared/values';
 import { renderToPay } from '../classic';
 import type { Mode } from '../classic/screen';
+import { renderToPayDecisions } from '../decisions/screen';
 
 const RECORDS_TABS = ['library', 'reconcile'] as const;
 
@@ -34,16 +35,10 @@ export async function mountToPay(surface: Surface, context: MountContext): Promi
     return renderToPay(surface, { mcId, label, signal: nextSignal(), personal, bill, mode, back, openRecords });
   }
 
-  async function decisions(bill: string | null, act: string | null): Promise<void> {
-    const own = nextSignal();
-    // The core reads while the screen's code loads.
-    const firstView = orNull(bridge.toPayView(mcId));
-    const { renderToPayDecisions } = await import('../decisions/screen');
-    if (own.aborted) return;
-    const toClassic = (mode: Mode) => void classic(null, mode, () => void decisions(null, null));
-    await renderToPayDecisions(surface, {
-      ...{ mcId, signal: own, bill, act, openRecords, open, firstView },
-      classic: toClassic,
+  function decisions(bill: string | null, act: string | null): Promise<void> {
+    return renderToPayDecisions(surface, {
+      ...{ mcId, signal: nextSignal(), bill, act, openRecords, open },
+      classic: (mode) => void classic(null, mode, () => void decisions(null, null)),
     });
   }
 

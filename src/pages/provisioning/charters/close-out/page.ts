@@ -194,7 +194,7 @@ function lateWords({ detail, statement, money }: Close): string {
   const size = money(Math.abs(difference));
   const [side, sign] = difference < 0 ? ['below', '+'] : ['above', MINUS];
   const names = bills.map(({ what }) => what).join(', ');
-  const arrived = `${names} arrived ${dayLong(bills[0]?.on ?? '')}: ${money(actual_minor)} against the ${money(estimate_minor)} estimate held back.`;
+  const arrived = `${joinPresent([names, bills[0]?.came], ' ')}: ${money(actual_minor)} against the ${money(estimate_minor)} estimate held back.`;
   const refunds = `statement 2 refunds ${money(refund_minor)} (= ${money(statement.holdback_minor)} ${sign} ${size})`;
   const due = `${owed > 0 ? money(owed) : 'nothing'} is due from the charterer`;
   return `${arrived} ${size} ${side} the estimate: ${refunds}; ${due}. It is paid from the APA, never in To Pay.`;

@@ -6,7 +6,6 @@ import { MINUS } from '#shared/money';
 import type { CharterDetail, Statement } from '#shared/provisioning/charter';
 import { joinPresent } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
-import { dayLong } from '../../words/time';
 import { datedSpan } from '../top-up';
 import { type ApaAct, type ApaFacts, brokerOf, type CloseSheetKind, currencyOf, nameOf, statementOf } from '../words';
 import { dueOf, lateBills } from './statement';
@@ -181,9 +180,9 @@ function trueUpSheet(detail: CharterDetail, statement: Statement, { error }: Clo
       card('The late bill', [
         {
           k: 'list',
-          rows: bills.map(({ what, on, minor }) => ({
+          rows: bills.map(({ what, came, minor }) => ({
             main: [what],
-            sub: [`arrived ${dayLong(on)} · paid from the APA`],
+            sub: [joinPresent([came, 'paid from the APA'])],
             amt: [amount(minor)],
             end: [order],
           })),

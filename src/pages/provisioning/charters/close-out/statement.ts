@@ -1,5 +1,6 @@
 /** What a statement says, and what the bills that come after it change. */
 import { servedLate } from '#pages/budget/charter/advance/after';
+import { lateDayWords } from '#pages/budget/charter/advance/after-words';
 import { card, kv, money, p } from '#pages/kit/screens/nodes';
 import { sumBy } from '#shared/collections';
 import { money0, money2 } from '#shared/minor-money';
@@ -11,14 +12,15 @@ import { type ApaNode, GROUP_SHORT, GROUPS } from '../words';
 export interface LateBill {
   /** "Caves de la Garoupe CG-4471" */
   what: string;
-  on: string;
+  /** "arrived Tue 12 Aug" */
+  came: string;
   minor: number;
 }
 
 /** The bills for what was held back, which came after the first statement. */
 export function lateBills(detail: CharterDetail): LateBill[] {
-  return servedLate(detail).bills.map(({ payee, number, arrived_on, minor }) => {
-    return { what: joinPresent([payee, number], ' ') || 'A bill', on: arrived_on, minor };
+  return servedLate(detail).bills.map(({ payee, number, minor, ...days }) => {
+    return { what: joinPresent([payee, number], ' ') || 'A bill', came: lateDayWords(days), minor };
   });
 }
 

@@ -101,9 +101,13 @@ function closeView(context: ApaContext, period: string) {
     isBusy = true;
     try {
       const answer = await bridge.provApaStep(mcId, period, path, body);
-      if (!answer.ok) return refuse(answer.error);
-      await tellDone(words, answer.data.ack_link);
-      sheet = null;
+      if (answer.ok) {
+        await tellDone(words, answer.data.ack_link);
+        sheet = null;
+      } else {
+        refuse(answer.error);
+      }
+      // Also after a refusal: the step may have been taken already, here with its answer lost, or elsewhere.
       await read();
     } catch (error) {
       refuse(ipcErrorText(error));

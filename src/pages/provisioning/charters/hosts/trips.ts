@@ -5,6 +5,7 @@ import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import type { Handlers } from '#pages/kit/screens/nodes';
 import { emptyState } from '#pages/kit/states';
+import { toast } from '#pages/kit/toast';
 import { nowIso } from '#shared/clock';
 import { dayParts } from '#shared/days';
 import type { CharterDetail } from '#shared/provisioning/charter';
@@ -36,9 +37,19 @@ interface Shown {
   keptAt: string | null;
 }
 
-async function readTrips({ mcId, st }: ApaContext): Promise<Shown> {
-  const fiscalYear = dayParts(st.today).year;
-  const year = await bridge.provTrips(mcId, fiscalYear).catch(() => bridge.budget2Charters(mcId, fiscalYear));
+/** This year's charters; last year's while one of them is still under way or to come. */
+async function readYear({ mcId, st: { today } }: ApaContext): Promise<CharterYear> {
+  const read = (year: number) => bridge.provTrips(mcId, year).catch(() => bridge.budget2Charters(mcId, year));
+  const { year } = dayParts(today);
+  const current = await read(year);
+  if (current.charters.some(({ period }) => period.starts_on <= today)) return current;
+  const before = await read(year - 1).catch(() => null);
+  return before?.charters.some(({ period }) => period.ends_on >= today) ? before : current;
+}
+
+async function readTrips(context: ApaContext): Promise<Shown> {
+  const { mcId, st } = context;
+  const year = await readYear(context);
   const charter = chosenCharter(year, st.today);
   const answer = charter && (await bridge.provCharter(mcId, charter.period.qzid).catch(() => null));
   const chosen = answer?.ok ? answer : null;
@@ -69,7 +80,7 @@ function tripsView(context: ApaContext) {
     isAsking = true;
     const answer = await invTopup(context.mcId, period, amountMinor);
     isAsking = false;
-    if (!answer.ok) return open(sheet && { ...sheet, error: answer.error });
+    if (!answer.ok) return sheet ? open({ ...sheet, error: answer.error }) : toast(answer.error, { tone: 'error' });
     open(null);
     if (answer.invoice) openModule(context, 'invoices', { invoice: String(answer.invoice.id) });
   }

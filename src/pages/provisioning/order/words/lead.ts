@@ -120,9 +120,9 @@ const received: Tell = (page, context) => {
   if (different > 0) {
     const after = sum(page, last.committed_after_minor);
     const credit =
-      last.credit_minor === 0
-        ? 'No credit is asked for.'
-        : `Credit of ${sum(page, last.credit_minor)} asked for on the bill · committed ${estimate} → ${after}.`;
+      last.credit_minor > 0
+        ? `Credit of ${sum(page, last.credit_minor)} asked for on the bill · committed ${estimate} → ${after}.`
+        : 'No credit is asked for.';
     return { title, text: `${credit} The bill from ${supplierName(page)} should be ${after}.` };
   }
   const awaited = ` The APA keeps ${estimate} committed until ${supplierName(page)}’s invoice comes.`;

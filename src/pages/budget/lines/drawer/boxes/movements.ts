@@ -61,12 +61,13 @@ function sourceIcon(movement: Movement): HTMLElement {
   return tile;
 }
 
-function moveRow(movement: Movement, ccy: string, weeks: CharterWeeks): HTMLElement {
+function moveRow(ctx: YearContext, movement: Movement, weeks: CharterWeeks): HTMLElement {
+  const ccy = ctx.ccy();
   const { what, parts, amount_minor } = movement;
   return listRow({
     start: sourceIcon(movement),
     title: truncated(what),
-    subtitle: [movementDetail(movement, weeks), parts && el('div', {}, partsWords(parts, ccy, weeks))],
+    subtitle: [movementDetail(movement, weeks, ctx.report.plan), parts && el('div', {}, partsWords(parts, ccy, weeks))],
     end: amountText(money2(amount_minor, ccy)),
   });
 }
@@ -74,7 +75,7 @@ function moveRow(movement: Movement, ccy: string, weeks: CharterWeeks): HTMLElem
 function movementList(ctx: YearContext, movements: readonly Movement[]): HTMLElement {
   const charters = ctx.charters?.charters ?? [];
   const weeks = new Map(charters.map(({ period }) => [text(period.qzid), text(period.name) || 'a charter']));
-  return list(movements.map((movement) => moveRow(movement, ctx.ccy(), weeks)));
+  return list(movements.map((movement) => moveRow(ctx, movement, weeks)));
 }
 
 function fundGroup(ctx: YearContext, { fund, count, total, listed, more }: Digest['funds'][number]): HTMLElement {

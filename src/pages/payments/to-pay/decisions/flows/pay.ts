@@ -13,7 +13,7 @@ import { openPaymentModal } from '#pages/payments/sheet/form';
 import { SERVICE_NAME } from '#shared/addresses';
 import { payeeWaitOf } from '#shared/bills/words';
 import type { Bill, Seat } from '../models/records';
-import { paySheet } from '../models/sheets';
+import { accountsFor, paySheet } from '../models/sheets';
 import { amountOf } from '../models/words';
 import { factsEl } from '../screen/parts';
 import type { Live, Screen } from '../screen/state';
@@ -30,13 +30,6 @@ async function reopenPayment(screen: Screen, { bill }: Bill): Promise<void> {
   if (screen.signal.aborted) return;
   if (answer?.ok && answer.payment) openPayment(screen, answer.payment);
   else toast('This bill’s payment is on its way — see it in the bank’s payments.');
-}
-
-/** A charterer's money is paid from the account that holds it, where there is one. */
-function accountsFor({ currency, from }: Bill, accounts: readonly PayFromAccount[]): PayFromAccount[] {
-  const inCurrency = accounts.filter((account) => account.currency === currency);
-  const fitting = inCurrency.filter(({ apa }) => apa === (from === 'apa'));
-  return fitting.length > 0 ? fitting : inCurrency;
 }
 
 export function payFlow(screen: Screen, bill: Bill, { seat, accounts }: Live): unknown {

@@ -2,6 +2,7 @@
 import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/words';
 import { timeIn, zoneCity } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
+import { unique } from '#shared/collections';
 import { dayParts, MONTH_NAMES } from '#shared/days';
 import { collapseSpaces, compareText, joinPresent, plural } from '#shared/text';
 import type { Bill, Chip, Fact, Seat } from './records';
@@ -16,6 +17,7 @@ import {
   isOpen,
   isToReview,
   payerOf,
+  paysWords,
   sumWords,
   todayOf,
 } from './words';
@@ -130,7 +132,8 @@ function groupsByState({ seat, currency, shown, showPaid }: Listed): Group[] {
   if (shown.length === 0) return [];
   if (showPaid) {
     const title = `Still to pay · ${shown.length} · ${sumWords(shown, currency)}`;
-    const sub = `approved · ${seat.payerName || seat.me.name} pays each on its due date`;
+    const review = shown.filter(isToReview).length;
+    const sub = `${review > 0 ? `${review} to review` : 'approved'} · ${paysWords(seat)} each on its due date`;
     return [{ key: 'still', title, right: null, sub, rows: rowsOf(shown, seat) }];
   }
   const review = rowsOf(shown.filter(isToReview), seat);
@@ -185,6 +188,10 @@ function paidTodayWords(bill: Bill, { now, tz }: Seat): string {
   return collapseSpaces(joinPresent([payee || 'a bill', invoice, amountOf(bill), how], ' '));
 }
 
+function payersOf(paid: readonly Bill[], { me }: Seat): string {
+  return unique(paid.map(({ paid: payment }) => (payment?.byMe ? me.name : payment?.byName || me.name))).join(', ');
+}
+
 function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: string, seat: Seat) {
   const today = todayOf(seat);
   const paidToday = paid.filter((bill) => bill.paid?.on === today).map((bill) => paidTodayWords(bill, seat));
@@ -195,7 +202,7 @@ function sidePanel(paid: readonly Bill[], approved: readonly Bill[], currency: s
     ['Still to pay', summed(approved)],
     ['Next due', next?.due && joinPresent([dayShort(next.due), amountOf(next)])],
     ['Paid from', accountsOf(paid, seat)],
-    ['Paid by', joinPresent([seat.me.name, withTouchId(paid) === paid.length && 'each with Touch ID'])],
+    ['Paid by', joinPresent([payersOf(paid, seat), withTouchId(paid) === paid.length && 'each with Touch ID'])],
   );
   const told = paidToday.length > 0 && `Paid today: ${paidToday.join(', and ')}.`;
   return {

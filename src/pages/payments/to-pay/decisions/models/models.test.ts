@@ -3,9 +3,9 @@ import { detailModel } from './detail';
 import { doneBanner } from './done';
 import { listModel } from './list';
 import { chooserModel, linkRow } from './order-links';
-import type { Bill, Order, Seat } from './records';
+import type { Bill, Incoming, Order, Seat } from './records';
 import { rowOf } from './row';
-import { approveSheet, askTargets, paySheet, rejectSheet } from './sheets';
+import { accountsFor, approveSheet, askTargets, paySheet, rejectSheet } from './sheets';
 import { supplierModel } from './supplier';
 
 const SEAT: Seat = {
@@ -118,6 +118,13 @@ describe('the list', () => {
     );
     expect(chip.text).toBe('1 to pay');
   });
+
+  test('names whoever paid, and calls nothing approved that waits for a decision', () => {
+    const paid = PAID.paid && { ...PAID.paid, byMe: false, byName: 'Odile Ferrand', via: null };
+    const { groups, side } = listModel([BILL, APPROVED], [PAID, bill({ ...PAID, paid })], PAYER);
+    expect(side?.rows).toContainEqual({ label: 'Paid by', value: 'Helena Voss, Odile Ferrand' });
+    expect(groups[0]).toMatchObject({ key: 'still', sub: '1 to review · you pay each on its due date' });
+  });
 });
 
 test('a row tells how the bill came, its order and its budget', () => {
@@ -125,6 +132,7 @@ test('a row tells how the bill came, its order and its budget', () => {
     title: 'Kalkara Marine · KM-1',
     sub: 'O07 Deck stores · dated Sat 10 Oct · arrived by mail-in Sun 11 Oct 10:00 · due Fri 30 Oct · Not from an order · Takes Deck stores to 120% · €50.00 over',
   });
+  expect(rowOf(bill({ due: 'on receipt' }), SEAT).sub).toContain('due on receipt');
   const covered = { level: 'ok', pctAfter: 80, overByMinor: 0, addsMinor: 0 };
   const texts = (changes: Partial<Bill>) =>
     rowOf(bill({ check: covered, ...changes }), SEAT).chips.map(({ text }) => text);
@@ -217,6 +225,30 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
 });
 
+test('the detail tells what a bill adds beyond its order, and on which day it was approved', () => {
+  const order: Order = { ...ORDER, link: 'confirmed' };
+  const sectionsOf = (changes: Partial<Bill>) =>
+    Object.fromEntries(detailModel(bill(changes), SEAT).sections.map((section) => [section.key, section]));
+  expect(sectionsOf({ order }).budget?.chip?.text).toBe('Over plan');
+  const check = { level: 'over', pctAfter: 120, overByMinor: 5000, addsMinor: 0 };
+  expect(sectionsOf({ order, check }).budget?.chip?.text).toBe('Adds nothing');
+  const approvedAt = (at: string) =>
+    sectionsOf({ ...APPROVED, approvals: [{ by: 'Helena Voss', isMe: true, at, via: null }] }).decisions?.rows[0]
+      ?.value;
+  expect(approvedAt('2026-10-18T12:00:00Z')).toBe('you · Sun 18 Oct 14:00');
+  expect(approvedAt('2026-10-19T08:00:00Z')).toBe('you · 10:00');
+});
+
+test('a bill is paid from the money that it is for, and never from the account that it pays', () => {
+  const account = (number: string, apa: boolean, currency = 'EUR') =>
+    ({ mc: 1, number, label: number, iban: null, currency, balanceMinor: null, at: SEAT.now, apa }) as const;
+  const accounts = [account('41302211', false, 'USD'), account('41285530', false), account('41498360', true)];
+  const numbersFor = (changes: Partial<Bill>) => accountsFor(bill(changes), accounts).map(({ number }) => number);
+  expect(numbersFor({})).toEqual(['41285530']);
+  expect(numbersFor({ from: 'apa', iban: 'FR7630006000011234567890189' })).toEqual(['41498360']);
+  expect(numbersFor({ from: 'apa', iban: 'MT54TLVK22010000000000041498360' })).toEqual(['41285530']);
+});
+
 test('a question goes to whom the service names, the supplier and whoever asked for the order', () => {
   const submitter = { kind: 'submitter', person: 'p1', name: 'Callum Reid', company: null, channel: null } as const;
   const requester = { uid: 'p2', name: 'Mathieu', roleWords: 'chef' };
@@ -284,4 +316,14 @@ test('an approval is told with its key, and a supplier of the money that comes i
     incoming: { title: 'Incoming · 0 · paid to Aurelia' },
     detail: null,
   });
+  const request: Incoming = {
+    ...{ request: 'r1', invoice: 'MVP-1', client: null, order: null, orderFor: null, approvedAt: null, issued: null },
+    ...{ due: null, qzRef: null, amountMinor: 100, currency: 'EUR', state: 'paid', paidAt: null },
+  };
+  const owed = { ...request, invoice: 'MVP-2', client: 'Boreas', state: 'open' };
+  expect(supplierModel([], [request, owed], SEAT).detail).toMatchObject({
+    label: 'Incoming · MVP-2',
+    lead: 'Boreas owes you',
+  });
+  expect(supplierModel([], [request], SEAT).detail).toBeNull();
 });

@@ -21,6 +21,7 @@ import {
   isPaid,
   isSaidPaid,
   isToReview,
+  knownAmount,
   LANDED_SHORT,
   landedWords,
   levelChip,
@@ -45,7 +46,8 @@ interface LinkRow {
   link: string;
   words: string;
   state: string;
-  amountMinor: number;
+  /** Null while none is known. */
+  amountMinor: number | null;
   currency: string;
 }
 
@@ -93,9 +95,9 @@ export function chooserModel(bill: Bill, seat: Seat, orders: readonly Order[]) {
 
 type Link = Pick<LinkRow, 'link' | 'words'> & { state?: string | false };
 
-function apaLink(bill: Bill): Link {
+function apaLink(bill: Bill, { tz }: Seat): Link {
   const { kind, state, paid } = bill;
-  const matched = isPaid(bill) && paid?.matchedOn && `Paid · matched ${dayShort(paid.matchedOn)}`;
+  const matched = isPaid(bill) && paid?.matchedOn && `Paid · matched ${dayShort(paid.matchedOn, tz)}`;
   if (kind === 'apa_refund') {
     const words = 'APA refund · client account · the charterer’s money, never in the budget';
     return { link: 'APA refund', words, state: matched || undefined };
@@ -120,9 +122,9 @@ function exactLink(bill: Bill): Link {
   return { link: 'Exact', words: joinPresent([linkWords(bill), checkSentence(bill)]) + ending };
 }
 
-function linkOf(bill: Bill): Link {
+function linkOf(bill: Bill, seat: Seat): Link {
   const { order, withdrawnBy, landed, line } = bill;
-  if (isApa(bill)) return apaLink(bill);
+  if (isApa(bill)) return apaLink(bill, seat);
   if (withdrawnBy === 'tolvik') return { link: 'Withdrawn', words: 'The supplier cancelled this invoice' };
   if (isSaidPaid(bill)) {
     return { link: 'Supplier says paid', words: 'The supplier says this is paid', state: 'Stop at Pay' };
@@ -159,8 +161,8 @@ function subOf(bill: Bill, seat: Seat): string {
 }
 
 export function linkRow(bill: Bill, seat: Seat): LinkRow {
-  const { order, landed, amountMinor, currency } = bill;
-  const { link, words, state } = linkOf(bill);
+  const { order, landed, currency } = bill;
+  const { link, words, state } = linkOf(bill, seat);
   const short = seat.lanternwick && order && landed && LANDED_SHORT[landed];
   return {
     bill: bill.bill,
@@ -169,7 +171,7 @@ export function linkRow(bill: Bill, seat: Seat): LinkRow {
     link,
     words,
     state: state || stateChip(bill, seat).text,
-    amountMinor,
+    amountMinor: knownAmount(bill),
     currency,
   };
 }

@@ -3,7 +3,7 @@ import type { AskTarget as Asked } from '#core/payments/to-pay/acts/ask';
 import type { PayFromAccount } from '#core/payments/to-pay/records';
 import { dayShort, roleWords } from '#pages/payments/approvals/words';
 import { money2, timeIn } from '#shared/budget/words/formats';
-import { groupIban } from '#shared/iban';
+import { compactIban, groupIban } from '#shared/iban';
 import { joinPresent } from '#shared/text';
 import { charterWords, TWO_ACTS } from './detail/apa';
 import type { Bill, Chip, Fact, Seat } from './records';
@@ -21,6 +21,7 @@ import {
   levelChip,
   lineWords,
   linkWords,
+  ownOrder,
   paysWords,
   whoPaysFirst,
 } from './words';
@@ -123,6 +124,18 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
   };
 }
 
+/** What the yacht repays goes to the advances' own account, which cannot pay itself. An IBAN holds the account's number. */
+function isPayeesOwn({ number }: PayFromAccount, { iban }: Bill): boolean {
+  return number !== '' && compactIban(iban).includes(compactIban(number));
+}
+
+/** A charterer's money is paid from the account that holds it, where there is one. */
+export function accountsFor(bill: Bill, accounts: readonly PayFromAccount[]): PayFromAccount[] {
+  const usable = accounts.filter((account) => account.currency === bill.currency && !isPayeesOwn(account, bill));
+  const fitting = usable.filter(({ apa }) => apa === (bill.from === 'apa'));
+  return fitting.length > 0 ? fitting : usable;
+}
+
 function billFacts(bill: Bill): Fact[] {
   const { invoice, onTolvik, issueDate, due } = bill;
   const [issued, dueDay] = [issueDate && dayShort(issueDate), due && dayShort(due)];
@@ -157,7 +170,7 @@ function afterPayment(bill: Bill): string[] {
     ];
   }
   if (!onTolvik) return [`${payeeOf(bill, 'The payee')} is not on Tolvik: the transfer carries its invoice number.`];
-  const closed = !bill.landed && bill.order?.number;
+  const closed = ownOrder(bill)?.number;
   const closes = closed ? ` and ${closed} closes` : '';
   return [`When paid, ${invoice || 'the invoice'} turns Paid at ${payeeOf(bill, 'the supplier')}${closes}.`];
 }

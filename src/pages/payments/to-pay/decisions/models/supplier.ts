@@ -1,6 +1,7 @@
 /** The To Pay of a supplier: the bills it has to pay, and the money that its clients owe it. */
 import { dateTimeChip, dateWords, dayShort } from '#pages/payments/approvals/words';
 import { capitalize, joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { asOfWords, upToDateWords } from './list';
 import type { Bill, Incoming, Seat } from './records';
 import { rowOf, type ToPayRow } from './row';
@@ -10,6 +11,11 @@ export type SupplierModel = ReturnType<typeof supplierModel>;
 
 function isSettled({ state }: Incoming): boolean {
   return state === 'paid' || state === 'settled';
+}
+
+/** One that was paid, or has ended otherwise, is no debt any more. */
+function isOwed({ state }: Incoming): boolean {
+  return isOneOf(state, ['open', 'claimed', 'approved']);
 }
 
 function stateWord(request: Incoming, { tz }: Seat): string {
@@ -69,7 +75,7 @@ function detailOf(request: Incoming, seat: Seat) {
 
 export function supplierModel(toPay: readonly Bill[], incoming: readonly Incoming[], seat: Seat) {
   const { company, now, tz } = seat;
-  const [first] = incoming;
+  const first = incoming.find(isOwed);
   const client = first?.client || 'a client';
   return {
     chip: `${company} · supplier on Tolvik`,

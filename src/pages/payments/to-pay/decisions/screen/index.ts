@@ -94,11 +94,10 @@ async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'uplo
 
 /** A read that fails leaves the last view on screen. */
 async function load(screen: Screen): Promise<void> {
-  const { mcId, signal, view, firstView } = screen;
+  const { mcId, signal, view } = screen;
   if (signal.aborted) return;
-  screen.firstView = null;
   try {
-    screen.view = (await firstView) ?? (await bridge.toPayView(mcId));
+    screen.view = await bridge.toPayView(mcId);
   } catch (error) {
     const nothing = { off: false, seat: null, open: [], paid: [], accounts: [], more: false };
     screen.view = view ?? { ok: false, error: ipcErrorText(error), ...nothing };

@@ -14,8 +14,6 @@ import type { Bill, Incoming, Seat } from '../models/records';
 export interface ToPayOptions {
   mcId: number;
   signal: AbortSignal;
-  /** Asked for while this screen's code was loading. Null once it has been used. */
-  firstView: Promise<ToPayView | null> | null;
   /** The bill to open first. */
   bill: string | null;
   /** "ask" or "reject" opens that sheet for the bill at once. */

@@ -1,6 +1,6 @@
 /** A bill that the company pays for itself: how it stands to its order and to the budget, and who decided. */
 import { dayShort } from '#pages/payments/approvals/words';
-import { money0, money2, timeIn } from '#shared/budget/words/formats';
+import { dayOf, money0, money2, timeIn } from '#shared/budget/words/formats';
 import { decideWord } from '#shared/budget/words/states';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import type { Bill, Fact, Order, Seat } from '../records';
@@ -19,6 +19,7 @@ import {
   linkWords,
   ownOrder,
   payerOf,
+  todayOf,
   whoPaysFirst,
 } from '../words';
 import { paidFact, TWO_ACTS } from './apa';
@@ -140,20 +141,24 @@ function budgetSection(bill: Bill): Section | null {
     const counted = isWhole ? money0(order.estMinor, order.currency || bill.currency) : estimate;
     const told = `The ${counted} counted when ${order.number ?? 'the order'} was approved; this bill takes the order’s place.`;
     const line = check ?? `${bill.line?.name ?? 'Its line'} · from its order`;
-    return section('budget', { title, chip: ADDS_NOTHING, lines: [line, estimate && told] });
+    return section('budget', { title, chip: levelChip(bill) ?? ADDS_NOTHING, lines: [line, estimate && told] });
   }
   if (check) return section('budget', { title, chip: levelChip(bill), lines: [check] });
   return isToReview(bill) || bill.order ? section('budget', { title, lines: [lineWords(bill)] }) : null;
 }
 
+/** On the day itself the time is enough. */
+function decidedWhen(at: string, seat: Seat): string {
+  return dayOf(at, seat.tz) === todayOf(seat) ? timeIn(at, seat.tz) : dayTime(at, seat);
+}
+
 function decidedSection(bill: Bill, seat: Seat): Section {
   const { approvals, order, state, due, vatExempt, currency } = bill;
-  const { now, tz } = seat;
   const awaitsPayer = state === 'approved' && !seat.canPay;
   const payer = payerOf(seat);
   const account = accountWords(seat, 'operating', currency);
   const rows = approvals.map(({ isMe, by, at, via }) => {
-    const byMe = joinPresent([`you · ${timeIn(at ?? now, tz)}`, via === 'touch_id' && 'Touch ID']);
+    const byMe = joinPresent(['you', decidedWhen(at ?? seat.now, seat), via === 'touch_id' && 'Touch ID']);
     return ['Approved', isMe ? byMe : joinPresent([by, at && dayTime(at, seat)])] as const;
   });
   return section('decisions', {

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { txnQzidOf } from '#core/ledger/bank-ids';
+import { setCategory, upsertTransactions } from '#core/ledger/transactions';
+import { addBankConnection, networkTransferId } from '#core/store/companies/connections';
+import { range, sumBy } from '#shared/collections';
+import { addDays, dayParts } from '#shared/days';
+import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
+import { bankTransaction } from '#testing/ledger';
+import { Random } from '#testing/simulation/random';
+import { AURELIA } from '#testing/sync-log';
+
+const REPAIRS = 'Maintenance & repairs';
+const LINES = { P09: { annual_minor: 10_000_000 } };
+const YEARS = [2024, 2025, 2026];
+const NOTHING = { paid_minor: 0, committed_minor: 0, unbudgeted_minor: 0 };
+
+test('each sum counts in one year: a payment in that of its bill, on whichever side of New Year it was made', async () => {
+  const { bridge, mcId, sandbox, ids, sync } = await startWithBudget(LINES);
+  const lines = new Map([[2026, ids.P09]]);
+  for (const year of [2024, 2025]) lines.set(year, logPlan(sandbox, LINES, { fiscal_year: year }).P09);
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:trip', {
+    kind: 'owner_trip',
+    starts_on: '2025-12-28',
+    ends_on: '2026-01-09',
+  });
+
+  const wise = addBankConnection(mcId, 'wise');
+  const random = new Random(1);
+  const expected = new Map(YEARS.map((year) => [year, { ...NOTHING }]));
+  for (const index of range(150)) {
+    const issued = addDays('2024-01-01', random.below(3 * 365));
+    const date = addDays(issued, random.below(90) - 30);
+    const amount = 2 * (100 + random.below(900));
+    const ofTrip = random.oneIn(10);
+    const paidBy = random.of(['bank', 'half', 'cash', 'nobody', 'no bill'] as const);
+
+    const bill = `qz:bill:${index}`;
+    const txn = txnQzidOf(wise.id, `t-${index}`) ?? '';
+    const transfer = networkTransferId(wise.id, `t-${index}`);
+    const { year } = dayParts(paidBy === 'no bill' ? date : ofTrip ? '2025-12-28' : issued);
+    const paid = { bank: amount, half: amount / 2, cash: amount, nobody: 0, 'no bill': amount }[paidBy];
+    const sums = expected.get(year);
+    if (sums) {
+      sums.paid_minor += paid;
+      sums.committed_minor += amount - paid;
+    }
+    if (paidBy === 'cash') {
+      const move = {
+        kind: 'expense',
+        amount_minor: -amount,
+        state: 'posted',
+        date,
+        bill: String(index),
+        currency: 'EUR',
+      };
+      logForAurelia(sandbox, 'cash.move', `qz:cash:${index}`, move);
+    } else if (paid > 0) {
+      const data = bankTransaction({ id: `t-${index}`, date, amount: -paid / 100 });
+      upsertTransactions(wise.id, [data]);
+      setCategory(wise.id, `t-${index}`, REPAIRS, 'manual');
+      logForAurelia(sandbox, 'txn', txn, { transfer_id: transfer, data, category: REPAIRS, category_source: 'manual' });
+    }
+    if (paidBy === 'no bill') continue;
+    const budget = {
+      category: REPAIRS,
+      line: random.oneIn(2) ? lines.get(year) : null,
+      period: ofTrip ? 'qz:rec:trip' : null,
+    };
+    logForAurelia(sandbox, 'bill', bill, {
+      state: paid === amount ? 'paid' : 'approved',
+      money: { amount: String(amount), currency: 'EUR', issue_date: issued },
+      payee: { name: 'Yard' },
+      budget,
+      payment: paidBy === 'bank' || paidBy === 'half' ? { txn: random.of([txn, transfer]) } : null,
+    });
+  }
+  await sync();
+
+  for (const year of YEARS) {
+    const sums = expected.get(year) ?? NOTHING;
+    const totalsOf = async (season: string) => (await bridge.budget2Report(mcId, year, { season }))?.totals;
+    expect(await totalsOf('all'), `${year}`).toMatchObject(sums);
+    expect(sandbox.network.budget.reportOf(AURELIA, year)?.totals, `${year}`).toMatchObject(sums);
+    const seasons = await Promise.all(['season', 'off'].map(totalsOf));
+    expect(sumBy(seasons, (totals) => totals?.paid_minor ?? 0)).toBe(sums.paid_minor);
+  }
+});

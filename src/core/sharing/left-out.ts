@@ -1,0 +1,71 @@
+/**
+ * The service leaves out of a company's log what the signed-in person may not see, and the cursor passes over it. When
+ * the role is raised, or somebody with more rights signs in, the log is read again from where that began.
+ */
+import { rowOfCompany } from '#core/identity/access-rows';
+import { GENESIS_HASH } from '#core/network/chain';
+import { minBy } from '#shared/collections';
+import { integerOrNull, isRecord, parseJson, record, text, texts } from '#shared/values';
+import { allCursors, type Cursor, cursorOf, saveCursor } from './cursors';
+import { memory } from './memory';
+import { syncState } from './state';
+
+type Place = Pick<Cursor, 'seq' | 'hash'>;
+
+interface Reading {
+  /** The abilities with which the log is read now. */
+  abilities: string[];
+  /** For each ability that was lost, how far the log had been read with it. */
+  places: Map<string, unknown>;
+}
+
+function readingState(uid: string) {
+  return syncState(`read-with:${uid}`);
+}
+
+/** Null before anybody was given access here. */
+function readingOf(uid: string): Reading | null {
+  const stored = parseJson(readingState(uid).get());
+  if (isRecord(stored)) {
+    return { abilities: texts(stored.abilities), places: new Map(Object.entries(record(stored.places))) };
+  }
+  const row = rowOfCompany(uid);
+  return row && { abilities: texts(parseJson(row.abilities)), places: new Map() };
+}
+
+function placeFrom(stored: unknown): Place {
+  const { seq, hash } = record(stored);
+  return { seq: integerOrNull(seq) ?? 0, hash: text(hash) || GENESIS_HASH };
+}
+
+/** From now on the company's log is read with these abilities. Call it before the new access is stored. */
+export function readWith(uid: string, abilities: readonly string[]): void {
+  const reading = readingOf(uid);
+  if (!reading) return;
+  const { abilities: before, places } = reading;
+  const { seq, hash } = cursorOf(uid);
+  const gained = abilities.filter((ability) => !before.includes(ability));
+  const from = minBy(
+    gained.map((ability) => placeFrom(places.get(ability))),
+    (place) => place.seq,
+  );
+  for (const ability of gained) places.delete(ability);
+  for (const ability of before) {
+    if (!abilities.includes(ability)) places.set(ability, { seq, hash });
+  }
+  readingState(uid).set(JSON.stringify({ abilities, places: Object.fromEntries(places) }));
+  if (!from || from.seq >= seq) return;
+  saveCursor(uid, from);
+  memory().firstRead.add(uid);
+  memory().pulledSession.delete(uid);
+}
+
+/** The person is leaving. What is read before the next one's access is known counts as read by nobody. */
+export function endReading(): void {
+  for (const { company_uid } of allCursors()) readWith(company_uid, []);
+}
+
+/** The company's log is about to be read from its first entry. */
+export function forgetReading(uid: string): void {
+  readingState(uid).clear();
+}
