@@ -97,6 +97,12 @@ export const run: Benchmark = async (folder) => {
         target: { timesFloor: 2 },
       },
       {
+        name: 'a search for a common word',
+        value: await measure(() => getStored(bank, { filter: { search: 'invoice' } }), 3),
+        floor: scanning,
+        target: { timesFloor: 4 },
+      },
+      {
         name: 'an id pass with nothing to do',
         value: await measure(refreshAllQzids, 3),
         floor: scanning,

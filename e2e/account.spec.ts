@@ -29,6 +29,7 @@ test('a password signs in and sets up; after signing out, so do a passkey and th
   await expect(page.getByRole('button', { name: 'Reset my password' })).toBeVisible();
   expect(await seriousAxeFindings(page)).toEqual([]);
   await press(page, 'Change');
+  sandbox.failNext('/me', { status: 503, body: {} });
   await signInByPassword(app, manager);
   await expect(page.getByText('All 1 company ready')).toBeVisible();
   await press(page, `Open ${AURELIA}`);
@@ -140,9 +141,16 @@ test('the rooms show live data, another device is signed out, and removed data c
   await expect(page.locator('.toast')).toHaveText('Signed out');
   await chooseInMenu(other.page, 'Refresh my companies');
   await expect(other.page.locator('#tc-session-banner')).toContainText('This Mac was signed out on');
+  await press(other.page, 'Sign in…');
+  await press(other.page, "Continue offline with this Mac's data");
+  await expect(other.page.locator('#tc-account')).toBeVisible();
 
+  app.sandbox.setOffline(true);
+  await app.bridge.notesAdd(mcId, 'T1', 'Only on this Mac');
   await press(page, 'Remove my data…');
   await press(page, 'Sign out this Mac');
+  await expect(page.getByRole('dialog').last()).toContainText(/changes? ha(s|ve) not reached the network service yet/);
+  app.sandbox.setOffline(false);
   await press(page, 'Remove and sign out');
   await expect(page.getByText("this Mac's data was removed")).toBeVisible();
   expect(await app.bridge.listManagedClients()).toEqual([]);

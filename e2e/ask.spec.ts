@@ -13,6 +13,10 @@ test('a question is answered from the ledger, and a guessed category is settled 
   await expect(page.getByText(/^I found \d+ payments without a document/)).toBeVisible();
   await page.getByRole('button', { name: 'Save as a note' }).click();
   await expect(spoken).toHaveText('Saved as a note on 20 payments');
+  const refresh = page.getByRole('button', { name: 'Refresh', exact: true });
+  await refresh.click();
+  await expect(refresh).toBeEnabled();
+  await expect(page.getByText(/^I found \d+ payments without a document/)).toBeVisible();
 
   await page.getByRole('button', { name: 'New chat' }).click();
   await field.fill('What have we spent on fuel?');
@@ -41,4 +45,20 @@ test('a question is answered from the ledger, and a guessed category is settled 
     .click();
   await panel.getByRole('button', { name: 'Show it in Banking' }).click();
   await expect(page.locator('#txn-list')).toBeVisible();
+});
+
+test('a question from the owner’s home is asked once, and Refresh does not ask it again', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'owner', company: null });
+  const { page } = app;
+  const field = page.getByRole('textbox', { name: 'Ask Tolvik' });
+  await field.fill('What have we spent on fuel?');
+  await field.press('Enter');
+  await expect(page.getByText(/^You paid/)).toBeVisible();
+  await page.getByRole('button', { name: 'New chat' }).click();
+  const refresh = page.getByRole('button', { name: 'Refresh', exact: true });
+  await refresh.click();
+  await expect(refresh).toBeEnabled();
+  await expect(page.getByText(/^I read every one of its/)).toBeVisible();
+  await page.getByRole('button', { name: 'Earlier chats' }).click();
+  await expect(page.getByRole('menuitem', { name: /^Fuel/ })).toHaveCount(1);
 });

@@ -68,9 +68,13 @@ test('a card is worked through the bank’s codes, and an account shows how it i
   await expectToast(page, 'Linked 1 account');
   await press(page, 'Done');
 
-  await page.locator(`.account-tile[data-acct-num="${ACCOUNTS.aurelia.main.number}"]`).click();
+  await page.locator(`.account-tile[data-acct-num="${ACCOUNTS.aurelia.dollars.number}"]`).click();
+  sandbox.failNext('funding_instructions', { status: 404 });
   await press(page, 'Show the details');
-  await expect(side).toContainText('MT14 TLVK 2201');
+  await expect(side).toContainText('The bank gave no payment details');
+  await press(page, 'Show the details');
+  await expect(side).toContainText('MT97 TLVK 2201');
+  await expect(side).toContainText('Intermediary SWIFT');
   await press(page, 'Close');
 
   const line = page.locator('.txn-row').first();
@@ -173,7 +177,7 @@ test('a bank added first goes when its login is left, and otherwise joins its ho
   openDemo,
 }) => {
   const { app, mcIdOf } = await openDemo({ empty: true, tab: 'bank' });
-  const { page, bridge } = app;
+  const { page, bridge, sandbox } = app;
   const countBanks = async () => (await bridge.listManagedClients()).length;
   const before = await countBanks();
   const addPortal = async () => {
@@ -187,6 +191,13 @@ test('a bank added first goes when its login is left, and otherwise joins its ho
   await addPortal();
   expect(await countBanks()).toBe(before + 1);
   await press(page, 'Cancel');
+  await expect.poll(countBanks).toBe(before);
+
+  sandbox.failNext('/banks/identify', { status: 500 });
+  await addPortal();
+  await typeBankLogin(page, 'boreas');
+  await enter(page, 'Verification code', PORTAL_CODE);
+  await expectToast(page, 'Could not add the bank');
   await expect.poll(countBanks).toBe(before);
 
   await addPortal();

@@ -64,6 +64,57 @@ test('the tab shows the stored copy, asks the bank only on Refresh, and keeps th
   await expect(rows(page).filter({ hasText: 'Quayside Divers' })).toBeVisible();
 });
 
+test('a figure of the Overview leads to all of its payments', async ({ openDemo }) => {
+  const { app } = await openDemo({ tab: 'bank' });
+  const { page } = app;
+  await tileOf(page, dollars.number).click();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('.scope-chip')).toBeVisible();
+
+  await page.locator('nav').getByRole('button', { name: 'Overview' }).click();
+  await page.getByRole('button', { name: /^Payroll & crew: .*Press to open these payments/ }).click();
+  await expect(rows(page).first()).toContainText('Payroll & crew');
+  await expect(page.locator('.scope-chip')).toBeHidden();
+});
+
+test('Refresh renews what is looked at, and once the bank has ended the session the tab leads to a new one', async ({
+  openDemo,
+}) => {
+  const { app } = await openDemo({ tab: 'bank' });
+  const { page, sandbox } = app;
+  const holder = sandbox.portal.holder('aurelia');
+  const [prepaid] = holder.state.cards.filter(({ balance }) => balance !== undefined);
+  Object.assign(prepaid ?? {}, { blocked: false });
+  await tileOf(page, main.number).click();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('.scope-chip')).toBeVisible();
+
+  // A bank that is added or renamed has the company opened anew under the refresh.
+  holder.addRows([{ account: main.number, date: localDay(), amount: -77.7, partnerName: 'Harbour Laundry' }]);
+  const accounts = sandbox.hold('customer_accounts');
+  await page.keyboard.press('Control+r');
+  await accounts.arrived;
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('tc:roster-changed')));
+  await expect(page.locator('.scope-chip')).toBeHidden();
+  accounts.release();
+  await expect(rows(page).filter({ hasText: 'Harbour Laundry' })).toBeVisible();
+  await expect(page.getByText('€1,250.00 left on it')).toBeVisible();
+
+  await tileOf(page, main.number).click();
+  await page.keyboard.press('Escape');
+  holder.addRows([{ account: main.number, date: localDay(), amount: -12, partnerName: 'Quayside Divers' }]);
+  Object.assign(prepaid ?? {}, { balance: 40 });
+  await page.keyboard.press('Control+r');
+  await expect(rows(page).filter({ hasText: 'Quayside Divers' })).toBeVisible();
+  await expect(page.getByText('€40.00 left on it')).toBeVisible();
+
+  holder.endSessions();
+  await page.keyboard.press('Control+r');
+  await expect(page.locator('#bank-pay')).toBeHidden();
+  await page.locator('#bank-fresh').click();
+  await expect(page.getByRole('textbox', { name: 'Username' })).toBeVisible();
+});
+
 test('the overview leads to a company, whose banks are picked, refreshed and disconnected one by one', async ({
   openDemo,
 }) => {
@@ -100,11 +151,14 @@ test('the overview leads to a company, whose banks are picked, refreshed and dis
 
 test('signing in fills an empty tab, and disconnecting leaves the stored copy', async ({ openDemo }) => {
   const { app } = await openDemo({ empty: true, tab: 'bank' });
-  const { page } = app;
+  const { page, sandbox } = app;
   await expect(page.locator('#bank-status-chip')).toHaveText('not connected');
+  sandbox.failNext('/api/client/transactions', { status: 500 });
   await page.getByRole('button', { name: 'Connect bank' }).click();
   await typeBankLogin(page, 'aurelia');
   await typeBankLoginCode(page);
+  await expect(page.getByText('Failed to load: ')).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
   await expect(rows(page).first()).toBeVisible();
   await expect(page.locator('#bank-fresh')).toContainText('From the bank');
 

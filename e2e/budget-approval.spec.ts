@@ -99,6 +99,9 @@ test('the owner comments, sends a budget back and approves the next proposal; re
     await panel.getByLabel('Reason').fill('Dearer berths');
     await button(page, 'Open the revision').click();
     await expect(panel).toBeHidden();
+    await tab(page, 'Planned').click();
+    await expect(button(page, '+ Add line')).toBeVisible();
+    await expect(button(page, 'Change the curve')).toBeVisible();
     await raise(app, fy - 1, share);
     await openBudget(app, { params: { fy: String(fy - 1), view: 'versions' } });
     await button(page, 'Propose the revision…').click();

@@ -22,8 +22,14 @@ test('the captain starts a year, works on its draft, and answers the owner’s r
   await openBudget(app, { params: { fy: String(fy) } });
 
   await test.step('four steps, and nothing stored before the last button', async () => {
+    const refreshing = app.sandbox.hold('GET /changes');
+    await button(page, 'Refresh').click();
+    await refreshing.arrived;
     await button(page, /^From the market/).click();
     await aside.getByLabel('Length').fill('x');
+    // The refresh ends beside the open panel, and leaves it.
+    refreshing.release();
+    await expect(page.locator('#tc-refresh')).not.toContainText('Refreshing');
     await expect(aside.getByText('Type her length to see the market')).toBeVisible();
     await aside.getByLabel('Length').fill('35,5');
     await expect(aside.getByText('30–40 m')).toBeVisible();
@@ -161,6 +167,7 @@ test('the manager reads a draft that was sent back, and the months of one of its
   await page.getByText(new RegExp(`\\d \\w{3} \\(${fy}\\)$`)).click();
   await expect(page.getByText(`Copied from ${fy - 1} (+364 days) by Callum Reid`)).toBeVisible();
   await expect(page.getByRole('heading', { name: new RegExp(`^\\w+ ${fy}.* in the draft`) })).toBeVisible();
+  await expect(page.locator('tfoot')).not.toContainText('€0.00');
   await button(page, `Open the ${fy} draft`).click();
   await expect(page.getByText(`Lines · draft ${fy}`)).toBeVisible();
 });

@@ -81,6 +81,10 @@ test('the captain explains a line and opens a group; Sofia sees only Interior, o
     await expect(cards).toHaveCount(needing - 1);
   }
   await tab(page, 'Operational').click();
+  await button(page, 'Type the hours run and nights so far').click();
+  await page.getByLabel('Nights in marinas so far').fill('41');
+  await button(page, 'Save').click();
+  await expect(page.getByText(/^41 of \d+$/)).toBeVisible();
   await lineRow(page, 'O01').press('Enter');
   const drawer = page.locator('.b2-drawer');
   await expect(drawer).toBeInViewport();

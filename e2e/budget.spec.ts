@@ -87,6 +87,9 @@ test('the screen follows the owner’s answer, keeps its side panel, and opens o
   await expect(page.getByRole('tab')).toHaveText(['Overview']);
   await page.getByRole('button', { name: /^From the market/ }).click();
   await expect(panel).toBeVisible();
+  // What it asks belongs to the year that is left.
+  await choice(page, 'Fiscal year', String(nextYear)).click();
+  await expect(panel).toBeHidden();
 
   sandbox.setOffline(true);
   await openBudget(app);

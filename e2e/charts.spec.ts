@@ -86,3 +86,11 @@ test('bars open the payments behind them by keyboard', async ({ app: { page } })
   await press(page, 'ArrowDown', 'Enter');
   await expectLedger(page, '2026-07-22 to 2026-10-19 · out · Insurance');
 });
+
+test('the cards of a company chart one currency, and each says which', async ({ app: { page } }) => {
+  await chartCard(page, 'Cash', 'settled').card.getByRole('button', { name: 'GBP' }).click();
+  const { card } = chartCard(page, 'Money in and out', 'settled');
+  await card.getByRole('button', { name: 'Months' }).click();
+  await expect(card.getByRole('heading')).toHaveText('Money in and out · GBP');
+  await expect(card.getByRole('button', { name: 'GBP', pressed: true })).toBeVisible();
+});

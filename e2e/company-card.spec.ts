@@ -123,7 +123,13 @@ test('a person checks their identity, and exports, deletes and restores their ac
   const { app } = await openDemo({ as: 'owner' });
   const { page } = app;
   const { owner } = DEMO_PEOPLE;
+  sandbox.network.cards.set(DEMO_COMPANIES.personal.uid, { 'identity.date_of_birth': '23 September 1971' });
   const card = await openCard(app, 'personal');
+  await press(card, 'Refresh');
+  const birth = cardLine(card, 'Date of birth');
+  await press(birth, 'Edit');
+  await expect(birth.getByRole('textbox')).toHaveValue('23 September 1971');
+  await press(birth, 'Cancel');
   await pressAndConfirm(card, 'Verify on my phone', 'Show the QR code');
   const phone = page.getByRole('dialog', { name: 'Scan with your phone' });
   await expect(phone.locator('img')).toBeVisible();

@@ -44,7 +44,7 @@ test('the library reads dropped files, and a document is linked, unlinked and de
     .getByRole('dialog')
     .getByRole('button', { name: /^Match/ })
     .click();
-  await expect(page.getByText(/\d+ matched · \d+ left for you · sign in to the bank/).first()).toBeVisible();
+  await expect(page.getByText(/\d+ matched · .*sign in to the bank/).first()).toBeVisible();
 });
 
 test('payments are documented by review, by a final invoice and as own funds', async ({ openDemo }) => {

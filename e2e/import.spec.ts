@@ -113,9 +113,11 @@ test('lines are decided by their keys, and an import is continued after a restar
   await taken.dblclick();
   await expect(page.getByText('Choose a payment that is free').first()).toBeVisible();
   await press(page, 'Back to the best');
-  await page.keyboard.press('Enter');
-
+  await page.keyboard.down('Enter');
   await expect(page.getByText('3 of 7')).toBeVisible();
+  // Held down, a key decides one line only.
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await press(page, 'Show it');
   await expect(page.getByRole('dialog', { name: 'The document held' })).toBeVisible();
   await page.keyboard.press('s');

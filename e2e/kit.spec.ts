@@ -22,7 +22,12 @@ test('with two sheets open, Escape closes only the newer, Tab stays inside and t
   await page.keyboard.press('Shift+Tab');
   await expect(button(form, 'Send for approval')).toBeFocused();
 
-  await button(form, 'Discard…').click();
+  // Held a little long, the key that opens a question must not answer it.
+  await button(form, 'Discard…').focus();
+  await page.keyboard.down('Enter');
+  await expect(button(question, 'Cancel')).toBeFocused();
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   for (const name of ['Cancel', 'Discard', 'Cancel']) {
     await expect(button(question, name)).toBeFocused();
     await page.keyboard.press('Tab');

@@ -10,16 +10,21 @@ import { forgetRightToDeduct } from '#testing/window/tax';
 test('the ledger pages as it is scrolled, and its filters narrow it under the typing hand', async ({ openDemo }) => {
   const { page } = (await openDemo({ tab: 'bank' })).app;
   const rows = page.locator('.txn-row');
+  const search = page.getByRole('searchbox', { name: 'Search the history' });
+  await search.fill('EUR');
+  const count = page.locator('#bank-count');
+  await expect(count).toContainText('100 lines');
   await expect(rows).toHaveCount(100);
   // A repaint can take the foot away while it is scrolled to.
   await expect(async () => {
     await page.locator('.txn-foot').scrollIntoViewIfNeeded();
-    expect(await rows.count()).toBeGreaterThan(100);
+    const shown = await rows.count();
+    expect(shown).toBeGreaterThan(100);
+    expect(await count.textContent()).toContain(`${shown} lines`);
   }).toPass();
   const days = await page.locator('.txn-day').allTextContents();
   expect(new Set(days).size).toBe(days.length);
 
-  const search = page.getByRole('searchbox', { name: 'Search the history' });
   await search.fill('PF-0241');
   await expect(rows).toHaveCount(1);
   await page.keyboard.type(' nowhere');

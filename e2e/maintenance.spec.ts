@@ -15,8 +15,15 @@ test('the captain asks for quotes, and marks a job done after a reading that is 
   await page.getByRole('button', { name: 'Get 3 quotes' }).click();
   for (const supplier of [/Kalkara/, /Meridian/, /Noordzee/])
     await sheet.getByRole('checkbox', { name: supplier }).check();
+  const asking = app.sandbox.hold('/quotes');
   await sheet.getByRole('button', { name: 'Ask for quotes' }).click();
+  await asking.arrived;
+  // Typing draws the buttons anew, yet the step is still under way.
+  await sheet.getByLabel('Message to the suppliers').fill('Before Friday');
+  await sheet.getByRole('button', { name: 'Ask for quotes' }).click();
+  asking.release();
   await expect(spoken).toHaveText('Quotes asked from 3 suppliers');
+  expect(app.sandbox.requests('/quotes')).toHaveLength(1);
 
   await page.getByRole('button', { name: 'Mark done…' }).click();
   await sheet.getByLabel('Hour reading').fill('4100');

@@ -15,9 +15,15 @@ test('a contract is read, blocked until its pack is verified, corrected, issued 
   const { page } = app;
   const form = page.getByRole('dialog');
   const row = page.getByRole('row', { name: /Ivana Kovač/ });
+  const refreshing = app.sandbox.hold('GET /changes');
+  await press(page, 'Refresh');
+  await refreshing.arrived;
   app.desktop.answerDialog(app.file('Contract.pdf', await contractPdf()));
   await press(page, 'Add contract from PDF…');
   await expect(form.locator('.sheet-field', { hasText: 'Pay day' })).toContainText('45%');
+  // The refresh ends under the open form, and leaves it.
+  refreshing.release();
+  await expect(page.locator('#tc-refresh')).not.toContainText('Refreshing');
   await expect(form.getByLabel('Governing scheme')).toHaveValue('hr-2026');
   await form.getByLabel('Monthly amount', { exact: true }).clear();
   await expect(form.getByText('To activate, fill in: monthly amount.')).toBeVisible();

@@ -1,7 +1,7 @@
 import { expect } from '@playwright/test';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { charterOf } from '#testing/window/charters';
+import { charterOf, openCharter } from '#testing/window/charters';
 import { openProvisioning, provisioningDrawn } from '#testing/window/provisioning';
 import { checkCatalogue } from '#testing/window/provisioning-import';
 
@@ -129,6 +129,13 @@ test('an allergy shows on the sheets and on the order at once', async ({ openDem
   await expect(warning).toContainText('Line 1 has fish: Guest 5 has a severe fish allergy.');
   await warning.getByRole('button', { name: 'Change the order' }).click();
   await expect(page.getByText('Lines · 1')).toBeVisible();
+});
+
+test('after a past charter’s close, the sheets are those of a trip ahead', async ({ openDemo }) => {
+  const { app } = await openDemo({ as: 'captain' });
+  await openCharter(app, 'Castellane party');
+  await app.page.getByRole('tab', { name: 'Preference sheets' }).click();
+  await expect(app.page.getByRole('heading', { level: 1 })).toHaveText(/^Preference sheets · (?!This trip)/);
 });
 
 test('a catalogue is checked, corrected and imported', async ({ openDemo }) => {

@@ -56,7 +56,9 @@ test('the chef builds an order, saves it, changes it and submits it', async ({ o
   await page.getByRole('radio', { name: 'Free text' }).click();
   await page.getByLabel('What to order').fill('Edible flowers');
   await page.keyboard.press('Enter');
-  await expect(page.getByText('1 line has its price to confirm; it counts at €0.00')).toBeVisible();
+  await expect(page.getByText('1 line has its price to confirm; it counts at €0.00')).toContainText(
+    'The captain approves',
+  );
   await page.getByRole('radio', { name: 'Suggestions' }).click();
   const suggest = page.getByRole('button', { name: 'Add the suggestions' });
   await suggest.click();

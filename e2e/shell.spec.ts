@@ -3,7 +3,7 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
 import { test } from '#testing/window';
 import { seriousAxeFindings } from '#testing/window/axe';
-import { openTab, shellBooted } from '#testing/window/demo';
+import { openTab, shellBooted, signInToDemo } from '#testing/window/demo';
 
 const AURELIA = DEMO_COMPANIES.aurelia.name;
 
@@ -188,6 +188,23 @@ test('a company whose access ends becomes a read-only copy, which can be removed
   await expect(page.locator('.toast')).toHaveText(`${AURELIA} removed from this Mac`);
   await expect(page.locator('#tc-title')).toContainText('All companies');
   await expect(inRail(page, AURELIA)).toHaveCount(0);
+});
+
+test('a colleague’s company says that it is not the person’s, and can be removed', async ({ openDemo }) => {
+  const { app } = await openDemo({ empty: true });
+  const { page } = app;
+  await signInToDemo(app, 'supplier');
+  await openTab(app, { company: 'supplier' });
+  await inRail(page, AURELIA).click();
+  await expect(page.locator('#tc-body')).toContainText('This company is not in your Tolvik Online access.');
+  await tabNames(page).getByText('Bank', { exact: true }).click();
+  await expect(page.locator('#panel-portal')).toBeHidden();
+  await expect(page.locator('#tc-body')).toContainText('This company is not in your Tolvik Online access.');
+
+  await page.getByRole('button', { name: 'Remove it from this Mac…' }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(inRail(page, AURELIA)).toHaveCount(0);
+  await expect(inRail(page, DEMO_COMPANIES.supplier.name)).toBeVisible();
 });
 
 test('an administrator opens a listed company under a banner', async ({ openDemo }) => {

@@ -71,6 +71,29 @@ test('a dropped invoice is read, approved and paid, and the counts follow', asyn
   await expect(listRow(page, 'KM-7001')).toHaveCount(0);
 });
 
+test('a bill that could not be read is filled in by hand, and then approved', async ({ openDemo }) => {
+  const { app } = await openDemo(WITHOUT_BUDGET);
+  const { page } = app;
+  const aside = billAside(page);
+  await app.drop(page.locator('.tp-drop'), app.file('scan.jpg', 'a blurred photo'));
+  await press(aside, 'Fill it in…');
+  await page.getByLabel('Payee').fill('Port de Nice');
+  await page.getByLabel('IBAN').fill('FR14 2004 1010 0505 0001 3M02 607');
+  await page.getByLabel('Amount').fill('1.240,5');
+  await press(page, 'Save');
+  await expect(page.getByText('That is not a valid IBAN.')).toBeVisible();
+  await page.getByLabel('IBAN').fill('FR14 2004 1010 0505 0001 3M02 606');
+  await press(page, 'Save');
+  await expect(page.getByText('Type the amount like 1,250.00.')).toBeVisible();
+  await page.getByLabel('Amount').fill('1240,50');
+  await press(page, 'Save');
+  await expect(aside).toContainText('€1,240.50');
+  await expect(aside).toContainText('Port de Nice');
+  await press(aside, 'Approve');
+  await expect(aside).toContainText('Approved by you');
+  await expect(aside.getByRole('button', { name: 'Fill it in…' })).toBeHidden();
+});
+
 test('a new payee waits, a dismissed question pays nothing, and a paper moves to Records', async ({ openDemo }) => {
   const { app } = await openDemo(WITHOUT_BUDGET);
   const { page, sandbox } = app;

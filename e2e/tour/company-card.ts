@@ -43,7 +43,8 @@ export const stops: Stop[] = [
       await press(card, 'Refresh');
       await card.getByText(`On the card: +356 2124 02${stamp}`).waitFor();
       await editLine(card, 'Billing email', 'nobody');
-      await card.getByText(/^Not saved:/).scrollIntoViewIfNeeded();
+      // The card may be painted again at any moment.
+      await card.getByText(/^Not saved:/).evaluate((words) => words.scrollIntoView({ block: 'nearest' }));
     },
   },
   {

@@ -66,8 +66,8 @@ export interface CoreEvents {
   companyRefreshChanged: [state: CompanyRefreshState];
   vaultProgress: [progress: VaultProgress];
   networkSyncChanged: [id: number];
-  /** `id` may be `EVERY_COMPANY`; `kind` is a record kind, "*" for any, or null. */
-  recordsChanged: [id: number, kind: string | null];
+  /** `id` may be `EVERY_COMPANY`; `kind` is a record kind, or "*" for any. */
+  recordsChanged: [id: number, kind: string];
   notesChanged: [id: number, transferId: string | null];
   networkEventsChanged: [id: number, unread: number, openInbox?: boolean];
   restoreProgress: [id: number, state: RestoreProgress];

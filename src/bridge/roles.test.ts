@@ -1,5 +1,6 @@
 /** The core, not the page, refuses what a role may not do, and withholds what it may not see. */
 import { expect, test } from 'vitest';
+import { READER_VERSION } from '#core/ai/reading/version';
 import { contextOf } from '#core/ask/records';
 import { runTool } from '#core/ask/tools';
 import { savePlan } from '#core/budget/by-category/plans';
@@ -47,6 +48,7 @@ const SPENT = { amount: 4321.09, pattern: /4321\.?09/ };
 const VAT = { amount: 345.67, pattern: /345\.?67/ };
 const PAY = { amount: 4567.89, pattern: /4567\.?89/ };
 const PAYMENT = { pattern: /1250\.?50?\b/ };
+const BILL = { total: 4300, pattern: /4300\b/ };
 
 /** The person in that seat, on a Mac that holds the company's whole data because colleagues work on it too. */
 async function startSeat(as: Seat) {
@@ -112,6 +114,8 @@ const ACTS: readonly Rule[] = [
       bankConnectorConfigure: ({ bridge, id }) => bridge.bankConnectorConfigure(id, { apiToken: 'theirs' }),
       bankConnectorForget: ({ bridge, id }) => bridge.bankConnectorForget(id),
       bankLogout: ({ bridge, id }) => bridge.bankLogout(id),
+      bankCredentialsClear: ({ bridge, id }) => bridge.bankCredentialsClear(id),
+      bankRevolutConnect: ({ bridge, id }) => bridge.bankRevolutConnect(id, 'their-client'),
       bankRevolutClientId: ({ bridge, id }) => bridge.bankRevolutClientId(id, 'their-client'),
       bankRevolutReset: ({ bridge, id }) => bridge.bankRevolutReset(id),
       bankGenerateCertificate: ({ bridge, id }) => bridge.bankGenerateCertificate(id),
@@ -183,6 +187,8 @@ const ACTS: readonly Rule[] = [
       chainResolve: ({ bridge, id }) => bridge.chainResolve(linkOf(id), 'remove'),
       ownFundsAdd: ({ bridge, id }) => bridge.ownFundsAdd(id, { namePattern: 'Harbour Supplies' }),
       vatProfileSave: ({ bridge, id }) => bridge.vatProfileSave(id, { taxable: true }),
+      vatRecompute: ({ bridge, id }) => bridge.vatRecompute(id),
+      vatRunFreeze: ({ bridge, id }) => bridge.vatRunFreeze(id, 'shown'),
       taxesAccountantSet: ({ bridge, id }) => bridge.taxesAccountantSet(id, { firm: 'Theirs' }),
       taxesSetHomeCountry: ({ bridge, id }) => bridge.taxesSetHomeCountry(id, 'MT'),
       rereadRun: ({ bridge, id }) => bridge.rereadRun(id),
@@ -240,6 +246,12 @@ const FIGURES: readonly (Rule & { what: string; pattern: RegExp })[] = [
   { what: 'the balance', pattern: BALANCE.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
   { what: 'the spending', pattern: SPENT.pattern, seats: ALL_BUT_CREW, calls: OVERVIEWS },
   {
+    what: 'the spending',
+    pattern: SPENT.pattern,
+    seats: ALL_BUT_CREW,
+    calls: { vesselDay: ({ bridge, id }) => bridge.vesselDay(id, '2026-06-10') },
+  },
+  {
     what: 'the payment of a note',
     pattern: SPENT.pattern,
     seats: ALL_BUT_CREW,
@@ -292,18 +304,25 @@ test.for(['deckhand', 'supplier'] as const)(
     // Who has no part in the company at all, on a Mac where others do.
     if (as === 'supplier') await signIn(core, core.sandbox, as);
     freezeVatRun(id, await prepareVatRun(id, '2026-01-01', '2026-12-31'), 'Ana');
+    const written = { managed_client_id: id, client_created_at: '2026-06-14T10:00:00Z' };
+    insertRow('transaction_notes', { ...written, note_id: 'sum', transfer_id: 't-1', body: `Paid ${SPENT.amount}` });
+    const told = { kind: 'quendrill.document', document_type: 'payslip', total: PAY.amount };
+    insertRow('network_events', { ...written, seq: 1, kind: 'document.added', payload: JSON.stringify(told) });
     // Its likely payment is 't-1'.
-    addDocument(id, {
-      bytes: await invoicePdf({ number: 'KM-2', total: 4300 }),
-      parsed_json: JSON.stringify({ total: 4300, currency: 'EUR' }),
+    const bill = addDocument(id, {
+      bytes: await invoicePdf({ number: 'KM-2', total: BILL.total }),
+      parsed_json: JSON.stringify({ total: BILL.total, currency: 'EUR' }),
     });
     // A colleague's payslip, filed with its payment.
     const invoiceId = addDocument(id, {
       source: 'payslip',
       document_type: 'payslip',
+      reader_version: READER_VERSION,
       parsed_json: JSON.stringify({ total: PAY.amount, currency: 'EUR' }),
     });
     linkDocument(invoiceId, addPayment(id, 't-2', 10));
+    const categories = JSON.stringify([{ mc: id, t: 't-1', category: 'Crew' }]);
+    insertRow('reread_baseline', { invoice_id: invoiceId, managed_client_id: id, categories });
     const body = { status: 'claimable', currency: 'EUR', review: [], totals: { deductibleInReturn: VAT.amount } };
     const versions = { inputs_hash: '', engine_version: '', law_version: '' };
     insertRow('vat_determinations', {
@@ -326,6 +345,8 @@ test.for(['deckhand', 'supplier'] as const)(
       period: '2026-06',
     };
     const operations = operationTables().flatMap((table: Operations) => Object.entries(table));
+    // The crew find their receipts among the documents.
+    const hidden = [BALANCE, SPENT, VAT, PAY, PAYMENT, ...(as === 'supplier' ? [BILL] : [])];
     const wrong: string[] = [];
     for (const [name, handler] of operations.filter(
       ([operation]) => !/^session|SignOut|delete|remove/i.test(operation),
@@ -333,10 +354,11 @@ test.for(['deckhand', 'supplier'] as const)(
       const ask = (_sender: unknown, ...args: unknown[]) => Reflect.apply(Reflect.get(bridge, name), bridge, args);
       const [args = []] = soundCalls(parameterNames(handler), [sound]);
       const shown = JSON.stringify(await outcomeOf(core, ask, args));
-      if ([BALANCE, SPENT, VAT, PAY, PAYMENT].some(({ pattern }) => pattern.test(shown))) wrong.push(name);
+      if (hidden.some(({ pattern }) => pattern.test(shown))) wrong.push(name);
     }
     expect(wrong).toEqual([]);
     expect(await bridge.docPreview(invoiceId)).toMatchObject({ ok: false });
+    expect((await bridge.invoiceGet(bill)) === null).toBe(as === 'supplier');
   },
 );
 

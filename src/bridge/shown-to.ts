@@ -3,14 +3,15 @@
  * see. Whoever lacks the ability gets the answer of a Mac that holds none of it, so no screen has to know.
  */
 import { mayStillRead } from '#core/identity/access';
-import type { Ability } from '#shared/abilities';
+import type { NeededAbility } from '#shared/abilities';
 import { idOf } from '#shared/values';
 
 /** Whoever pays must choose an account, and see what has been paid already, also where the company shows them nothing else. */
 const PAYING = ['payments.draft', 'payments.execute', 'payments.approve'] as const;
 
 /** One of the abilities is enough. Each operation takes a managed client first. */
-const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly string[] }[] = [
+const SHOWN_TO: readonly { abilities: readonly NeededAbility[]; operations: readonly string[] }[] = [
+  { abilities: ['bank.hold'], operations: ['bankCredentialsStatus'] },
   {
     abilities: ['bank.read'],
     operations: [
@@ -47,10 +48,12 @@ const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly s
       'counterpartyFor',
       'counterpartyResolveRow',
       'internalTransferFor',
+      'invoiceVatSummary',
       'reconcileQueue',
+      'rereadReport',
+      'rereadReportCsv',
       'taxesBuildPack',
       'vatLineAnswers',
-      'vatRecompute',
       'vatRunPrepare',
       'vatRuns',
     ],
@@ -63,6 +66,9 @@ const SHOWN_TO: readonly { abilities: readonly Ability[]; operations: readonly s
     abilities: ['txn.read', 'docs.read'],
     operations: ['bankDownloadAttachment', 'bankTransferAttachments', 'docLinksForTransfer', 'linksList'],
   },
+  // The crew find their receipts there.
+  { abilities: ['member'], operations: ['invoiceBriefs', 'invoiceList', 'invoiceNewestBriefs'] },
+  { abilities: ['txn.read', 'docs.add'], operations: ['notesCounts', 'notesList'] },
   { abilities: ['budget.read'], operations: ['cashcalls'] },
   // Whoever edits a plan saves it whole, and must not start from an empty one.
   { abilities: ['budget.read', 'budget.edit'], operations: ['budgetGetPlan', 'budgetReport', 'budgetSuggest'] },

@@ -1,5 +1,9 @@
 /** Roles, the abilities that a membership grants, and the words for both. */
+import { SERVICE_NAME } from './addresses';
 import { isOneOf } from './values';
+
+/** To a person who has no part in a company that a colleague's sign-in brought to this Mac. */
+export const NOT_LISTED = `This company is not in your ${SERVICE_NAME} access.`;
 
 /** In the order of the people screens. */
 export const ROLES = ['owner', 'manager', 'captain', 'crew', 'accountant', 'operator'] as const;

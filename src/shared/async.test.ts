@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startClock } from '#testing/clock';
-import { mapConcurrently, nextTurn, SerialQueues, singleFlight, withTimeout } from './async';
+import { mapConcurrently, nextTurn, SerialQueues, singleFlight, withAbortAfter, withTimeout } from './async';
 import { sleep } from './clock';
 
 test('callers share a run in flight, and a failed run does not stick', async () => {
@@ -55,4 +55,18 @@ test('late work gives way to the fallback', async () => {
       ),
     );
   expect([await race(99), await race(101)]).toEqual(['live', 'stored']);
+});
+
+test('a request has its time anew whenever it moves, and leaves no timer behind', async () => {
+  const clock = startClock();
+  const request = withAbortAfter(100, async (signal, moved) => {
+    await sleep(99);
+    moved();
+    await sleep(99);
+    return { signal, moved };
+  });
+  const { signal, moved } = await clock.run(request);
+  moved();
+  await clock.jump(101);
+  expect(signal.aborted).toBe(false);
 });

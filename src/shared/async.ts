@@ -85,16 +85,28 @@ export async function withTimeout<Result, Late = never>(
   return inTime ? inTime.result : onTimeout();
 }
 
-/** Runs a request with a signal that aborts, with a "TimeoutError", when the request takes longer than `ms`. */
+/**
+ * Runs a request with a signal that aborts, with a "TimeoutError", when the request takes longer than `ms`. The time
+ * starts anew each time the request says that it has moved.
+ */
 export async function withAbortAfter<Result>(
   ms: number,
-  request: (signal: AbortSignal) => Promise<Result>,
+  request: (signal: AbortSignal, moved: () => void) => Promise<Result>,
 ): Promise<Result> {
   const controller = new AbortController();
-  const cancel = after(ms, () => controller.abort(new DOMException('The request timed out.', 'TimeoutError')));
+  const abort = () => controller.abort(new DOMException('The request timed out.', 'TimeoutError'));
+  let cancel = after(ms, abort);
+  let isOver = false;
+  /** A refusal can come while the rest is still being sent. */
+  function moved(): void {
+    if (isOver) return;
+    cancel();
+    cancel = after(ms, abort);
+  }
   try {
-    return await request(controller.signal);
+    return await request(controller.signal, moved);
   } finally {
+    isOver = true;
     cancel();
   }
 }

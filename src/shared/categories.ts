@@ -29,6 +29,9 @@ export const CATEGORIES = [
 
 export type Category = (typeof CATEGORIES)[number];
 
+/** Stands for the payments without a category, in the charts and in the ledger's filter. */
+export const NOT_CATEGORISED = 'Not categorised yet';
+
 /** Equity and loans, which are reported apart from trading income. */
 export const FUNDING_CATEGORIES: readonly Category[] = ['Owner funding', 'Shareholder loan'];
 

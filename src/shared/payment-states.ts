@@ -40,6 +40,9 @@ const APP_STATUS_OF: Record<PayState, AppPayStatus> = {
   cancelled: 'cancelled',
 };
 
+/** The owner, whom the operator asked about a payment, can still decide on one that stands so. */
+export const OPEN_APPROVALS = ['waiting', 'question', 'changed'] as const;
+
 export type MachineStep = { ok: true; why: null } | { ok: false; why: string };
 
 export function isPayState(value: unknown): value is PayState {

@@ -1,11 +1,14 @@
 /** A year's money as the service reads it from the log's bank lines, bills and cash moves. */
-import { convert, minorDigits } from '#shared/budget/engine/convert';
+import { billMinor, convert, minorDigits } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { spreadBy } from '#shared/budget/engine/spreads';
 import type { PeriodRow, PlanBody } from '#shared/budget/plan/records';
-import { billDayOf, concerns, costAsPaid } from '#shared/budget/report/placement';
+import { billDayOf, billForDate, concerns, costAsPaid } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { addDays, daysBetween, isDay } from '#shared/days';
+import { readOrder } from '#shared/provisioning/bodies';
+import { orderForDate } from '#shared/provisioning/order/budget-money';
+import { localDay } from '#shared/provisioning/zoned-time';
 import { joinPresent } from '#shared/text';
 import {
   integerOrNull,
@@ -37,7 +40,11 @@ interface BankLine {
   date: string;
 }
 
-function billsOf(bills: Map<string, JsonRecord>, periods: readonly PeriodRow[]): Unconverted[] {
+function billsOf(
+  bills: Map<string, JsonRecord>,
+  periods: readonly PeriodRow[],
+  dayOfOrder: (order: string) => string | null,
+): Unconverted[] {
   return [...bills].flatMap(([target, bill]) => {
     const [money, place] = [record(bill.money), record(bill.budget)];
     const amount = integerOrNull(money.amount);
@@ -49,8 +56,12 @@ function billsOf(bills: Map<string, JsonRecord>, periods: readonly PeriodRow[]):
       type: 'bill',
       target,
       date,
-      for_date: periods.find(({ qzid }) => qzid === place.period)?.body.starts_on ?? date,
-      amount_minor: amount,
+      for_date: billForDate(
+        date,
+        periods.find(({ qzid }) => qzid === place.period)?.body.starts_on,
+        dayOfOrder(text(place.order)),
+      ),
+      amount_minor: billMinor(amount, text(money.currency)),
       currency: text(money.currency),
       category: textOrNull(place.category),
       counterparty: payee,
@@ -217,7 +228,16 @@ function readMoney(budgets: Budgets, companyUid: string, plan: PlanBody): MoneyI
     if (txn || cash_move) billPaidBy.set(txn || cash_move, bill);
   }
   const year = daysOf(plan);
-  const owed = billsOf(bills, budgets.periodsOf(companyUid));
+  const periods = budgets.periodsOf(companyUid);
+  const zone = budgets.timeZoneOf(companyUid);
+  const dayOf = (time: string) => localDay(time, zone);
+  const dayOfOrder = (order: string) => {
+    const body = order && budgets.row<JsonRecord>(companyUid, 'prov.order', order)?.body;
+    if (!body) return null;
+    const trip = periods.find(({ qzid }) => qzid === record(body.for).period)?.body.starts_on;
+    return orderForDate(readOrder(body), dayOf, dayOf(budgets.network.nowIso()), trip);
+  };
+  const owed = billsOf(bills, periods, dayOfOrder);
   const counted = owed.filter(({ state }) => COUNTED_BILLS.has(state));
   const billDays = new Map(counted.map(({ target, date, for_date }) => [target, for_date ?? date]));
   const money = [

@@ -3,6 +3,7 @@ import { budgetCheck } from '#shared/budget/rules/approvals';
 import { orderLine, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import { text } from '#shared/values';
 import type { Bill, BudgetFacts } from '../bills/bills';
+import { inCurrency } from '../budget/money';
 import { Books, type Office } from '../provisioning/books';
 
 /** The order's own money is on the line already, so only what the bill asks above it is added. */
@@ -13,12 +14,15 @@ export function budgetCheckOf(office: Office, { companyUid, body }: Bill): Budge
   const order = books.find('prov.order', text(budget.order))?.body;
   if (!order) return null;
   if (order.funding === 'apa') return { funding: 'apa' };
-  const lines = office.budget.reportOf(companyUid, books.year())?.lines ?? [];
+  const report = office.budget.reportOf(companyUid, books.year());
+  const lines = report?.lines ?? [];
   const itemHead = (item: string) => books.find('prov.item', item)?.body.budget_head ?? null;
   const placed = orderLine(orderPlacement(order, planLookups(lines, itemHead)));
   const line = lines.find(({ qzid }) => qzid === placed);
-  if (!line || money.currency !== order.currency) return null;
-  const adds_minor = Math.max(0, Number(money.amount) - (budget.landed ? 0 : order.est_minor));
+  if (!report || !line || money.currency !== order.currency) return null;
+  const added = Math.max(0, Number(money.amount) - (budget.landed ? 0 : order.est_minor));
+  const adds_minor = inCurrency(added, order.currency, report.plan.currency, money.issue_date ?? books.today());
+  if (adds_minor === null) return null;
   const { level, pct_after, over_by_minor } = budgetCheck({ ...line, amount_minor: adds_minor });
   const isOver = level === 'over' || level === 'unbudgeted';
   const covered = adds_minor === 0 && isOver ? 'covered' : level;

@@ -58,19 +58,27 @@ function isTimeOut(message: unknown): boolean {
 /** No access, no model left, or a service that is busy or down. */
 const UNASKED_STATUSES = [401, 403, 404, 429, 502, 503, 529];
 
+/** The vendor refuses an account without credit as it does a faulty request, so that only its words tell. */
+function isOutOfCredit(status: number | null | undefined, message: unknown): boolean {
+  return status === 402 || (status === 400 && /credit balance|usage limit/i.test(String(message)));
+}
+
 /**
  * Whether no model could be asked. That says nothing about the item, so it is not one of the two failures after which
  * the item is given up. A request that timed out is: a large file may time out, and be paid for, every time.
  */
 export function isUnasked(error: unknown): boolean {
   if (!(error instanceof ClaudeError)) return false;
-  return error.status === 0 ? !isTimeOut(error.message) : UNASKED_STATUSES.includes(error.status);
+  if (error.status === 0) return !isTimeOut(error.message);
+  return UNASKED_STATUSES.includes(error.status) || isOutOfCredit(error.status, error.message);
 }
 
 /** The reader's sentence for a failed call. */
 export function aiFailureWords(status: number | null | undefined, message?: unknown): string {
   if (isAiAuthWords(message)) return message;
-  if (status === 401 || status === 403) return 'Reading documents is set up by Tolvik — ask Tolvik to switch it on.';
+  if (status === 401 || status === 403 || isOutOfCredit(status, message)) {
+    return 'Reading documents is set up by Tolvik — ask Tolvik to switch it on.';
+  }
   if (status === 0) {
     return isTimeOut(message)
       ? 'Tolvik’s reader took too long — try again in a minute.'

@@ -8,11 +8,13 @@ import type { DeletedClient, Signals } from '#core/base/signals';
 import { gapFillSoon } from '#core/company/card/edits/gap-fill';
 import { flushInBackground } from '#core/company/card/edits/sending';
 import { scheduleComplianceRecompute } from '#core/documents/compliance';
+import { takeWaitingLinks } from '#core/documents/links';
 import { categorizeStored } from '#core/ledger/categorize';
 import { kick as kickCounterparties } from '#core/ledger/counterparties/resolve';
 import { kickInternalTransfers } from '#core/ledger/internal-transfers';
 import { afterBankRead } from '#core/ledger/repairs/reread';
 import { settleFromLedger } from '#core/payments/settle';
+import { takeWaitingNotes } from '#core/reconcile/notes';
 import { shortUid } from '#core/sharing/context';
 import { kick as kickAnnotations } from '#core/sync/annotation-sync';
 import { takePassedOver } from '#core/sync/apply/passed-over';
@@ -39,6 +41,11 @@ export const reactions: Signals = {
   accountsRead: afterGoodAccountsRead,
   historySynced: afterHistorySync,
   leaseGivenUp: takePassedOver,
+  async bankPlaced(mcId) {
+    takeWaitingNotes(mcId);
+    await takeWaitingLinks(mcId);
+    await takePassedOver(mcId);
+  },
   linksSettled: learnFromLinks,
   recordApplied(mcId, kind) {
     if (kind === PARTICULARS_KIND) refreshSoon(mcId);

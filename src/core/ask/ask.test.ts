@@ -154,6 +154,26 @@ describe('the tools', () => {
     });
   });
 
+  test('money exchanged is no spending, and a person’s category counts before the invoice’s, as on every screen', async () => {
+    const { tool, ask, mcId, bridge, sandbox } = await startWithLedger();
+    const exchange = { date: '2026-05-09', narrative: 'Exchange', filed: 'FX' };
+    store(mcId, [
+      { id: 'sold', amount: -90_000, ...exchange },
+      { id: 'bought', amount: 99_000, currency: 'USD', ...exchange },
+    ]);
+    await bridge.bankSetCategory(mcId, 'split', 'Insurance');
+    const outOf = async (input: JsonRecord) =>
+      records((await tool('search_transactions', { currency: 'EUR', ...input })).totals)[0]?.out;
+    expect(await outOf({ date_from: '2026-05-01' })).toBe(3100);
+    expect(await outOf({ category: 'FX' })).toBe(90_000);
+    expect(await outOf({ category: 'insurance' })).toBe(1000);
+    expect(await outOf({ category: FUEL })).toBe(100);
+    await ask('Fuel?');
+    const { system } = sandbox.model.calls.at(-1)?.prompt ?? {};
+    expect(system).toContain('2026-04|Insurance|EUR|0.00|1000.00|1');
+    expect(system).not.toContain('|Exchange|');
+  });
+
   test('each person gets only what their role may read', async () => {
     const { mcId } = await startSignedIn({ as: 'captain' });
     const context = await contextOf(mcId);
@@ -226,13 +246,16 @@ describe('an answer', () => {
 
   test('trusts nothing that the model proposes', async () => {
     const { blocksOf } = await startWithLedger();
-    const [, chart, question, stated] = await blocksOf(
+    const spring = { date_from: '2026-04-01', date_to: '2026-05-31' };
+    const [, chart, byCategory, question, stated] = await blocksOf(
       { type: 'total', label: 'Helicopter', query: { category: 'helicopter' } },
-      { type: 'chart', query: { date_from: '2026-04-01', date_to: '2026-05-31' } },
+      { type: 'chart', query: spring },
+      { type: 'chart', query: spring, group: 'category' },
       { type: 'question', text: 'Fuel?', category: 'fuel', ids: ['wage', 'usd'] },
       { type: 'total', label: '**Mine**', amount: 120.456, currency: 'eur' },
     );
     expect(chart).toMatchObject({ title: 'By month', bars: [{ value: 1000 }, { value: 3000 }] });
+    expect(byCategory).toMatchObject({ bars: [{ value: 3000 }, { value: 600 }, { value: 400 }] });
     expect(question).toMatchObject({
       keys: [expect.stringMatching(/:usd$/)],
       choices: [{ label: 'Yes, fuel' }, { label: 'Not fuel' }],

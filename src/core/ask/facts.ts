@@ -3,11 +3,12 @@ import type { Steps } from '#core/base/steps';
 import { scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { STATION_SOURCE } from '#shared/categories';
+import { OWN_MOVE_CATEGORIES } from '#shared/chart-series/spending';
 import { getOrCreate, sum, unique } from '#shared/collections';
 import { collapseSpaces, compareText } from '#shared/text';
 import { isKeyOf } from '#shared/values';
 import { type AskContext, bankNames, inSlices, readPromptly } from './records';
-import { OWN, UNCLASSIFIED, whereOf } from './records/filter';
+import { CURRENCY, OWN, UNCLASSIFIED, whereOf } from './records/filter';
 
 export interface AskCoverage {
   lines: number;
@@ -47,10 +48,12 @@ const STATUS_WORDS = {
   not_required: 'not needed',
 };
 
-const CURRENCY = "coalesce(nullif(bt.currency, ''), 'EUR')";
 const LINE_CENTS = 'round(abs(coalesce(bt.amount, 0)) * 100)';
 /** The keys of the own transfers are bound as one JSON list: there can be more of them than a statement takes values. */
 const IS_OWN_MOVE = "bt.managed_client_id || ':' || bt.transfer_id IN (SELECT value FROM json_each(?))";
+/** For `category_allocations` as `ca`. */
+const OF_LINE = 'ca.managed_client_id = bt.managed_client_id AND ca.transfer_id = bt.transfer_id';
+const STAYED = OWN_MOVE_CATEGORIES.map((category) => `'${category}'`).join(', ');
 const nameIn = (field: string) => `nullif(trim(bt.data ->> '${field}'), '')`;
 
 interface Grouping {
@@ -134,7 +137,8 @@ function* monthlyFacts({ mcId, ownMoves }: AskContext) {
   const args = [JSON.stringify([...ownMoves])];
   const others = yield* sumsBy<Keys>(mcId, {
     keys: [month, `coalesce(ca.category, nullif(bt.category, ''), '${UNCLASSIFIED}')`, CURRENCY],
-    join: 'LEFT JOIN category_allocations ca USING (managed_client_id, transfer_id)',
+    join: `LEFT JOIN category_allocations ca ON ${OF_LINE} AND (bt.category_source IS NOT 'manual' OR bt.category = (
+      SELECT ca.category FROM category_allocations ca WHERE ${OF_LINE} ORDER BY ca.amount_cents DESC, ca.category LIMIT 1))`,
     where: `bt.date <> '' AND bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
     cents: `coalesce(ca.amount_cents, ${LINE_CENTS})`,
     args,
@@ -153,7 +157,7 @@ function* topCounterparties({ mcId, ownMoves }: AskContext) {
   const name = `coalesce(${nameIn('partnerName')}, ${nameIn('merchant')}, substr(${nameIn('narrative')}, 1, 40), '—')`;
   const all = yield* sumsBy<[direction: string, name: string, currency: string]>(mcId, {
     keys: ['bt.direction', name, CURRENCY],
-    where: `bt.category IS NOT '${OWN}' AND NOT ${IS_OWN_MOVE}`,
+    where: `coalesce(bt.category, '') NOT IN (${STAYED}) AND NOT ${IS_OWN_MOVE}`,
     args: [JSON.stringify([...ownMoves])],
   });
   all.sort((a, b) => b.cents - a.cents);

@@ -8,7 +8,7 @@ const MEGABYTE = 1024 * 1024;
 
 /** Both count what is left after decompression. */
 export const LARGEST_TEXT_ANSWER = 64 * MEGABYTE;
-const LARGEST_FILE_ANSWER = 256 * MEGABYTE;
+export const LARGEST_FILE_ANSWER = 256 * MEGABYTE;
 
 const MAX_REDIRECTS = 20;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];

@@ -30,7 +30,9 @@ export interface Signals {
   /** A bank's history was read and stored. */
   historySynced(mcId: number): void;
   /** Another device now holds the bank connection. */
-  leaseGivenUp(mcId: number): void;
+  leaseGivenUp(mcId: number): Promise<void>;
+  /** A bank that the service or a colleague's device named has its place on this device. */
+  bankPlaced(mcId: number): Promise<void>;
   /** A burst of new links has ended, between the documents of some banks and the transactions of others. */
   linksSettled(documentBanks: number[], transferBanks: number[]): void;
   /** Duplicate documents were folded into one. */

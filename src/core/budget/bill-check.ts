@@ -1,9 +1,10 @@
 /** Where a bill lands in the budget, and what it does to that line. Nothing here writes. */
 import { perRun } from '#core/base/lifecycle';
+import { orderOf } from '#core/provisioning/store/records';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
 import { paidByOwner } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
-import { placeMoney } from '#shared/budget/report/placement';
+import { billForDate, placeMoney } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput, ReportLine } from '#shared/budget/report/records';
 import { type BudgetCheck, budgetCheck } from '#shared/budget/rules/approvals';
 import { allocDefault } from '#shared/budget/rules/default-placement';
@@ -11,15 +12,16 @@ import { checkWords } from '#shared/budget/words/fill';
 import { now } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { dayParts, isDay, localDay } from '#shared/days';
+import { bareBill } from '#shared/provisioning/ids';
 import { orderLine } from '#shared/provisioning/order/budget-money';
 import { LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { isOneOf } from '#shared/values';
 import { windowOf } from './inputs';
-import { orderPartsOf } from './inputs/orders';
+import { orderDays, orderPartsOf } from './inputs/orders';
 import { untilDataChanges } from './inputs/shared-reads';
 import { pilotOnSoon } from './network/pilot';
 import { yearAsItStands } from './service/report';
-import { planForView } from './store';
+import { periodsOf, planForView } from './store';
 
 export interface AskedBill {
   id?: string | null;
@@ -32,6 +34,8 @@ export interface AskedBill {
   /** The line that a person chose for it. */
   line?: string | null;
   state?: string | null;
+  /** The trip that it is for. */
+  period?: string | null;
   order?: string | null;
   /** Which cost of landing that order it is. */
   landed?: string | null;
@@ -85,11 +89,14 @@ function orderOpenOn(input: ReportInput, order: string, line: string): number {
   return sumBy(parts, (part) => (part.line === line && part.funding === 'owner' ? part.amount : 0));
 }
 
-function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], { lines, periods }: ReportInput) {
-  const isPlaced = lines.some(({ qzid }) => qzid === bill.line);
+function place(mcId: number, bill: AskedBill, date: string, candidates: LineRow[], input: ReportInput) {
+  const { lines, periods, allocs } = input;
+  // The report counts a bill where a person has put it, whatever the bill itself says.
+  const chosen = allocs[`qz:bill:${bareBill(bill.id ?? '')}`]?.parts?.find(({ line }) => line)?.line ?? bill.line;
+  const isPlaced = lines.some(({ qzid }) => qzid === chosen);
   const ofOrder = bill.order && !isPlaced && orderLine(orderPartsOf(mcId, bill.order, lines));
   if (ofOrder) return { line: ofOrder, why: 'order' };
-  const link = bill.line ? { line: bill.line, why: 'person' } : null;
+  const link = chosen ? { line: chosen, why: 'person' } : null;
   return allocDefault(
     { date, counterparty: bill.payee, text: bill.payee, category: bill.category, link },
     candidates.map(({ qzid, body }) => ({ id: qzid, head: body.head, match: body.match })),
@@ -104,10 +111,20 @@ function checkOn(line: ReportLine, adds: number, currency: string, kind: 'bill' 
   return { ...check, words: checkWords(check, line.name, currency, kind) };
 }
 
+function dayOfBill(mcId: number, bill: AskedBill): string {
+  const given = bill.date?.slice(0, 10);
+  const order = bill.order ? orderOf(mcId, bill.order) : null;
+  const trip = bill.period ? periodsOf(mcId).find(({ qzid }) => qzid === bill.period) : null;
+  return billForDate(
+    isDay(given) ? given : localDay(),
+    trip?.body.starts_on,
+    order && orderDays(mcId, [order])(order.qzid),
+  );
+}
+
 /** Null while budget v2 is off for the company, and when no plan holds the bill's day. */
 export async function billBudget(mcId: number, bill: AskedBill): Promise<BillBudget | null> {
-  const given = bill.date?.slice(0, 10);
-  const day = isDay(given) ? given : localDay();
+  const day = dayOfBill(mcId, bill);
   const fiscalYear = pilotOnSoon(mcId, dayParts(day).year) ? await yearHolding(mcId, day) : null;
   const year = fiscalYear === null ? null : await yearAsItStands(mcId, fiscalYear);
   if (!year) return null;

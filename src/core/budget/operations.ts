@@ -74,6 +74,7 @@ function moveOf({ from, to, amount_minor, reason, move }: JsonRecord): MoveAsk {
 
 function billOf(bill: JsonRecord): AskedBill {
   return {
+    id: trimmedOrNull(bill.id),
     amountMinor: integerOrNull(bill.amountMinor) ?? 0,
     currency: text(bill.currency),
     date: trimmedOrNull(bill.date),
@@ -81,6 +82,7 @@ function billOf(bill: JsonRecord): AskedBill {
     category: trimmedOrNull(bill.category),
     line: trimmedOrNull(bill.line),
     state: trimmedOrNull(bill.state),
+    period: trimmedOrNull(bill.period),
     order: trimmedOrNull(bill.order),
     landed: trimmedOrNull(bill.landed),
   };
@@ -158,7 +160,7 @@ export const budgetOperations = {
     _sender: Sender,
     id: number,
     year: number,
-    ask: { profile?: PlanProfile; use?: PlanUse; from?: string; dry?: boolean },
+    ask: { profile?: PlanProfile; use?: PlanUse; from?: string; empty?: boolean; dry?: boolean },
   ) {
     const isDry = Boolean(record(ask).dry);
     if (isDry) assertBudgetReader(company(id));

@@ -158,7 +158,8 @@ test('a period is checked, named, changed and cancelled', async () => {
 });
 
 test('one July trip shapes all guest provisions into July, and repairs follow maintenance', async () => {
-  const { bridge, mcId, ids, body } = await start(LINES);
+  // Another program's plan may come without a month curve.
+  const { bridge, mcId, ids, body } = await start(LINES, { phasing_bp: null });
   expect(await bridge.b0250Shape(mcId, 2026, true)).toMatchObject({
     rows: [
       { head: 'P09', from: 'pattern' },

@@ -258,6 +258,30 @@ describe('a funding request', () => {
     expect(sandbox.requests(DRAFTING)).toHaveLength(3);
   });
 
+  test('takes the place of an earlier draft for the same weeks, also when it was made offline', async () => {
+    const core = await startWithCash();
+    const { bridge, mcId, clock } = core;
+    const first = await drafted(core);
+    const { id: later } = await drafted(core, 1);
+    const afterNewFloor = async (floor_minor: number) => {
+      await clock.advance(MINUTE_MS);
+      done(await bridge.cashRules(mcId, { floor_minor }));
+      await forecast(core);
+    };
+    await afterNewFloor(10_400_000);
+    const second = await drafted(core);
+    expect([first.due_on, second.due_on]).toEqual(['2026-07-13', '2026-06-29']);
+    const calls = await listed(core);
+    expect(calls.filter(({ state }) => state === 'drafted').map(({ id }) => id)).toEqual([later, second.id]);
+    expect(calls[0]?.cancelled?.reason).toBe('Replaced by the draft of €50,000.00');
+
+    await afterNewFloor(10_000_000);
+    core.host.machine.online = false;
+    await drafted(core);
+    core.host.machine.online = true;
+    expect((await listed(core)).map(({ state }) => state)).toEqual(['cancelled', 'drafted', 'cancelled', 'drafted']);
+  });
+
   test('cancelled while the queue is being sent stays cancelled, and a refused one is dropped', async () => {
     const core = await startWithCash();
     const { bridge, sandbox, mcId } = core;

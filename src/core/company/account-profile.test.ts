@@ -29,6 +29,11 @@ test('a kind that was set wins over the service’s, which wins over a guess', a
   expect(set).toMatchObject({ entityType: 'shore', source: 'set', pending: true });
   expect(set).not.toHaveProperty('by');
 
+  const second = addBank({ label: 'Aurelia · Wise', tolvik_uid: DEMO_COMPANIES.aurelia.uid });
+  expect(await bridge.accountProfileGet(second)).toMatchObject({ entityType: 'shore' });
+  await bridge.accountProfileSet(second, { entityType: 'holding' });
+  expect(await bridge.accountProfileGet(mcId)).toMatchObject({ entityType: 'holding', source: 'set' });
+
   const local = addBank({ label: 'M/Y Aurora' });
   saveRecord(local, 'account_profile', { body: { suggestion: { entityType: 'holding' } } });
   expect(accountProfile(local)).toMatchObject({

@@ -4,6 +4,7 @@ import { assertCan, kindDenyReason } from '#core/identity/access';
 import { NotAllowed } from '#core/identity/errors';
 import { inbox } from '#core/payments/inbox';
 import { decide, type InboxDecision, inboxDecisionOf, type OnCard } from '#core/payments/inbox/decide';
+import { perCompany } from '#core/store/per-company';
 import { DEPARTMENTS } from '#shared/budget/heads';
 import type { DepartmentId } from '#shared/company/people';
 import { clippedOrNull, idOf, isOneOf, isRecord } from '#shared/values';
@@ -34,14 +35,15 @@ function changeKind(mcId: number, patch: ProfilePatch): FullAccountProfile {
 }
 
 export const companyOperations = {
-  accountProfileGet: (_sender: Sender, id: number) => withChangeRights(accountProfile(idOf(id))),
+  accountProfileGet: perCompany((_sender: Sender, id: number) => withChangeRights(accountProfile(idOf(id)))),
   accountProfilesAll: () => allAccountProfiles(),
-  accountProfileSet: (_sender: Sender, id: number, patch: ProfilePatch) =>
+  accountProfileSet: perCompany((_sender: Sender, id: number, patch: ProfilePatch) =>
     withChangeRights(changeKind(idOf(id), patch)),
-  accountProfileSuggest: (_sender: Sender, id: number) => {
+  ),
+  accountProfileSuggest: perCompany((_sender: Sender, id: number) => {
     assertCan(idOf(id), 'docs.add');
     return suggestCompanyType(idOf(id), { force: true });
-  },
+  }),
 
   overviewSummary: () => overviewSummary(),
   overviewNeeds: (_sender: Sender, id: number) => overviewNeeds(idOf(id)),

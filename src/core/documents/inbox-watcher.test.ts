@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ensureDir } from '#core/base/files';
 import { invoicePdf } from '#sandbox/model/samples';
+import { MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { addBank } from '#testing/fixtures/store';
 import { inboxDir, scanOnce } from './inbox-watcher';
@@ -27,6 +28,7 @@ test('a dropped invoice becomes one document with lines, and the same file again
   await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
   const bytes = await invoicePdf({ total: 120 });
   await drop('notes.txt', 'not a document');
+  await drop('scanning.pdf', '');
   await drop('berth.PDF', bytes);
   const calls = core.sandbox.model.calls.length;
   await drop('berth.PDF', bytes);
@@ -36,7 +38,7 @@ test('a dropped invoice becomes one document with lines, and the same file again
   expect(documents[0]?.lineItems).not.toEqual([]);
   expect(core.sandbox.model.calls).toHaveLength(calls);
   expect(core.events('focusInvoice')).toHaveLength(2);
-  expect(readdirSync(inbox).sort()).toEqual(['notes.txt', 'processed']);
+  expect(readdirSync(inbox).sort()).toEqual(['notes.txt', 'processed', 'scanning.pdf']);
   expect(readdirSync(join(inbox, 'processed')).sort()).toEqual(['1-berth.PDF', 'berth.PDF']);
 });
 
@@ -48,4 +50,16 @@ test('files wait for a key, and one that cannot be read is moved aside', async (
   core.sandbox.failNext('POST /v1/messages', { status: 400, times: 5 });
   await drop('scan.pdf', '%PDF-1.4');
   expect(readdirSync(join(inbox, 'processed', 'failed'))).toEqual(['scan.pdf']);
+});
+
+test('what is dropped while no model can be asked is read once one answers', async () => {
+  const { core, mcId, inbox, drop } = await startInbox();
+  await core.bridge.claudeSetKey(core.sandbox.model.apiKey);
+  core.sandbox.setOffline(true);
+  await drop('berth.pdf', await invoicePdf({ total: 120 }));
+  expect(readdirSync(inbox).sort()).toEqual(['berth.pdf', 'processed']);
+  core.sandbox.setOffline(false);
+  await core.clock.advance(5 * MINUTE_MS);
+  await core.clock.run(scanOnce());
+  expect(await core.bridge.invoiceList(mcId)).toMatchObject([{ total: 120 }]);
 });

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
-import { AiWaiting } from '#core/ai/errors';
+import { AiWaiting, isUnasked } from '#core/ai/errors';
 import { attempt, background, backgroundEvery } from '#core/base/background';
 import { ensureDir } from '#core/base/files';
 import { perRun } from '#core/base/lifecycle';
@@ -12,13 +12,15 @@ import { isInactive } from '#core/identity/access';
 import { isPrimary } from '#core/store/companies';
 import * as managed from '#core/store/managed-clients';
 import { now } from '#shared/clock';
-import { SECOND_MS } from '#shared/days';
+import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { parseAndStore } from './ingest';
 
 const SCAN_INTERVAL_MS = 15 * SECOND_MS;
 /** A file that is still being copied grows. */
 const STABLE_MS = 4 * SECOND_MS;
+/** While no model can be asked, the company's other files would fare no better. */
+const REST_MS = 5 * MINUTE_MS;
 const SUPPORTED = /\.(pdf|png|jpe?g|webp|gif)$/i;
 
 const state = perRun(() => ({
@@ -27,6 +29,8 @@ const state = perRun(() => ({
   sizes: new Map<string, { size: number; since: number }>(),
   /** Files that have been dealt with but could not be moved away. */
   stuck: new Set<string>(),
+  /** When each company's inbox is looked at again, after a file about which no model could be asked. */
+  restsUntil: new Map<number, number>(),
 }));
 
 export function inboxDir(mcId: number): string {
@@ -42,7 +46,8 @@ function primaryIds(): number[] {
 
 function isStable(path: string): boolean {
   const stats = statSync(path, { throwIfNoEntry: false });
-  if (!stats?.isFile()) return false;
+  // A scanner makes the file first, and fills it when the last page is through.
+  if (!stats?.isFile() || stats.size === 0) return false;
   const { sizes } = state();
   const seen = sizes.get(path);
   if (seen?.size === stats.size) return now() - seen.since >= STABLE_MS;
@@ -71,15 +76,25 @@ async function take(mcId: number, path: string): Promise<void> {
     log.info(`auto-ingest: ${what} -> invoice ${id}`);
   } catch (error) {
     if (error instanceof AiWaiting) return;
+    if (error instanceof Error && isUnasked(error.cause)) {
+      state().restsUntil.set(mcId, now() + REST_MS);
+      log.info(`auto-ingest: ${what} waits: ${errorText(error)}`);
+      return;
+    }
     moveAside(path, 'processed', 'failed');
     log.error(`auto-ingest: failed ${what}: ${errorText(error)}`);
   }
+}
+
+function isResting(mcId: number): boolean {
+  return now() < (state().restsUntil.get(mcId) ?? 0);
 }
 
 async function scanInbox(mcId: number): Promise<void> {
   const inbox = inboxDir(mcId);
   ensureDir(join(inbox, 'processed'));
   for (const name of readdirSync(inbox)) {
+    if (isResting(mcId)) return;
     const path = join(inbox, name);
     if (!SUPPORTED.test(name) || state().stuck.has(path)) continue;
     await attempt(`auto-ingest: ${name}`, () => isStable(path) && take(mcId, path));

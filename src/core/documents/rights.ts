@@ -35,13 +35,13 @@ export function withoutPayslipAddresses(mcId: number, links: DocumentLinkDto[]):
   });
 }
 
-/** 0, which names no document, for a payslip that the person may not see. */
+/** 0, which names no document, for a payslip that the person may not see, and for what is only colleagues'. */
 export function shownDocument(given: unknown): number {
   const id = idOf(given);
-  const payer = sql<number>(`SELECT managed_client_id FROM parsed_invoices WHERE id = ? AND ${IS_PAYSLIP}`)
-    .pluck()
-    .get(id);
-  return payer === undefined || mayStillRead(payer, 'docs.read') ? id : 0;
+  const document = sql<{ owner: number; isPayslip: number | null }>(
+    `SELECT managed_client_id AS owner, ${IS_PAYSLIP} AS isPayslip FROM parsed_invoices WHERE id = ?`,
+  ).get(id);
+  return !document || mayStillRead(document.owner, document.isPayslip ? 'docs.read' : 'member') ? id : 0;
 }
 
 /** A document whose payments the person may choose. */

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { toInfo } from '#core/bank/lease/records';
+import { recordLeaseState } from '#core/bank/lease/state';
 import { ensureDir } from '#core/base/files';
 import { savePlan } from '#core/budget/by-category/plans';
 import { upsertPlan } from '#core/budget/store/tables';
@@ -8,6 +10,7 @@ import { saveRecord } from '#core/sharing/records/local';
 import { db, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
 import { newPlanBody } from '#shared/budget/plan/bodies';
+import { DAY_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
 import { addDocument } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
@@ -164,6 +167,13 @@ test('payroll moves on to the next month once everyone is paid', async () => {
   const employee = { managed_client_id: mcId, run_id, contract_id: 1, period: '2026-06' };
   insertRow('payroll_payslips', { ...employee, status: 'paid' });
   expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
+
+  // Whoever is still to be paid stays in sight, until the next pay day is near.
+  insertRow('payroll_payslips', { ...employee, contract_id: 2, status: 'issued' });
+  await core.clock.jump(17 * DAY_MS);
+  expect(await payrollNow()).toMatchObject({ period: '2026-06', run: 'approved' });
+  await core.clock.jump(20 * DAY_MS);
+  expect(await payrollNow()).toMatchObject({ period: '2026-07', run: 'none' });
 });
 
 test('a paper that was renewed is not to be renewed', async () => {
@@ -238,7 +248,11 @@ test('what is new since the person last looked', async () => {
     bankTransaction({ id: 'new', date: '2025-02-01', amount: -12.5 }),
     bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' }),
   ]);
-  upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000 })]);
+  // The bank was added since, so what it did before is no news.
+  upsertTransactions(wise, [
+    bankTransaction({ id: 'in', amount: 5000 }),
+    bankTransaction({ id: 'history', date: '2024-03-01', amount: 700 }),
+  ]);
   addDocument(mcId);
   askOwner('declined', { approval_json: JSON.stringify([{ decision: 'declined', at: '2027-01-01T00:00:00Z' }]) });
   const read = async (from?: string) => {
@@ -268,6 +282,9 @@ test('the set-up steps fit the company’s kind, and either budget will do', asy
   upsertPlan(mcId, 'plan', 1, newPlanBody({ fiscal_year: 2026, kind: 'vessel' }));
   saveRecord(mcId, 'account_profile', { body: { entityType: 'holding' } });
   expect(await stepsDone()).toEqual({ tolvik: true, bank: true, invoices: false, vat: false, budget: true });
+  saveRecord(mcId, 'account_profile', { body: { entityType: 'personal' } });
+  expect(await stepsDone()).toEqual({ tolvik: true, bank: true, invoices: false, budget: true });
+  expect((await core.bridge.roleHomeFacts('close')).companies[0]?.vat).toBeNull();
 });
 
 test('a month is closed by its documents and by the questions that are still open', async () => {
@@ -318,4 +335,14 @@ test('an unreadable table costs a home only its own figures', async () => {
   expect(companies).toMatchObject([
     { crew: [], toPay: [], vat: { toCheck: 0 }, extra: { nextDue: null, series: { balance: { EUR: {} } } } },
   ]);
+});
+
+test('whoever gave the bank back no longer holds it', async () => {
+  const holderWith = async (lease: object) => {
+    const heldBy = toInfo({ user_label: 'Marco Ferri', ...lease });
+    recordLeaseState(mcId, { status: heldBy?.active ? 'held-elsewhere' : 'free', safeguard: 'network', heldBy });
+    return (await core.bridge.roleHomeFacts('fleet')).companies[0]?.bankHolder;
+  };
+  expect(await holderWith({})).toBe('Marco Ferri');
+  expect(await holderWith({ released_at: '2026-06-14T10:00:00Z' })).toBeNull();
 });

@@ -183,7 +183,8 @@ export interface OwnerCompanyFacts {
   cash: HomeCash | null;
   ledgerFrom: string | null;
   txns: HomeTxn[];
-  vat: VatGlance;
+  /** Null for a company that makes no VAT returns. */
+  vat: VatGlance | null;
   bankWaits: BankWait[];
   extra?: HomeExtra;
 }
@@ -220,7 +221,8 @@ export interface FleetCompanyFacts {
   budgets: BudgetLineUse[];
   renewals: RenewalDue[];
   payroll: PayrollGlance | null;
-  vat: VatGlance;
+  /** Null for a company that makes no VAT returns. */
+  vat: VatGlance | null;
   extra?: HomeExtra;
 }
 
@@ -261,7 +263,8 @@ export interface TodayCompanyFacts {
   crew: CrewReceipt[];
   payroll: PayrollGlance | null;
   renewals: RenewalDue[];
-  vat: VatGlance;
+  /** Null for a company that makes no VAT returns. */
+  vat: VatGlance | null;
   cash: HomeCash | null;
   bankAt: string | null;
   extra?: HomeExtra;
@@ -286,7 +289,8 @@ export interface CloseCompanyFacts {
   lastTxn: string | null;
   /** Of the month's transactions that need documents. */
   documents: { done: number; total: number; missing: number; cards: number };
-  vat: VatGlance;
+  /** Null for a company that makes no VAT returns. */
+  vat: VatGlance | null;
   /** Threads that end with a question from here. */
   openQuestions: number;
   /** When the operators were last asked about this close. */

@@ -6,7 +6,7 @@
  */
 
 import { log } from '#core/base/log';
-import { ABILITY_WORDS, type NeededAbility, recordWriteAbility } from '#shared/abilities';
+import { ABILITY_WORDS, type NeededAbility, NOT_LISTED, recordWriteAbility } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
@@ -29,7 +29,6 @@ import { currentPersonUid, sessionActive } from './session-store';
 const GRANT_FRESH_MS = 72 * HOUR_MS;
 
 const ACCESS_UNREADABLE = 'Your access to this company could not be checked — try again in a moment.';
-export const NOT_LISTED = `This company is not in your ${SERVICE_NAME} access.`;
 
 export interface AccessRecord {
   companyUid: string;
@@ -214,6 +213,14 @@ export function hasRole(mcId: number, ability: NeededAbility): boolean {
 export function assertRole(mcId: number, ability: NeededAbility): void {
   const refusal = roleRefusal(mcId, ability);
   if (refusal) throw new NotAllowed(refusal);
+}
+
+/**
+ * Why the person may not hold the company's banks; null when they may. The service is asked as nobody once a sign-in has
+ * expired, and for a colleague's company, so it would not object.
+ */
+export function holdRefusal(mcId: number): string | null {
+  return personModeFor(mcId) ? denyReason(mcId, 'bank.hold') : roleRefusal(mcId, 'bank.hold');
 }
 
 export function mayWriteRecord(mcId: number, kind: string): boolean {

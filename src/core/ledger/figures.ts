@@ -1,12 +1,16 @@
 /** Sums over the stored transactions: by account, by card, by direction and by counterparty. */
 import { scopeIds } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { placeholders, sql } from '#core/store/db';
+import { MARKED_OWN } from '#core/store/marked-own';
+import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import type { Direction, StoredDay, TransactionFilter } from '#shared/bank-records';
+import { isOwnMove } from '#shared/chart-series/spending';
 import { maxBy, sumBy } from '#shared/collections';
 import { addDays, dayRange, isDay, localDay, startOfMonth } from '#shared/days';
 import { round2 } from '#shared/money';
 import { compareText } from '#shared/text';
+import { txnKey } from '#shared/txn-key';
 import { list, records, text } from '#shared/values';
 import { buildFilter } from './transaction-filter';
 import type { TransactionRow } from './transactions';
@@ -169,12 +173,33 @@ function sumRows(where: string, params: unknown[]): CounterpartyHistory {
   };
 }
 
-export function flowSince(mcId: number, firstDay: string): { inByCcy: Balances; outByCcy: Balances } {
-  const totalsOf = (direction: Direction) => {
-    const { where, params } = buildFilter(mcId, { direction, dateFrom: firstDay });
-    return sumRows(where, params).totals;
-  };
-  return { inByCcy: totalsOf('in'), outByCcy: totalsOf('out') };
+interface FlowRow extends Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'category'> {
+  direction: 'in' | 'out';
+  /** Without its sign. */
+  amount: number;
+  currency: string;
+  /** The bank marks it as an exchange, or as a move between the customer's own accounts. */
+  isOwn: number | null;
+}
+
+/** Money in and out of a company's banks since a day. What only moved within the company is neither. */
+export function flowSince(mcIds: readonly number[], firstDay: string): { inByCcy: Balances; outByCcy: Balances } {
+  const [mcId] = mcIds;
+  const ownTransfers = mcId === undefined ? new Set<string>() : crossBankOwnTransfers(mcId, firstDay);
+  const flows: Record<FlowRow['direction'], Balances> = { in: {}, out: {} };
+  const moves = sql<FlowRow>(`
+    SELECT managed_client_id, transfer_id, direction, abs(amount) AS amount, category,
+      coalesce(nullif(currency, ''), '${DEFAULT_CURRENCY}') AS currency, ${MARKED_OWN} AS isOwn
+    FROM bank_transactions
+    WHERE managed_client_id IN (${placeholders(mcIds)}) AND direction IN ('in', 'out') AND amount <> 0 AND date >= ?
+  `);
+  for (const { category, isOwn, ...move } of moves.iterate(...mcIds, firstDay)) {
+    const crossBank = ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id));
+    if (isOwnMove({ category, sameProfile: Boolean(isOwn), crossBank })) continue;
+    const flow = flows[move.direction];
+    flow[move.currency] = round2((flow[move.currency] ?? 0) + move.amount);
+  }
+  return { inByCcy: flows.in, outByCcy: flows.out };
 }
 
 /** The payments since a day to one account number, or to exactly this name. */

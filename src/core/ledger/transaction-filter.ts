@@ -1,5 +1,8 @@
+import { normalizeTransaction } from '#core/bank/portal/normalize';
+import { perRun } from '#core/base/lifecycle';
 import { placeholders } from '#core/store/db';
-import type { TransactionFilter } from '#shared/bank-records';
+import type { BankTransaction, TransactionFilter } from '#shared/bank-records';
+import { NOT_CATEGORISED } from '#shared/categories';
 import { text } from '#shared/values';
 
 export interface SqlCondition {
@@ -13,13 +16,38 @@ const UNDOCUMENTED = "(compliance_status IS NULL OR compliance_status IN ('missi
 const PAID_BY_CARD = `((wallet_kind = 'card' AND wallet_label LIKE ?)
   OR (json_valid(data) AND json_extract(data, '$.cardLast4') = ?))`;
 
+const HAS_VALUE = '(NOT json_valid(data) OR EXISTS (SELECT 1 FROM json_tree(data) WHERE atom LIKE ?))';
+
+/** A payment also belongs to each category that its invoice splits it into, unless a person chose another. */
+const IN_CATEGORY = `(category = ? OR (category_source IS NOT 'manual' AND (managed_client_id, transfer_id) IN (
+  SELECT managed_client_id, transfer_id FROM category_allocations WHERE category = ?)))`;
+
 const condition = (where: string, ...params: SqlCondition['params']): SqlCondition => ({ where, params });
+
+/** What the text of every record may hold besides its values: the names of the fields, such as "fee" and "bankName". */
+const fieldNames = perRun(() => {
+  const blank: Required<BankTransaction> = { ...normalizeTransaction({}), bankGone: '', restoredFromColumns: true };
+  return JSON.stringify(blank).toLowerCase();
+});
+
+/** A term that may stand outside the values has to be looked for in each of them, which takes several times as long. */
+function hasTerm(term: string): SqlCondition {
+  const like = `%${term}%`;
+  const isOnlyInValues = !/[%_"\\,:{}[\]]/.test(term) && !fieldNames().includes(term.toLowerCase());
+  return isOnlyInValues
+    ? condition('(data LIKE ? OR wallet_label LIKE ?)', like, like)
+    : condition(`((data LIKE ? AND ${HAS_VALUE}) OR wallet_label LIKE ?)`, like, like, like);
+}
 
 const CONDITIONS: [field: keyof TransactionFilter, build: (value: string) => SqlCondition][] = [
   ['dateFrom', (day) => condition('date >= ?', day)],
   ['dateTo', (day) => condition('date <= ?', day)],
   ['direction', (direction) => condition('direction = ?', direction)],
-  ['category', (category) => condition('category = ?', category)],
+  [
+    'category',
+    (category) =>
+      category === NOT_CATEGORISED ? condition('category IS NULL') : condition(IN_CATEGORY, category, category),
+  ],
   ['walletKind', (kind) => condition('wallet_kind = ?', kind)],
   ['accountNumber', (number) => condition("wallet_kind = 'account' AND wallet_label LIKE ?", `%${number}%`)],
   ['cardLast4', (digits) => condition(PAID_BY_CARD, `%${digits}`, digits)],
@@ -38,7 +66,7 @@ export function buildFilter(mcIds: number | readonly number[], filter?: Transact
   const ids = [mcIds].flat();
   const conditions = [
     condition(ids.length === 1 ? 'managed_client_id = ?' : `managed_client_id IN (${placeholders(ids)})`, ...ids),
-    ...searchTerms(filter).map((term) => condition('(data LIKE ? OR wallet_label LIKE ?)', `%${term}%`, `%${term}%`)),
+    ...searchTerms(filter).map(hasTerm),
     ...CONDITIONS.flatMap(([field, build]) => {
       const value = text(filter?.[field]);
       return value ? build(value) : [];

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { sql } from '#core/store/db';
 import type { TransactionFilter } from '#shared/bank-records';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { insertRow } from '#testing/fixtures/store';
 import { addBank, bankTransaction, COMPANY_UID, walletAccount, walletCard } from '#testing/ledger';
 import { flowSince } from './figures';
 import {
@@ -83,20 +84,28 @@ test('a row without an id is keyed by its facts', () => {
 test.each<[TransactionFilter, string[]]>([
   [{ search: ' marina  SPLIT ' }, ['berth']],
   [{ search: 'marina zadar' }, []],
+  [{ search: 'fee' }, ['prepaid']],
   [{ dateFrom: '2026-06-02', dateTo: '2026-06-03' }, ['prepaid', 'debit']],
   [{ direction: 'in' }, ['charter']],
   [{ cardLast4: '4417' }, ['prepaid', 'debit']],
   [{ accountNumber: '40012345', direction: 'out' }, ['debit', 'berth']],
   [{ compliance: 'undocumented' }, ['charter', 'prepaid', 'debit']],
   [{ compliance: 'complete', category: '' }, ['berth']],
+  [{ category: 'Utilities & telecom' }, ['berth']],
+  [{ category: 'Not categorised yet', direction: 'out' }, ['prepaid', 'debit']],
 ])('the filter %o', (filter, expected) => {
   upsertTransactions(bank, [
     bankTransaction({ id: 'berth', date: '2026-06-01', partnerName: 'Marina Lav', narrative: 'Split' }),
     bankTransaction({ id: 'debit', date: '2026-06-02', cardLast4: '4417' }),
-    bankTransaction({ id: 'prepaid', date: '2026-06-03', walletKind: 'card', walletLabel: '•• 4417' }),
+    bankTransaction({ id: 'prepaid', date: '2026-06-03', walletKind: 'card', walletLabel: '•• 4417', feeName: 'Fees' }),
     bankTransaction({ id: 'charter', date: '2026-06-04', amount: 9000 }),
   ]);
   sql("UPDATE bank_transactions SET compliance_status = 'complete' WHERE transfer_id = 'berth'").run();
+  setCategory(bank, 'berth', 'Berthing & port', 'invoice');
+  for (const category of ['Berthing & port', 'Utilities & telecom']) {
+    const part = { managed_client_id: bank, transfer_id: 'berth', category, amount_cents: 5000, share: 0.5 };
+    insertRow('category_allocations', part);
+  }
   const page = getStored(bank, { filter });
   expect([idsOf(page), page.total]).toEqual([expected, expected.length]);
 });
@@ -219,7 +228,7 @@ test('figures by account, card, direction and counterparty', async () => {
     },
     { id: '72', countMonth: 0, byCategory: [] },
   ]);
-  expect(flowSince(bank, '2026-01-01')).toEqual({ inByCcy: { EUR: 500 }, outByCcy: { EUR: expect.closeTo(0.3) } });
+  expect(flowSince([bank], '2026-01-01')).toEqual({ inByCcy: { EUR: 500 }, outByCcy: { EUR: expect.closeTo(0.3) } });
   expect((await core.bridge.bankCounterpartyHistory(bank, { account: 'HR 123456', name: ' Lav ' })).count).toBe(2);
   expect(await core.bridge.bankCounterpartyHistory(bank, {})).toEqual({ count: 0, totals: {} });
 });

@@ -10,6 +10,7 @@ import { errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
 import { innerCode, isClockRefusal, observePersonResponse, observeServerTime } from './answers';
 import { NeedsSignIn } from './errors';
+import { watchedBody } from './slow-lines';
 
 export const HTTP_TIMEOUT_MS = 20 * SECOND_MS;
 const DOWNLOAD_TIMEOUT_MS = 60 * SECOND_MS;
@@ -59,8 +60,10 @@ function isPersonSigned({ headers }: RequestInit): boolean {
 }
 
 function exchange(url: string, request: RequestInit, timeoutMs: number): Promise<FullAnswer> {
-  return withAbortAfter(timeoutMs, async (signal) => {
-    const response = await fetch(url, { ...request, body: request.body || undefined, signal });
+  return withAbortAfter(timeoutMs, async (signal, moved) => {
+    const { body: given } = request;
+    const sent = given instanceof Uint8Array ? watchedBody(new Uint8Array(given), moved) : given || undefined;
+    const response = await fetch(url, { ...request, body: sent, signal });
     observeServerTime(response);
     const body = jsonAnswer(response.status, await response.text());
     if (isPersonSigned(request)) observePersonResponse(response.status, body, url, request.headers);

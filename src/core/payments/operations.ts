@@ -75,8 +75,14 @@ export const paymentOperations = {
   paymentAskOwner: (_sender: Sender, id: number, draft: PaymentDraft, note?: string | null) =>
     changed(idOf(id), 'payments', () => askOwner(idOf(id), readDraft(draft), textOrNull(note))),
   approvalsList: (_sender: Sender, id: number) => listApprovals(idOf(id)),
-  approvalDecide: (_sender: Sender, id: number, recordId: string, decision: DecisionWord, note?: string | null) =>
-    decide(idOf(id), text(recordId), text(decision), textOrNull(note)),
+  approvalDecide: (
+    _sender: Sender,
+    id: number,
+    recordId: string,
+    decision: DecisionWord,
+    note?: string | null,
+    version?: string | null,
+  ) => decide(idOf(id), text(recordId), text(decision), textOrNull(note), { version: textOrNull(version) }),
   paymentRecordApproval: (_sender: Sender, paymentId: number, proofPath: string, note?: string | null) =>
     recordWithProof(idOf(paymentId), text(proofPath), textOrNull(note)),
 

@@ -66,8 +66,9 @@ function shared<Result>(mcId: number, write: () => Result): Result {
 }
 
 /** Salaries go to the contract's account. One that was the employee's too must not stay behind when theirs changes. */
-function followAccount(mcId: number, { id, iban: old }: Employee, { iban, bic }: Employee): void {
-  if (!iban || iban === old) return;
+function followAccount(mcId: number, { id, iban: old, bic: oldBic }: Employee, { iban, bic }: Employee): void {
+  const isCorrected = iban !== old || (bic !== null && bic !== oldBic);
+  if (!iban || !isCorrected) return;
   sql(
     `UPDATE payroll_contracts SET employee_iban = @iban, employee_bic = @bic, updated_at = CURRENT_TIMESTAMP
      WHERE managed_client_id = @mcId AND employee_id = @id AND employee_iban IS @old`,

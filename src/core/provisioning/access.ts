@@ -1,5 +1,5 @@
 /** Who may look at a company's provisioning. */
-import { assertCan, canAct } from '#core/identity/access';
+import { assertCan, canAct, mayStillRead } from '#core/identity/access';
 
 const PROV_READ = [
   'prov.request',
@@ -12,6 +12,11 @@ const PROV_READ = [
 
 export function mayReadProv(mcId: number): boolean {
   return PROV_READ.some((ability) => canAct(mcId, ability));
+}
+
+/** `mayReadProv` for what this Mac also shows offline and after the sign-in has expired. */
+export function mayStillReadProv(mcId: number): boolean {
+  return PROV_READ.some((ability) => mayStillRead(mcId, ability));
 }
 
 export function assertProvReader(mcId: number): void {

@@ -166,6 +166,7 @@ function advances(data: RecordData, year: Awaited<ReturnType<typeof yearOf>>) {
     const total = (entries: unknown) => sumBy(records(entries), ({ minor }) => Math.trunc(numberOr(minor, 0)));
     const others = counting.filter(({ qzid, body }) => body.for?.period === period && qzid !== except);
     const used_minor = sumBy(others, ({ body }) => body.est_minor);
+    const credited = sumBy(others, ({ body }) => body.credit?.requested_minor ?? 0);
     const isThisYears = year && text(charter.starts_on).slice(0, 10) <= windowOf(year.input.plan.body).to;
     return apaFigures({
       received_minor: total(account?.received),
@@ -173,7 +174,7 @@ function advances(data: RecordData, year: Awaited<ReturnType<typeof yearOf>>) {
       // Crew who do not read the budget still see what the orders have taken, and so does everybody for next year's.
       ...(isThisYears
         ? apaSpend(year.input, period, except, year.advance)
-        : { spent_minor: 0, committed_minor: used_minor }),
+        : { spent_minor: 0, committed_minor: used_minor - credited }),
       allowance_bp: integerOrNull(charter.charter?.allowance_bp),
       used_minor,
       rules: data.rules,

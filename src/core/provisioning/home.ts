@@ -5,7 +5,7 @@ import { DEPARTMENTS } from '#shared/budget/heads';
 import { rulesOf } from '#shared/budget/rules/approvals';
 import { dec } from '#shared/budget/words/formats';
 import { countBy, sumBy } from '#shared/collections';
-import { listedFor, readsBudget } from '#shared/provisioning/order/access';
+import { readsBudget } from '#shared/provisioning/order/access';
 import { currencyOf } from '#shared/provisioning/order/rules';
 import { UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinWords, pw } from '#shared/provisioning/words/fill';
@@ -16,7 +16,7 @@ import { dataOf, type OrderData, type ProvData } from './data-set';
 import { departments, ownDepartment } from './departments';
 import { heardPrefs } from './heard';
 import { routed } from './orders/lists';
-import { arrivalToday, summary, supplierOf } from './orders/summary';
+import { arrivalToday, listedOrders, summary, supplierOf } from './orders/summary';
 import { askBriefly } from './state';
 import { type ItemView, items, shortageOf } from './stock/items';
 import { stock } from './stock/levels';
@@ -184,10 +184,8 @@ function departmentsShown(data: OrderData, asked: string | null) {
 }
 
 function recentOrders(data: OrderData, dept: string | null, queued: ReadonlySet<string>) {
-  return data.orders
-    .filter(({ body }) => (!dept || body.dept === dept) && listedFor(body, data.viewer))
-    .slice(-RECENT_ORDERS)
-    .reverse()
+  return listedOrders(data, dept)
+    .slice(0, RECENT_ORDERS)
     .map((order) => ({ ...summary(data, order), ...(queued.has(order.qzid) && { queued: true }) }));
 }
 

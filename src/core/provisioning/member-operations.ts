@@ -5,6 +5,7 @@ import { memberCompany, NOT_MEMBER } from '#core/company/rules/source';
 import type { PlaceBody, SupplierBody } from '#shared/provisioning/records';
 import { OWNER_PERIOD } from '#shared/provisioning/vocabulary';
 import { isPresent, type JsonRecord, list, numberOr, record, text, textOrNull } from '#shared/values';
+import { mayStillReadProv } from './access';
 import { orderBills } from './bills/facts';
 import { stockDataOf } from './data-set';
 import { type ImportInput, importPick, importRun } from './list-import';
@@ -34,6 +35,11 @@ function isTrip(period: unknown): boolean {
 function forMember<Answer, Otherwise>(id: unknown, otherwise: Otherwise, work: (primary: number) => Answer) {
   const primary = memberCompany(id);
   return primary === null ? otherwise : work(primary);
+}
+
+/** The crew may have no part in provisioning: its values and bills are then nobody's to tell them. */
+function forReader<Answer, Otherwise>(id: unknown, otherwise: Otherwise, work: (primary: number) => Answer) {
+  return forMember(id, otherwise, (primary) => (mayStillReadProv(primary) ? work(primary) : otherwise));
 }
 
 /** Refuses with `malformed` unless the arguments are sound. */
@@ -70,7 +76,7 @@ function people(primary: number) {
 
 export const provisioningMemberOperations = {
   provPlaces: (_sender: Sender, id: number) =>
-    forMember(id, NO_PLACES, async (primary) => places(await stockDataOf(primary))),
+    forReader(id, NO_PLACES, async (primary) => places(await stockDataOf(primary))),
   provPlaceSave: (_sender: Sender, id: number, place: string | null, named: Partial<PlaceBody>) =>
     checked(id, isIdOrNone(place), 'Not a place', (primary) => placeSave(primary, place ?? null, record(named))),
   provSupplierSave: (_sender: Sender, id: number, supplier: string | null, named: Partial<SupplierBody>) =>
@@ -82,10 +88,10 @@ export const provisioningMemberOperations = {
       const { par_min_milli: min, par_max_milli: max } = record(par);
       return itemSave(primary, item, { par_min_milli: parLevel(min), par_max_milli: parLevel(max) });
     }),
-  provCounterparties: (_sender: Sender, id: number) => forMember(id, [], counterparties),
+  provCounterparties: (_sender: Sender, id: number) => forReader(id, [], counterparties),
   provPeople: (_sender: Sender, id: number) => forMember(id, [], people),
   provCount: (_sender: Sender, id: number, stockCount: string) =>
-    forMember(id, null, (primary) => (qzidOk(stockCount) ? count(primary, stockCount) : null)),
+    forReader(id, null, (primary) => (qzidOk(stockCount) ? count(primary, stockCount) : null)),
 
   provPrefs: (_sender: Sender, id: number, trip: string) =>
     checked(id, isTrip(trip), 'Not a trip', (primary) => prefs(primary, trip)),
@@ -113,7 +119,7 @@ export const provisioningMemberOperations = {
   provMarkSent: (_sender: Sender, id: number, order: string, mark: MarkSent) =>
     checked(id, qzidOk(order), 'Not an order', (primary) => markSent(primary, order, markOf(record(mark)))),
   provOrderBills: (_sender: Sender, id: number, order: string) =>
-    forMember(id, [], (primary) => (qzidOk(order) ? orderBills(primary, order) : [])),
+    forReader(id, [], (primary) => (qzidOk(order) ? orderBills(primary, order) : [])),
 
   provImportPick: (_sender: Sender) => importPick(),
   provImportRun: (_sender: Sender, id: number, run: ImportInput) =>

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keep } from '#core/budget/network/rates';
 import { currentPersonUid } from '#core/identity/session-store';
+import { sql } from '#core/store/db';
 import type { OrderBody } from '#shared/provisioning/records';
 import { startWithLoggedOrders } from '#testing/fixtures/logged-orders';
 import { orderBody } from '#testing/order-rows';
@@ -50,6 +51,16 @@ test('an approved order is committed on its line until its bill or a cash paymen
   expect((await bridge.provOrder(mcId, id('billed')))?.answer.landed).toMatchObject({ total_minor: 10_500 });
 });
 
+test('of two lines of one head, an order counts on the one that lists it', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders();
+  expect(await bridge.budget2AddLine(mcId, 2026, 'O03', 'A second galley')).toMatchObject({ ok: true });
+  await logged('prov.order', { [id('food')]: orderBody(10_000, APPROVED) });
+  const galleys = (await bridge.budget2Report(mcId, 2026))?.lines.filter(({ head }) => head === 'O03') ?? [];
+  const listed = await Promise.all(galleys.map(({ qzid }) => bridge.provLineOrders(mcId, qzid)));
+  expect(galleys.map((line) => line.ordered_minor)).toEqual([10_000, 0]);
+  expect(listed.map((orders) => orders.length)).toEqual([1, 0]);
+});
+
 test('a bill is proposed the nearest order of its payee within a tenth and the days around it', async () => {
   const { bridge, mcId, logged } = await startWithLoggedOrders();
   const credit = { state: 'asked', requested_minor: 600 };
@@ -90,7 +101,13 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
     [id('short')]: orderBody(300_001, { ...SUBMITTED, ...onAdvance }),
     [id('quoting')]: orderBody(50_000, { state: 'quoting', dept: 'deck', made: { by: currentPersonUid() } }),
     [id('theirs')]: orderBody(1, { state: 'draft', made: { by: 'chef' } }),
-    [id('odd')]: { state: 'teleported', lines: [null, { qty_milli: 'x' }], deliver: { from: 7 }, approvals: 3 },
+    [id('odd')]: {
+      state: 'teleported',
+      lines: [null, { qty_milli: 'x' }],
+      deliver: { from: 7, contact: 7 },
+      approvals: 3,
+      rejected: { at: 'soon' },
+    },
   });
   expect(await bridge.provOrders(mcId)).toMatchObject([
     { status_words: 'teleported' },
@@ -103,6 +120,8 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
     { order: id('short') },
     { order: id('apa') },
   ]);
+  const odd = { deliver: { from: null, contact: null }, rejected: { at: null } };
+  expect((await bridge.provOrder(mcId, id('odd')))?.answer.order).toMatchObject(odd);
   await logged('prov.order', { [id('back')]: orderBody(1, { ...SUBMITTED, review: { state: 'returned' } }) });
   expect(await bridge.provWaiting(mcId)).toEqual({ decide: 2 });
   expect(await bridge.provOrder(mcId, id('over'))).toMatchObject({
@@ -120,15 +139,16 @@ test('orders are checked, routed and listed for whoever looks, whatever another 
   });
 });
 
-test('orders take from the advance of a charter that begins next year', async () => {
+test('orders take from the advance of a charter that begins next year, less the credit asked on them', async () => {
   const { bridge, mcId, logged } = await startWithLoggedOrders();
   const january = { kind: 'charter', name: 'Rossi', starts_on: '2027-01-03', ends_on: '2027-01-09' };
+  const credited = { credit: { state: 'asked', requested_minor: 5000 } };
   await logged('rec.period', { [CHARTER]: january });
   await logged('apa.charter', { 'qz:apa:january': { period: CHARTER, received: [{ minor: 1_000_000 }] } });
   await logged('prov.order', {
-    [id('apa')]: orderBody(70_000, { ...APPROVED, funding: 'apa', for: { period: CHARTER } }),
+    [id('apa')]: orderBody(70_000, { ...APPROVED, ...credited, funding: 'apa', for: { period: CHARTER } }),
   });
-  expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 930_000 } }]);
+  expect(await bridge.provOrders(mcId)).toMatchObject([{ check: { apa_left_after_minor: 935_000 } }]);
 });
 
 test('an order tells that its supplier is on the network before the suppliers were ever looked at', async () => {
@@ -172,6 +192,17 @@ test('the chef reads no budget, but sees which guests a line concerns', async ()
   ]);
 });
 
+test('a deckhand sees the orders of the deck alone, on the home too', async () => {
+  const { bridge, mcId, logged } = await startWithLoggedOrders('deckhand');
+  sql(`UPDATE account_access SET abilities = '["prov.request"]'`).run();
+  await logged('prov.order', {
+    [id('galley')]: orderBody(1, APPROVED),
+    [id('deck')]: orderBody(1, { ...APPROVED, dept: 'deck' }),
+  });
+  expect(await bridge.provOrders(mcId)).toMatchObject([{ order: id('deck') }]);
+  expect((await bridge.provHome(mcId)).recent_orders).toMatchObject([{ order: id('deck') }]);
+});
+
 test('stock follows its moves, and says what to order and what to count', async () => {
   const { bridge, mcId, logged, answerNext } = await startWithLoggedOrders();
   const [store, milk, oil, belt] = [id('store'), id('milk'), id('oil'), id('belt')];
@@ -184,7 +215,14 @@ test('stock follows its moves, and says what to order and what to count', async 
   await logged('rec.period', { [CHARTER]: { kind: 'charter', starts_on: '2026-06-15', ends_on: '2026-06-22' } });
   await logged('prov.supplier', { [id('abc')]: { name: 'ABC', terms: 'on_account' } });
   await logged('prov.item', {
-    [milk]: { name: 'Milk, whole', unit: 'l', par, pack: { size: 6 }, high_value: true, last_price: { minor: 100 } },
+    [milk]: {
+      name: 'Milk, whole',
+      unit: 'l',
+      par,
+      pack: { size: 6 },
+      high_value: true,
+      last_price: { minor: 100, on: '2026-01-05' },
+    },
     [oil]: { name: 'Oil', par, critical: true },
     [belt]: { name: 'Belt', location: store },
   });
@@ -207,6 +245,7 @@ test('stock follows its moves, and says what to order and what to count', async 
       { item: oil, qty_milli: 8000 },
     ]),
     [id('asked')]: orderBody(1000, { ...SUBMITTED, currency: 'USD' }),
+    [id('quoted')]: orderBody([], { state: 'quoting', supplier: id('abc'), made: { at: '2026-06-02T10:00:00Z' } }),
   });
   const receiptAt = (at: string) => ({ order: id('came'), at });
   await logged('prov.receipt', {
@@ -221,12 +260,14 @@ test('stock follows its moves, and says what to order and what to count', async 
       {
         words: 'Below par · high value · order 6 l (1 pack) · on order',
         counted: true,
-        last_price: { minor: 399, currency: 'USD' },
       },
       { attention: ['below_min', 'critical', 'on_order'], suggest: null },
       { on_hand_milli: null, attention: ['no_count'] },
     ],
   });
+  // Without the catalogue's day, which is that of an earlier price.
+  const [dearer] = (await bridge.provItems(mcId, { q: 'milk' })).items;
+  expect(dearer?.last_price).toEqual({ minor: 399, currency: 'USD' });
   expect((await bridge.provItems(mcId, { q: ' BEL', filter: 'critical,untracked' })).count).toBe(1);
   expect(await bridge.provSuggest(mcId)).toMatchObject({
     suggestions: [{ item: milk, packs: 1 }],
@@ -242,7 +283,9 @@ test('stock follows its moves, and says what to order and what to count', async 
     counts: [{}, { variance_minor: -100, needs_approval: true }],
   });
   answerNext('GET /prov/suppliers', { suppliers: [] });
-  expect((await bridge.provSuppliers(mcId)).suppliers).toMatchObject([{ on_time_bp: 5000, payment_days: 30 }]);
+  expect((await bridge.provSuppliers(mcId)).suppliers).toMatchObject([
+    { on_time_bp: 5000, payment_days: 30, last_order: { order: id('quoted'), on: '2026-06-02' } },
+  ]);
   answerNext('GET /prov/home', {});
   expect((await bridge.provHome(mcId)).today).toMatchObject({
     to_approve: { count: 1, minor: 500 },

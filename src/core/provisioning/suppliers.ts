@@ -3,7 +3,9 @@ import { rhu } from '#shared/budget/engine/exact';
 import type { Row } from '#shared/budget/plan/records';
 import { HOUR_MS } from '#shared/days';
 import { orderDayOnBoard } from '#shared/provisioning/order/check';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import type { OrderBody, OrderRow, ReceiptBody, SupplierBody } from '#shared/provisioning/records';
+import { localDay } from '#shared/provisioning/zoned-time';
 import { isOneOf, isPresent } from '#shared/values';
 import type { RecordData } from './data-set';
 
@@ -43,6 +45,12 @@ function isOnTime({ deliver }: OrderBody, { at }: ReceiptBody): boolean {
   return !deliver?.to || Date.parse(at) <= Date.parse(deliver.to) + GRACE_MS;
 }
 
+/** An order that still asks for quotes is nobody's money yet: its day is the one on which it was made. */
+function lastDay({ today, tz }: RecordData, body: OrderBody): string {
+  const made = body.made?.at || body.created_at;
+  return orderDayOnBoard({ today: made ? localDay(made, tz) : today, tz }, body);
+}
+
 function performance(data: RecordData, orders: readonly OrderRow[]) {
   const placed = orders.filter(({ body }) => !isOneOf(body.state, ['draft', 'rejected', 'cancelled']));
   const last = placed.at(-1);
@@ -62,7 +70,8 @@ function performance(data: RecordData, orders: readonly OrderRow[]) {
           number: last.body.number ?? null,
           state: last.body.state,
           est_minor: last.body.est_minor,
-          on: orderDayOnBoard(data, last.body),
+          currency: currencyOf(last.body),
+          on: lastDay(data, last.body),
         }
       : null,
     deliveries: deliveries.length,

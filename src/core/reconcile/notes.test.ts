@@ -1,22 +1,26 @@
 import { describe, expect, test } from 'vitest';
 import { denyReason } from '#core/identity/access';
 import { deviceLabel } from '#core/network/installation';
-import { ensureConnectionUid, networkTransferId } from '#core/store/companies/connections';
+import { recordAlias } from '#core/store/companies/aliases';
+import { ensureConnectionUid, mintConnectionUid, networkTransferId } from '#core/store/companies/connections';
 import { addNotice } from '#core/store/notices';
 import { startAnnotationSync } from '#core/sync/annotation-sync';
 import { enqueueReceiptsVisibly } from '#core/sync/phone-receipts/queue';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
+import { now } from '#shared/clock';
 import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { outboxRows } from '#testing/outbox';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { applyEvent, mirrorLogEvents } from './events';
 import type { FeedEvent } from './events/record';
 import { addNote, adoptServerNote, getNoteRow } from './notes';
 
 const AURELIA = DEMO_COMPANIES.aurelia.uid;
+/** Wherever the test runs, its news is shown. */
+const NEVER_QUIET = { quiet_hours_start: 0, quiet_hours_end: 0 };
 
 describe('notes', () => {
   test('are written, edited and removed, each time with a log entry', async () => {
@@ -31,6 +35,18 @@ describe('notes', () => {
     expect(await bridge.notesList(mcId, 't')).toEqual([]);
     expect(getNoteRow(noteId)).toMatchObject({ body: 'fuel', rev: 3 });
     expect(outboxRows('rec.note').at(-1)?.op).toBe('delete');
+  });
+
+  test('belong to whoever wrote them, also among colleagues who share a computer', async () => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    const { bridge, mcId } = core;
+    const { noteId } = await bridge.notesAdd(mcId, 't', 'Paid twice?');
+    await signIn(core, core.sandbox, 'captain');
+    expect(await bridge.notesList(mcId, 't')).toMatchObject([{ own: false }]);
+    await expect(bridge.notesEdit(mcId, noteId, 'All is well')).rejects.toThrow('by the person who wrote it');
+    await expect(bridge.notesDelete(mcId, noteId)).rejects.toThrow('by the person who wrote it');
+    await signIn(core, core.sandbox, 'manager');
+    expect(await bridge.notesEdit(mcId, noteId, 'Paid once')).toMatchObject({ own: true, body: 'Paid once' });
   });
 
   test('need the right to add documents', async () => {
@@ -76,6 +92,7 @@ describe('the inbox', () => {
 
   test('holds each change once, and only what other people did is unread', async () => {
     const { bridge, host } = await startOfflineCore();
+    await bridge.setSettings(NEVER_QUIET);
     const mcId = addBank();
     applyEvent(mcId, event(1, { entity_id: 'n' }), true, false);
     const items = [
@@ -93,9 +110,20 @@ describe('the inbox', () => {
     expect(await bridge.networkStatus(mcId)).toMatchObject({ unread: 0 });
   });
 
+  test('keeps its news to itself in quiet hours', async () => {
+    const { bridge, host } = await startOfflineCore();
+    const mcId = addBank();
+    const hour = new Date(now()).getHours();
+    await bridge.setSettings({ quiet_hours_start: hour, quiet_hours_end: (hour + 1) % 24 });
+    mirrorLogEvents(mcId, [{ event: event(1), same: [] }]);
+    expect(host.shown.notifications).toEqual([]);
+    expect(await bridge.networkStatus(mcId)).toMatchObject({ unread: 1 });
+  });
+
   test('leads to a transaction of a second bank', async () => {
     const core = await startOfflineCore();
     const { bridge } = core;
+    await bridge.setSettings(NEVER_QUIET);
     const primary = addBank({ tolvik_uid: COMPANY_UID });
     const second = addBank({ tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
     ensureConnectionUid(second);
@@ -115,6 +143,22 @@ describe('the inbox', () => {
     expect(await bridge.notesCounts(second)).toEqual({ 1234567890: { count: 0, unread: 1 } });
     await bridge.networkEventsMarkRead(second, { transferId: '1234567890' });
     expect(await bridge.notesCounts(second)).toEqual({});
+  });
+
+  test('shows and marks read what names the transaction by an older uid of its bank', async () => {
+    const { bridge } = await startOfflineCore();
+    const mcId = addBank({ tolvik_uid: COMPANY_UID });
+    const [own, retired] = [ensureConnectionUid(mcId), mintConnectionUid()];
+    recordAlias(COMPANY_UID, retired, own ?? '', 'same bank');
+    const items = [own, retired].map((uid, index) => ({
+      event: event(index + 1, { transfer_id: `${uid}:77` }),
+      same: [],
+    }));
+    mirrorLogEvents(mcId, items);
+    expect(await bridge.notesCounts(mcId)).toEqual({ 77: { count: 0, unread: 2 } });
+    expect(await bridge.networkEvents(mcId, { transferId: '77' })).toHaveLength(2);
+    await bridge.networkEventsMarkRead(mcId, { transferId: '77' });
+    expect(await bridge.notesCounts(mcId)).toEqual({});
   });
 
   test('says what became of a phone receipt', async () => {
@@ -159,6 +203,7 @@ describe('with the sync log off', () => {
 
   test('the first poll is quiet, and four later notes give one notification', async () => {
     const { bridge, mcId, sandbox, host, clock } = await start();
+    await bridge.setSettings(NEVER_QUIET);
     const write = (index: number) =>
       sandbox.network.annotations.putNote(AURELIA, { note_id: `n${index}`, transfer_id: 't', body: 'Hello' });
     range(250).forEach(write);

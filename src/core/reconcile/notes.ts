@@ -3,13 +3,15 @@
 import { randomUUID } from 'node:crypto';
 import { emit } from '#bridge/events';
 import { signals } from '#core/base/signals';
+import { currentPersonUid } from '#core/identity/session-store';
 import { deviceLabel, isOnline } from '#core/network/installation';
 import { syncLogEnabled } from '#core/network/registry';
 import { enqueue, notePayload } from '#core/sharing/annotations';
 import { markDirtyLazy } from '#core/sharing/changed';
 import { hooksActive, queueNote } from '#core/sharing/outbox/hooks';
 import { recordAuthorLabel } from '#core/sharing/records/kinds';
-import { localTransfer } from '#core/store/companies/connections';
+import { scopeSql } from '#core/store/companies';
+import { localTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { integerOrNull, type JsonRecord, text, textOrNull } from '#shared/values';
@@ -28,6 +30,8 @@ export interface NoteRow {
   device_label: string | null;
   /** 1 when written on this device. */
   own: number;
+  /** Who wrote it on this device. Null when nobody was signed in, and for what came from elsewhere. */
+  author_uid: string | null;
   rev: number;
   client_created_at: string;
   client_updated_at: string | null;
@@ -57,6 +61,11 @@ export interface TransactionNote {
   pending: boolean;
 }
 
+/** Colleagues can share a device, and what one wrote stands under that person's name. */
+function isOwn({ own, author_uid }: NoteRow): boolean {
+  return own === 1 && (author_uid === null || author_uid === currentPersonUid());
+}
+
 function toNote(row: NoteRow): TransactionNote {
   return {
     noteId: row.note_id,
@@ -73,7 +82,7 @@ function toNote(row: NoteRow): TransactionNote {
     receivedAt: row.received_at,
     syncedAt: row.synced_at,
     deletedAt: row.deleted_at,
-    own: row.own === 1,
+    own: isOwn(row),
     pending: !row.synced_at,
   };
 }
@@ -93,15 +102,15 @@ export function listAllNotes(mcId: number): TransactionNote[] {
   return sql<NoteRow>(`${LIVE_NOTES} ${NEWEST_FIRST}`).all(mcId).map(toNote);
 }
 
-/** A note that exists keeps its transaction, its `own` flag and its time of writing. */
+/** A note that exists keeps its transaction, its writer on this device and its time of writing. */
 function writeNote(row: NoteRow): void {
   sql(`
     INSERT INTO transaction_notes (
-      note_id, managed_client_id, transfer_id, body, author_kind, author_label, device_label, own, rev,
-      client_created_at, client_updated_at, offline, received_at, synced_at, deleted_at
+      note_id, managed_client_id, transfer_id, body, author_kind, author_label, device_label, own, author_uid,
+      rev, client_created_at, client_updated_at, offline, received_at, synced_at, deleted_at
     ) VALUES (
-      @note_id, @managed_client_id, @transfer_id, @body, @author_kind, @author_label, @device_label, @own, @rev,
-      @client_created_at, @client_updated_at, @offline, @received_at, @synced_at, @deleted_at
+      @note_id, @managed_client_id, @transfer_id, @body, @author_kind, @author_label, @device_label, @own, @author_uid,
+      @rev, @client_created_at, @client_updated_at, @offline, @received_at, @synced_at, @deleted_at
     ) ON CONFLICT (note_id) DO UPDATE SET
       body = @body, author_kind = @author_kind, author_label = @author_label, device_label = @device_label,
       rev = @rev, client_updated_at = @client_updated_at, offline = @offline, received_at = @received_at,
@@ -134,6 +143,7 @@ function nextRevision(mcId: number, noteId: string, action: 'edited' | 'removed'
   const row = getNoteRow(noteId);
   if (row?.managed_client_id !== mcId) throw new Error('Note not found');
   if (!row.own) throw new Error(`Only notes written on this device can be ${action} here`);
+  if (!isOwn(row)) throw new Error(`A note can only be ${action} by the person who wrote it`);
   return { ...row, rev: row.rev + 1, client_updated_at: nowIso() };
 }
 
@@ -149,6 +159,7 @@ export function addNote(mcId: number, transferId: string, body: string): Transac
     author_label: recordAuthorLabel(),
     device_label: deviceLabel(),
     own: 1,
+    author_uid: currentPersonUid(),
     rev: 1,
     client_created_at: nowIso(),
     client_updated_at: null,
@@ -187,6 +198,7 @@ export function adoptServerNote(companyMcId: number, copy: JsonRecord): void {
     author_label: textOrNull(copy.author_label),
     device_label: textOrNull(copy.device_label),
     own: copy.author_kind === DESKTOP_ACTOR && copy.device_label === deviceLabel() ? 1 : 0,
+    author_uid: null,
     rev,
     client_created_at: textOrNull(copy.client_created_at) ?? receivedAt,
     client_updated_at: textOrNull(copy.client_updated_at),
@@ -195,4 +207,21 @@ export function adoptServerNote(companyMcId: number, copy: JsonRecord): void {
     synced_at: nowIso(),
     deleted_at: deletedAt,
   });
+}
+
+/** Until a bank has its place here, notes on its payments lie with another, under the payments' network ids. */
+export function takeWaitingNotes(companyMcId: number): void {
+  const resolve = transferResolver(companyMcId);
+  const scope = scopeSql(companyMcId);
+  const waiting = sql<NoteRow>(`SELECT * FROM transaction_notes WHERE ${scope.sql} AND transfer_id GLOB 'bc_*:*'`);
+  const placed = waiting
+    .all(...scope.args)
+    .map(({ note_id, transfer_id }) => ({ note_id, transfer_id, ...resolve(transfer_id) }))
+    .filter(({ transfer_id, transferId }) => transferId !== transfer_id);
+  if (placed.length === 0) return;
+  const move = sql('UPDATE transaction_notes SET managed_client_id = ?, transfer_id = ? WHERE note_id = ?');
+  transaction(() => {
+    for (const { mcId, transferId, note_id } of placed) move.run(mcId, transferId, note_id);
+  });
+  emit('notesChanged', companyMcId, null);
 }

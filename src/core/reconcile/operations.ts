@@ -2,7 +2,7 @@ import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { changeableLink, linkableDocument, shownDocument } from '#core/documents/rights';
 import { documentRow } from '#core/documents/rows';
-import { assertCan, assertRole } from '#core/identity/access';
+import { assertCan, assertRole, mayStillRead } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
 import type { StoredTransaction } from '#shared/bank-records';
@@ -14,6 +14,7 @@ import { runDocCheckAlone } from './document-check';
 import { documentsToMatch } from './documents';
 import { type EventsToMark, markEventsRead, noteCounts } from './events';
 import { type EventQuery, listEvents } from './events/list';
+import type { NetworkEvent } from './events/record';
 import { addNote, deleteNote, editNote, listNotes } from './notes';
 import {
   type ChainResult,
@@ -44,6 +45,15 @@ function forDocumentKeeper(id: number): number {
 function eventQuery(options: unknown): EventQuery {
   const { transferId, unreadOnly, limit } = record(options);
   return { transferId: text(transferId), unreadOnly: Boolean(unreadOnly), limit: integerOrNull(limit) };
+}
+
+/** Whoever may not read a note or a payslip is told that there was one, and nothing that it says. */
+function eventsFor(mcId: number, query: EventQuery): NetworkEvent[] {
+  const seesNotes = mayStillRead(mcId, 'txn.read') || mayStillRead(mcId, 'docs.add');
+  const seesPay = mayStillRead(mcId, 'docs.read');
+  const isShown = ({ kind, payload }: NetworkEvent) =>
+    kind.startsWith('note.') ? seesNotes : seesPay || payload?.document_type !== 'payslip';
+  return listEvents(mcId, query).map((event) => (isShown(event) ? event : { ...event, payload: null }));
 }
 
 function eventsToMark(which: unknown): EventsToMark {
@@ -87,7 +97,7 @@ export const reconcileOperations = {
   notesDelete: (_sender: Sender, id: number, noteId: string) => deleteNote(forNoteWriter(id), text(noteId)),
   notesCounts: (_sender: Sender, id: number) => noteCounts(idOf(id)),
 
-  networkEvents: (_sender: Sender, id: number, options?: EventQuery) => listEvents(idOf(id), eventQuery(options)),
+  networkEvents: (_sender: Sender, id: number, options?: EventQuery) => eventsFor(idOf(id), eventQuery(options)),
   networkEventsMarkRead: (_sender: Sender, id: number, which: EventsToMark) =>
     markEventsRead(idOf(id), eventsToMark(which)),
 

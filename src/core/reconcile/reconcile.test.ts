@@ -8,6 +8,7 @@ import { SUPPLIERS } from '#sandbox/model/samples/parties';
 import { type SampleFacts, sampleReading } from '#sandbox/model/samples/reading';
 import { startCore } from '#testing/core';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
+import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { reconcileResolve } from './auto';
 import { runDocCheck } from './document-check';
@@ -116,23 +117,25 @@ describe('the strict pass', () => {
     addPayment(mcId, 'stranger', 100, { partnerName: 'Zed' });
     addPayment(otherBank, 'right', 100.01, PAID);
     const paid = await addSample();
-    const [wrong, unseen, proforma, split] = [
+    const [wrong, byHand, unseen, proforma, split] = [
       await addSample({ total: 70 }),
+      await addSample({ total: 70.2 }),
       await addSample({ total: 70.5 }),
       await addSample({ total: 71, type: 'proforma' }),
       await addSample({ total: 72 }),
     ];
-    linkDocument(wrong, addPayment(mcId, 'a', 69));
-    linkDocument(unseen, 'not on this Mac');
-    linkDocument(proforma, 'b');
-    linkDocument(split, 'c', { allocatedAmount: 10 });
+    linkDocument(wrong, addPayment(mcId, 'a', 69), { by: 'auto' });
+    linkDocument(byHand, addPayment(mcId, 'less the fee', 69));
+    linkDocument(unseen, 'not on this Mac', { by: 'auto' });
+    linkDocument(proforma, 'b', { by: 'auto' });
+    linkDocument(split, 'c', { by: 'auto', allocatedAmount: 10 });
     addPayment(mcId, 'another', 73, PAID);
     const dismissed = await addSample({ total: 73 });
     await core.bridge.reconcileResolve(dismissed, null);
     const result = await core.clock.run(core.bridge.reconcileStrictRun(mcId));
-    expect(result).toMatchObject({ ok: true, checked: 6, linked: 1, unlinked: 1, remaining: 0 });
-    const payments = [['right'], [], ['not on this Mac'], ['b'], ['c'], []];
-    expect([paid, wrong, unseen, proforma, split, dismissed].map(paymentsOf)).toEqual(payments);
+    expect(result).toMatchObject({ ok: true, checked: 7, linked: 1, unlinked: 1, remaining: 0 });
+    const payments = [['right'], [], ['less the fee'], ['not on this Mac'], ['b'], ['c'], []];
+    expect([paid, wrong, byHand, unseen, proforma, split, dismissed].map(paymentsOf)).toEqual(payments);
     expect(documentRow(paid)?.linked_transfer_mc).toBe(otherBank);
   });
 
@@ -172,6 +175,16 @@ describe('the strict pass', () => {
     expect([invoice, proof].map(paymentsOf)).toEqual([['p'], ['p']]);
   });
 
+  test('a document keeps the payment that was sent for it from here, whatever the model reads in it', async () => {
+    const payslip = await addSample({}, { document_type: 'payslip' });
+    linkDocument(payslip, addPayment(mcId, 'salary', 100, PAID), { by: 'auto' });
+    const sent = { managed_client_id: mcId, amount: 100, currency: 'EUR', status: 'executed' };
+    insertRow('outgoing_payments', { ...sent, source_invoice_id: payslip });
+    core.sandbox.model.script('merchant match', () => ({ match: null, confidence: 0 }));
+    expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ checked: 1, unlinked: 0 });
+    expect(paymentsOf(payslip)).toEqual(['salary']);
+  });
+
   test('what a person links or dismisses while the model reads is left as it is', async () => {
     addPayment(mcId, 'p', 100, PAID);
     addPayment(mcId, 'q', 200, PAID);
@@ -188,7 +201,7 @@ describe('the strict pass', () => {
 
   test('a model that keeps failing costs a document none of its links', async () => {
     const id = await addSample();
-    linkDocument(id, addPayment(mcId, 'p', 100, PAID));
+    linkDocument(id, addPayment(mcId, 'p', 100, PAID), { by: 'auto' });
     core.sandbox.failNext('POST /v1/messages', { status: 400, times: 2 });
     for (const ok of [false, false, true]) {
       expect(await core.clock.run(core.bridge.reconcileStrictRun(mcId))).toMatchObject({ ok });

@@ -5,9 +5,10 @@ import { backgroundIdle } from '#core/base/background';
 import { mayRead } from '#core/identity/access';
 import { identityPath } from '#core/identity/sealed-files';
 import { loadSession, sessionActive } from '#core/identity/session-store';
+import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
 import { list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
-import { DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE, seedPeople } from '#sandbox/demo/people';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { startCore } from '#testing/core';
 import { startDevice } from '#testing/device';
@@ -111,6 +112,15 @@ describe('signing in with password and code', () => {
     expect(sessionActive()).toBe(true);
   });
 
+  test('reads the companies soon after, when the service could not give them at once', async () => {
+    const { core, challenge } = await startChallenge();
+    core.sandbox.failNext('/me', { status: 503, body: {}, times: 2 });
+    const signedIn = await core.bridge.sessionVerify(challenge, core.sandbox.network.codes.last());
+    expect(signedIn).toMatchObject({ ok: true, companies: { ok: false } });
+    await core.clock.advance(MINUTE_MS);
+    expect(await core.bridge.accountAccessList()).toHaveLength(4);
+  });
+
   test('as another person removes the first one’s key and keeps the companies', async () => {
     const core = await startSignedIn();
     await signIn(core, core.sandbox, 'owner');
@@ -131,6 +141,30 @@ describe('signing in with password and code', () => {
     expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(true);
     await clock.run(bridge.sessionSignOut());
     expect(await clock.run(bridge.bankIsLoggedIn(mcId))).toBe(false);
+  });
+
+  test('tells which companies are only colleagues’, but never while that is uncertain', async () => {
+    const core = await startSignedIn({ companies: ['aurelia', 'supplier'] });
+    const { bridge, mcId, sandbox } = core;
+    await bridge.addManagedClient({ label: 'On this Mac alone', crm_email: 'local@local.quendrill' });
+    const theirs = async () => (await bridge.sessionStatus()).colleagues;
+    await signIn(core, sandbox, 'supplier');
+    expect(await theirs()).toEqual([mcId]);
+    sandbox.failNext('/me', { status: 503 });
+    await bridge.companiesRefresh();
+    expect(await theirs()).toEqual([]);
+    await bridge.companiesRefresh();
+    expect(await theirs()).toEqual([mcId]);
+    onSessionProblem(2090);
+    expect(await theirs()).toEqual([]);
+
+    const held = sandbox.hold('/me');
+    const signingIn = signIn(core, sandbox, 'owner');
+    await held.arrived;
+    expect(await theirs()).toEqual([]);
+    held.release();
+    await signingIn;
+    expect(await theirs()).not.toContain(mcId);
   });
 });
 
@@ -179,6 +213,17 @@ test.each([
   expect(list()).toHaveLength(4);
 });
 
+test('signing a device out from elsewhere removes its bank sign-ins, and none of its companies', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { id, holder } = await connectBank(core);
+  setBankCredentials(id, { username: holder.state.username, password: holder.state.password });
+  for (const device of core.sandbox.network.devices.of(manager)) device.state = 'revoked';
+  await core.bridge.companiesRefresh();
+  await backgroundIdle();
+  expect([await core.bridge.bankIsLoggedIn(id), hasBankCredentials(id)]).toEqual([false, false]);
+  expect(list()).toHaveLength(1);
+});
+
 describe('signing out', () => {
   test('ends the device on the service and wipes keys and bank secrets, but keeps the companies', async () => {
     const { bridge, sandbox, mcId } = await startSignedIn();
@@ -188,6 +233,15 @@ describe('signing out', () => {
     expect(readdirSync(identityPath())).toEqual([]);
     expect(loadConnectorSecrets(mcId)).toBeNull();
     expect(list()).toHaveLength(4);
+  });
+
+  test.each(['sessionSignOut', 'sessionSignOutDevice'] as const)('hands the bank back first (%s)', async (signOut) => {
+    const core = await startSignedIn({ companies: ['aurelia'] });
+    await connectBank(core);
+    const held = () => core.sandbox.network.bankLeases.held(DEMO_COMPANIES.aurelia);
+    expect(held()).toHaveLength(1);
+    await core.clock.run<unknown>(core.bridge[signOut]());
+    expect(held()).toEqual([]);
   });
 
   test('works without the service, and can remove the person’s companies but no others', async () => {

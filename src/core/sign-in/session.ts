@@ -8,14 +8,16 @@ import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import {
   type CompanyRefreshResult,
+  colleaguesClients,
   companiesLastError,
   companiesLastRefreshAt,
   failedRefresh,
   refreshCompanies,
+  refreshUntilRead,
   startCompanies,
   watchPersonProblems,
 } from '#core/company/roster';
-import { wipeActingSecrets } from '#core/company/roster/local';
+import { giveUpBank, wipeActingSecrets } from '#core/company/roster/local';
 import { dropAccessRows, everybodysAccountIds, signedInAccountIds } from '#core/identity/access-rows';
 import { clearAllDeviceKeys, clearDeviceKey, saveDeviceKey } from '#core/identity/device-key';
 import { forgetSetupKeys } from '#core/identity/provided-keys';
@@ -71,6 +73,8 @@ export interface SignInStatus {
   expiresAt: string | null;
   lastRefreshAt: string | null;
   lastError: string | null;
+  /** The managed clients that are here for colleagues alone. */
+  colleagues: number[];
   secureStorage: boolean;
 }
 
@@ -95,6 +99,7 @@ export function status(): SignInStatus {
     expiresAt: session?.expiresAt ?? null,
     lastRefreshAt: companiesLastRefreshAt() ?? session?.lastMeAt ?? null,
     lastError: companiesLastError(),
+    colleagues: colleaguesClients(),
     secureStorage: encryptionAvailable(),
   };
 }
@@ -144,6 +149,7 @@ export async function finishSignIn(data: unknown, pkcs8: Uint8Array): Promise<Si
   }
   wipeLegacyKeys();
   const companies = await refreshCompanies().catch((error: unknown) => failedRefresh(errorText(error)));
+  if (!companies.ok) refreshUntilRead();
   announceSession();
   background('[one-login] device group', () => ensureDeviceGroup(answer));
   background('[netsync] resuming', resumeNetworkSync);
@@ -189,6 +195,13 @@ function isRenewalDue({ renewedAt, signedInAt }: PersonSession): boolean {
   return Number.isNaN(age) || age > RENEW_EVERY_MS;
 }
 
+/** Whoever signed this Mac out from elsewhere may have lost it. */
+async function removeBankSignIns(): Promise<void> {
+  for (const mcId of everybodysAccountIds()) await giveUpBank(mcId);
+  forgetSetupKeys();
+  forgetKeyAsks();
+}
+
 /** The service says that the sign-in is no longer valid. The companies and their data stay. */
 export function onSessionProblem(code: number): void {
   const session = loadSession();
@@ -196,6 +209,7 @@ export function onSessionProblem(code: number): void {
   if (code === ANSWER_CODES.deviceRevoked) {
     updateSession({ state: 'revoked', token: '', prevToken: null });
     clearDeviceKey(session.person.uid);
+    background('[identity] removing the bank sign-ins', removeBankSignIns);
   } else if (session.prevToken) {
     updateSession({ token: session.prevToken, prevToken: null });
     return;
@@ -206,14 +220,19 @@ export function onSessionProblem(code: number): void {
   announceSession();
 }
 
+/** With nobody signed in no company is restricted, so no bank may stay open that a colleague connected before. */
+export async function handBackBanks(): Promise<number[]> {
+  const bankIds = everybodysAccountIds();
+  for (const mcId of bankIds)
+    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+  return bankIds;
+}
+
 /** Works offline too. Without `removeData` the companies and their data stay on this Mac. */
 export async function signOut({ removeData = false }: { removeData?: boolean } = {}): Promise<{ ok: true }> {
   const personUid = loadSession()?.person.uid;
   if (personUid === undefined) return { ok: true };
-  // With nobody signed in no company is restricted, so no bank may stay open that a colleague connected before.
-  const bankIds = everybodysAccountIds();
-  for (const mcId of bankIds)
-    await attempt(`[identity] mc=${mcId}: giving up the bank lease`, () => releaseBankConnection(mcId));
+  const bankIds = await handBackBanks();
   if (sessionActive() && isOnline()) await tryCall('POST', 'auth/sign-out');
   for (const mcId of bankIds) await wipeActingSecrets(mcId);
   await attempt('[setup] forgetting the keys', forgetSetupKeys);

@@ -88,6 +88,7 @@ describe('numbers and fingerprints', () => {
     expect(certificateHash(request)).toBe(
       sha256Hex('{"accounts":[{"bic":"TOLV","c":"EUR","iban":"MT84","n":"41"}],"address":null,"holder":"A"}'),
     );
+    expect(certificateHash({ ...request, docType: 'account_card' })).not.toBe(certificateHash(request));
   });
 });
 

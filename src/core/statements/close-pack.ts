@@ -1,8 +1,11 @@
 /** The documents that a period is closed with, saved in one step. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { savedFor } from '#core/archive/statements';
 import { ensureDir, inChosenFolder, saveChosenFile } from '#core/base/files';
 import { host } from '#core/base/host';
 import { complianceExceptions } from '#core/documents/compliance/reports';
+import { getOrThrow } from '#core/store/managed-clients';
 import { BYTE_ORDER_MARK, csvEscape } from '#shared/csv';
 import { collapseSpaces } from '#shared/text';
 import { text } from '#shared/values';
@@ -12,11 +15,11 @@ import { archiveIssued, companyFolder } from './issue';
 import { readRequest } from './read-request';
 import type { DocType, StatementRequest } from './records';
 
-const DOCUMENTS: readonly { name: string; docType: DocType }[] = [
+const DOCUMENTS = [
   { name: 'Bank statement', docType: 'bank' },
   { name: 'VAT report', docType: 'vat' },
   { name: 'Account certificate', docType: 'account_certificate' },
-];
+] as const satisfies { name: string; docType: DocType }[];
 
 const EXCEPTIONS_FILE = 'Reconciliation exceptions.csv';
 const EXCEPTION_HEADS = ['Date', 'Counterparty', 'Amount', 'Currency', 'Status', 'Reason'];
@@ -29,6 +32,15 @@ export interface ClosePack {
 
 function folderName(rangeLabel: string): string {
   return collapseSpaces(`Close pack ${text(rangeLabel).replace(/[^\w .-]/g, '')}`);
+}
+
+/** A pack that is made again replaces its files, but never another bank's, whose folder would have the same name. */
+function packFolder(parent: string, { managedClientId, rangeLabel }: StatementRequest): string {
+  const folder = join(parent, folderName(rangeLabel));
+  // Banks may share the other documents' records: those of one company can have the same VAT report.
+  const statement = join(folder, `${DOCUMENTS[0].name}.pdf`);
+  const isOthers = existsSync(statement) && (savedFor(statement) ?? managedClientId) !== managedClientId;
+  return isOthers ? join(parent, folderName(`${rangeLabel} ${getOrThrow(managedClientId).label}`)) : folder;
 }
 
 function exceptionsCsv({ managedClientId, from, to }: StatementRequest): string {
@@ -55,7 +67,7 @@ export function periodCloseBundle(sent: StatementRequest): Promise<Outcome<Close
     });
     if (!chosen) return CANCELLED;
 
-    const folder = inChosenFolder(() => ensureDir(join(chosen, folderName(request.rangeLabel))));
+    const folder = inChosenFolder(() => ensureDir(packFolder(chosen, request)));
     const files: string[] = [];
     for (const { name, docType } of DOCUMENTS) {
       const path = join(folder, `${name}.pdf`);

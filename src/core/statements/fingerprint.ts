@@ -96,8 +96,12 @@ export function distinctCompanyName(holder: AccountHolder | null | undefined): s
   return holder?.companyName && holder.companyName !== holder.name ? holder.companyName : null;
 }
 
-/** Covers identity and routing, not balances. An identifier that the holder lacks is left out rather than null. */
-export function certificateHash({ accountHolder: holder, accounts }: StatementRequest): string {
+/**
+ * Covers identity and routing, not balances. An identifier that the holder lacks is left out rather than null. A card
+ * says that it is one, since documents are archived by their fingerprints.
+ */
+export function certificateHash(request: StatementRequest): string {
+  const { accountHolder: holder, accounts } = request;
   const identifiers = {
     company: distinctCompanyName(holder),
     reg: holder?.registrationNumber,
@@ -116,6 +120,7 @@ export function certificateHash({ accountHolder: holder, accounts }: StatementRe
     address: holder?.address,
     ...Object.fromEntries(Object.entries(identifiers).filter(([, value]) => value)),
     accounts: routing.sort((left, right) => compareLabels(left.iban || left.n, right.iban || right.n)),
+    ...(documentKind(request) === 'account_card' && { kind: 'card' }),
   });
 }
 

@@ -175,6 +175,7 @@ describe('issuing', () => {
     expect(await bridge.statementsIssue({ company: request })).toEqual(refused);
     expect(await bridge.statementsIssue({ req: { ...request, transactions: [] } })).toEqual(refused);
     expect(await bridge.exportCompanyStatement(request)).toEqual(refused);
+    expect(await bridge.exportHistory({ ...request, docType: 'vat', transactions: [] })).toEqual(refused);
     expect(await bridge.periodCloseBundle(request)).toEqual(refused);
     await expect(bridge.taxesPrepareBundle(mcId, MAY)).rejects.toThrow(words);
   });
@@ -207,6 +208,20 @@ test('the close pack holds three signed documents and the exceptions', async () 
   const exceptions = readFileSync(join(savedTo, 'Reconciliation exceptions.csv'), 'utf8');
   expect(exceptions).toMatch(/^\uFEFFDate,Counterparty,Amount,Currency,Status,Reason\r\n/);
   expect(exceptions).toContain('\r\n2026-05-03,"Marché ""Forville"", Cannes",-86.3,EUR,missing,');
+});
+
+test('a close pack replaces its own bank’s files, and no other bank’s', async () => {
+  const { core, bridge, mcId, request, addSibling, folder } = await startMay();
+  const wise = addSibling('wise');
+  const folders = [];
+  for (const managedClientId of [mcId, wise, mcId]) {
+    core.host.answers.chooseFolder.push(folder);
+    const pack = await bridge.periodCloseBundle({ ...request, managedClientId, transactions: [] });
+    folders.push(pack.ok && basename(pack.savedTo));
+  }
+  const own = `Close pack ${MAY.rangeLabel}`;
+  const others = `${own} ${request.clientLabel} wise`;
+  expect(folders).toEqual([own, others, own]);
 });
 
 describe('the accountant', () => {

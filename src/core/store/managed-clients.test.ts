@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
 import { MAKER_PORTAL_URL, PARTNER_PORTAL_URL } from '#shared/addresses';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
-import { addBank, column, insertRow } from '#testing/fixtures/store';
+import { addBank, COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { sql } from './db';
 import * as managed from './managed-clients';
 import { remove } from './remove-client';
@@ -95,6 +95,19 @@ describe('removing', () => {
     remove(12);
     expect(tracesOf(12)).not.toContain(true);
     expect(tracesOf(120)).not.toContain(false);
+  });
+
+  test("leaves the company's roles and unsent card edits to its next bank", () => {
+    const [first, next] = [addBank(), addBank()];
+    const owned = { company_uid: COMPANY_UID, managed_client_id: first };
+    insertRow('account_access', { ...owned, person_uid: 'anna', via: 'member', state: 'active' });
+    insertRow('company_card_edits', { ...owned, ops: '[]' });
+    const banks = () =>
+      column('SELECT managed_client_id FROM account_access UNION ALL SELECT managed_client_id FROM company_card_edits');
+    remove(first);
+    expect(banks()).toEqual([next, next]);
+    remove(next);
+    expect(banks()).toEqual([]);
   });
 
   test('keeps an own transfer until both of its sides are gone', () => {

@@ -1,10 +1,10 @@
-import { removePath } from '#core/base/files';
+import { removePath, userDataPath } from '#core/base/files';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
 import { clearBankCredentials } from './bank-credentials';
-import { primaryIdForUid } from './companies';
+import { entityMcIds, primaryIdForUid } from './companies';
 import { sql, transaction } from './db';
 import {
   ACCOUNT_SETTING_PREFIXES,
@@ -27,6 +27,55 @@ const FURTHER_SETTING_PREFIXES = [
   'fiscal_company',
   'topay0250:view',
 ] as const;
+
+/** One row for each company, whichever of its banks it names. A company without an access row is open to everybody. */
+const COMPANY_TABLES = ['account_access', 'company_cards', 'company_card_edits'];
+
+function leaveToNextBank(id: number): void {
+  const next = entityMcIds(id).find((bank) => bank !== id);
+  if (next === undefined) return;
+  for (const table of COMPANY_TABLES) {
+    sql(`UPDATE ${table} SET managed_client_id = ? WHERE managed_client_id = ?`).run(next, id);
+  }
+  keepPaymentsOfDocuments(id, next);
+  if (hasImports()) {
+    const query = "UPDATE import_sessions SET managed_client_id = ? WHERE managed_client_id = ? AND status = 'open'";
+    sql(query).run(next, id);
+  }
+}
+
+/** The import makes its tables when it is first used. */
+function hasImports(): boolean {
+  return perAccountTables().includes('import_sessions');
+}
+
+/** Answers the folders in which the imports kept their papers. */
+function deleteImports(id: number): string[] {
+  if (!hasImports()) return [];
+  const sessions = sql<string>('DELETE FROM import_sessions WHERE managed_client_id = ? RETURNING id').pluck().all(id);
+  for (const session of sessions) sql('DELETE FROM import_session_lines WHERE session_id = ?').run(session);
+  return sessions.map((session) => userDataPath('import-sessions', session));
+}
+
+/**
+ * A document of another bank stays paid. As on a device that never had this bank, its link lies with the primary under
+ * the payment's network id; without it, the document's next entry would remove the link everywhere.
+ */
+function keepPaymentsOfDocuments(id: number, next: number): void {
+  const uid = get(id)?.connection_uid;
+  if (!uid) return;
+  const move = { id, next, prefix: `${uid}:` };
+  // Those of a bank that went before this one have their network id already.
+  const networkId = (column: string) => `iif(${column} GLOB 'bc_*:*', '', @prefix) || ${column}`;
+  sql(`
+    UPDATE OR REPLACE document_links SET managed_client_id = @next, transfer_id = ${networkId('transfer_id')}
+    WHERE managed_client_id = @id AND invoice_id IN (SELECT id FROM parsed_invoices WHERE managed_client_id <> @id)
+  `).run(move);
+  sql(`
+    UPDATE parsed_invoices SET linked_transfer_mc = @next, linked_transfer_id = ${networkId('linked_transfer_id')}
+    WHERE linked_transfer_mc = @id AND managed_client_id <> @id
+  `).run(move);
+}
 
 /** The other side of a transfer between two own banks outlives this one. */
 function leaveOwnTransfers(id: number): void {
@@ -55,14 +104,17 @@ export function remove(id: number): void {
   } catch (error) {
     log.warn(`[managed] mc=${id}: connector secrets not deleted — ${errorText(error)}`);
   }
-  transaction(() => {
+  const importFolders = transaction(() => {
+    leaveToNextBank(id);
+    const folders = deleteImports(id);
     for (const table of perAccountTables()) sql(`DELETE FROM "${table}" WHERE managed_client_id = ?`).run(id);
     leaveOwnTransfers(id);
     for (const key of settingKeysOf(id)) textSetting(key).clear();
     sql('DELETE FROM managed_clients WHERE id = ?').run(id);
-    if (!companyUid) return;
+    if (!companyUid) return folders;
     const wasLast = primaryIdForUid(companyUid) === null;
     signals().clientDeleted({ companyUid, connectionUid: client?.connection_uid ?? null, wasPrimary, wasLast });
+    return folders;
   });
-  removePath(folder);
+  for (const path of [folder, ...importFolders]) removePath(path);
 }

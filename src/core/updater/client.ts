@@ -16,7 +16,7 @@ import { host } from '#core/base/host';
 import { jsonAnswer } from '#core/base/stray-page';
 import { DOWNLOADS_URL } from '#shared/addresses';
 import { withAbortAfter } from '#shared/async';
-import { HOUR_MS, SECOND_MS } from '#shared/days';
+import { DAY_MS, SECOND_MS } from '#shared/days';
 import { appFlavor } from '#shared/edition';
 import { LABELS } from '#shared/labels';
 import { numberOr, record, text } from '#shared/values';
@@ -24,7 +24,8 @@ import { machine } from './machine';
 import { compareVersions } from './versions';
 
 const FEED_TIMEOUT_MS = 30 * SECOND_MS;
-const DOWNLOAD_TIMEOUT_MS = HOUR_MS;
+/** A yacht's satellite link can need hours. One that stalls is given up by `fetch` itself, after five minutes. */
+const DOWNLOAD_TIMEOUT_MS = DAY_MS;
 const OWNER_MAY_RUN = 0o700;
 const NOT_THE_SIGNED_FILE = 'The downloaded update is not the file that Tolvik signed, so it was refused.';
 

@@ -1,7 +1,7 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { assertCan } from '#core/identity/access';
+import { assertCan, assertRole } from '#core/identity/access';
 import { authorLabel } from '#core/network/installation';
 import { scopeIds } from '#core/store/companies';
 import { getOrThrow } from '#core/store/managed-clients';
@@ -17,13 +17,13 @@ import { exportVatRun } from './frozen-runs/files';
 import { profileConfirmed } from './law/activities';
 import { standardRates } from './law/countries';
 import type { KnownNature } from './natures';
-import { runFiscalCheck, runVatBatch } from './passes';
+import { runCompanyBatches, runFiscalCheck } from './passes';
 import { vatLineAnswers } from './passes/line-answers';
 import { suggestVat } from './passes/suggestions';
 import { getVatProfile, saveVatProfile } from './profile';
 import { deriveVatProfile } from './profile/derive';
 import type { VatProfileInput } from './profile/record';
-import { type Supplier, setSupplierRule } from './profile/supplier-rules';
+import { type Supplier, setSupplierRule, UNNAMED_SUPPLIER } from './profile/supplier-rules';
 import { prepareVatRun } from './runs';
 import type { ShownVatRun, VatRunPreview } from './runs/record';
 import { checkTaxId } from './tax-numbers';
@@ -79,14 +79,15 @@ function forScreen({ summary, items }: VatRunPreview): ShownVatRun {
   return { summary, items: { documents, transactions: items.transactions.filter(needsTyping) } };
 }
 
-function freezePrepared(mcId: number, shownHash: string): Outcome<{ run: FrozenRunSummary }> {
+function freezePrepared(mcId: number, shownHash: string): { run: FrozenRunSummary } {
+  assertRole(mcId, 'docs.add');
   const preview = prepared().get(mcId);
   if (preview?.summary.inputsHash !== shownHash) {
-    return { ok: false, error: 'Prepare the run again — something changed since it was shown.' };
+    throw new Error('Prepare the run again — something changed since it was shown.');
   }
   const run = freezeVatRun(mcId, preview, authorLabel());
   prepared().delete(mcId);
-  return { ok: true, run };
+  return { run };
 }
 
 export const vatOperations = {
@@ -111,8 +112,12 @@ export const vatOperations = {
   vatSuggest: (_sender: Sender, documentId: number) => suggestVat(idOf(documentId)),
   vatLineAnswers: (_sender: Sender, id: number, from?: string | null, to?: string | null) =>
     vatLineAnswers(idOf(id), text(from) || undefined, text(to) || undefined),
-  vatRecompute: (_sender: Sender, id: number, options?: { resetChecks?: boolean }) =>
-    runVatBatch(idOf(id), { resetChecks: Boolean(options?.resetChecks), fetchFromBank: true, askVies: true }),
+  vatRecompute: async (_sender: Sender, id: number, options?: { resetChecks?: boolean }) => {
+    // Every document may go to the AI again, which the company pays for.
+    assertRole(idOf(id), 'docs.add');
+    const resetChecks = Boolean(options?.resetChecks);
+    return runCompanyBatches(idOf(id), { resetChecks, fetchFromBank: true, askVies: true });
+  },
 
   vatTxnTypeSet: (
     _sender: Sender,
@@ -137,7 +142,8 @@ export const vatOperations = {
     written(() => {
       assertCan(idOf(id), 'docs.add');
       const { name, vat } = record(supplier);
-      if (!text(name).trim()) throw new Error('Which supplier?');
+      const isNamed = text(name).trim() && (text(vat) || name !== UNNAMED_SUPPLIER);
+      if (!isNamed) throw new Error('Which supplier?');
       setSupplierRule(
         getOrThrow(idOf(id)).id,
         { name: text(name), vat: text(vat) },
@@ -154,7 +160,8 @@ export const vatOperations = {
       prepared().set(idOf(id), preview);
       return { preview: forScreen(preview) };
     }),
-  vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) => freezePrepared(idOf(id), text(inputsHash)),
+  vatRunFreeze: (_sender: Sender, id: number, inputsHash: string) =>
+    outcomeOf(() => freezePrepared(idOf(id), text(inputsHash))),
   vatRuns: (_sender: Sender, id: number) => listVatRuns(idOf(id)),
   vatRunGet: (_sender: Sender, runId: string) => {
     const run = getVatRun(text(runId));

@@ -21,7 +21,8 @@ const PLACE_SAMPLES = 40;
 function* trackView(mcId: number) {
   const { mmsi, recordingSince, latest } = trackState(mcId);
   const positions = yield* downsample(yield* positionsInSteps(mcId, isoOf(now() - VIEW_DAYS * DAY_MS), nowIso()));
-  const places = placesAround(positions, PLACE_SAMPLES).sort((a, b) => a.name.localeCompare(b.name) || a.lat - b.lat);
+  const places = placesAround(positions, { samples: PLACE_SAMPLES });
+  places.sort((a, b) => a.name.localeCompare(b.name) || a.lat - b.lat);
   return { mmsi, recordingSince, latest, positions, places };
 }
 

@@ -83,11 +83,19 @@ test('only the last 40 conflicts are kept', () => {
 
 test('typing refuses what says nothing, and a blank clears a fact with its source and conflicts', () => {
   const held = { loa: 52.6, sources: { loa: 'operator' }, conflicts: [{ field: 'loa' }] };
-  expect(type(held, { imo: '9987422', flag: 'n/a', loa: '52.62' })).toMatchObject({
+  expect(type(held, { imo: '9987422', flag: 'n/a', loa: '52.60' })).toMatchObject({
     changed: [],
     refused: ['flag', 'imo'],
   });
   expect(type(held, { loa: ' ' }).body).toEqual({ sources: {} });
+});
+
+test('a person corrects their own spelling, and names in another script are told apart', () => {
+  const { body } = type(null, { name: 'm/y aurelia', loa: '52.6' });
+  expect(type(body, { name: 'M/Y Aurelia', loa: '52.62' }).body).toMatchObject({ name: 'M/Y Aurelia', loa: '52.62' });
+  const papered = read(type(null, { name: 'Μαρία' }).body, { name: 'Ελπίδα' }, 'a').body;
+  expect(disagreements(papered)).toEqual(['Ελπίδα over Μαρία']);
+  expect(type(papered, { name: 'Μαρία' }).refused).toEqual(['name']);
 });
 
 test('a proving paper must name her, and her page is found by MMSI before IMO', () => {

@@ -86,6 +86,10 @@ function conflictKey({ field, other: { value, origin } }: FactConflict): string 
   return [field, value.toLowerCase(), origin.kind === 'document' ? origin.sha256 : 'typed'].join('|');
 }
 
+export function isKnownConflict(body: JsonRecord | null, conflict: FactConflict): boolean {
+  return conflictsOf(body).some((each) => conflictKey(each) === conflictKey(conflict));
+}
+
 /** A disagreement that is found again replaces its earlier entry. */
 function withConflict(list: FactConflict[], conflict: FactConflict): FactConflict[] {
   return [...list.filter((each) => conflictKey(each) !== conflictKey(conflict)), conflict].slice(-MAX_CONFLICTS);
@@ -95,7 +99,9 @@ function rule(key: FactKey, held: SourcedValue, read: { value: string; origin: P
   const agrees = same(key, held.value, read.value);
   if (held.origin.kind !== 'document') return agrees ? { take: read } : { take: read, lost: held };
   if (held.origin.sha256 === read.origin.sha256) {
-    return held.value === read.value && sameReading(held.origin, read.origin) ? {} : { take: read };
+    // An undated paper that was once taken for a later one goes back to its own day.
+    const isLater = docWhen(held.origin) > docWhen(read.origin);
+    return held.value === read.value && sameReading(held.origin, read.origin) && !isLater ? {} : { take: read };
   }
   const isNewer = docWhen(read.origin) > docWhen(held.origin);
   if (agrees) return isNewer ? { take: { value: held.value, origin: read.origin } } : {};
@@ -129,7 +135,10 @@ export function applyDocumentFacts(
   return { body: bodyOf(draft), changed: draft.changed, flagged };
 }
 
-/** A blank clears a typed fact. What a paper holds, and what says nothing usable, is refused. */
+/**
+ * A blank clears a typed fact. What a paper holds, and what says nothing usable, is refused. Over a typed fact, any other
+ * spelling is a correction.
+ */
 export function applyTypedFacts(
   current: JsonRecord | null,
   typed: RawFacts,
@@ -143,11 +152,10 @@ export function applyTypedFacts(
     const value = normalizeFact(key, typed[key]);
     const held = factValue(current, key);
     const heldOrigin = originOf(draft.sources[key]);
-    const agrees = value !== null && held !== null && same(key, value, held);
     if (held !== null && heldOrigin?.kind === 'document') {
-      if (!agrees) refused.push(key);
+      if (value === null || !same(key, value, held)) refused.push(key);
     } else if (value !== null) {
-      if (!agrees || !heldOrigin) hold(draft, key, { value, origin });
+      if (value !== held || !heldOrigin) hold(draft, key, { value, origin });
     } else if (text(typed[key]).trim()) refused.push(key);
     else if (held !== null) clear(draft, key);
   }

@@ -1,6 +1,7 @@
 /** Everything that the yacht page draws. */
 import { accountProfile } from '#core/company/account-profile';
-import { mayWriteParticulars } from '#core/company/papers/vessel';
+import { seesBankAndPapers } from '#core/company/card/store/view';
+import { editableParticulars, mayWriteParticulars } from '#core/company/papers/vessel';
 import { canAct } from '#core/identity/access';
 import { getSingleton } from '#core/sharing/records/local';
 import type { AccountProfile, CompanyKind } from '#shared/company-kind';
@@ -69,10 +70,10 @@ export function vesselProfile(mcId: number): VesselProfile {
   return {
     mcId,
     entity: vesselEntity(mcId),
-    particulars: body,
+    particulars: editableParticulars(mcId),
     facts: factEntries(body),
     photos: listPhotos(mcId),
-    papers: listPapers(mcId),
+    papers: seesBankAndPapers(mcId) ? listPapers(mcId) : [],
     marineTrafficUrl: marineTrafficUrl(body),
     licensedPhotoUrl: licensedPhotoUrl(body),
     track: trackHead(mcId),

@@ -7,10 +7,13 @@ import { backgroundIdle } from '#core/base/background';
 import { listCompanyDocuments } from '#core/company/papers/documents';
 import { backfillVesselPapers } from '#core/company/papers/vessel-backfill';
 import { insertDocument } from '#core/documents/rows';
+import { getSingleton, saveRecord } from '#core/sharing/records/local';
+import { db } from '#core/store/db';
 import { setSettings } from '#core/store/settings';
 import { classPaper, incorporationPaper, radioPaper, registryPaper } from '#sandbox/model/samples/papers';
 import { range } from '#shared/collections';
-import { HOUR_MS } from '#shared/days';
+import { DAY_MS, HOUR_MS } from '#shared/days';
+import { record } from '#shared/values';
 import type { TestCore } from '#testing/core';
 import { temporaryFolder } from '#testing/folder';
 import { startWithOwnKey } from '#testing/own-key';
@@ -61,6 +64,55 @@ test('papers fill her particulars, are listed, and lock what they say', async ()
   const snapshotOf = (id: number) => clock.run(buildLanternwickSnapshot(id, '2026-06-15T10:00:00Z'));
   expect((await snapshotOf(mcId)).vessel).toMatchObject({ particulars: { imo: '9987421' }, papers });
   expect(await snapshotOf(core.mcIdOf('holding'))).not.toHaveProperty('vessel');
+
+  // For whoever sees no documents, nothing that opens her papers.
+  db().exec(`UPDATE account_access SET abilities = '["txn.read"]'`);
+  expect((await bridge.vesselProfile(mcId)).papers).toEqual([]);
+});
+
+test('what a paper of another ship said can be corrected once the paper is removed', async () => {
+  const core = await startSignedIn();
+  const { bridge, mcId, clock } = core;
+  await clock.run(choose(core, await paperFile(registryPaper('boreas'))).vesselAddPaper(mcId));
+  const correct = () => bridge.vesselSaveTyped(mcId, { name: 'Aurelia' });
+  expect(await correct()).toEqual({ changed: [], refused: ['name'] });
+
+  const [paper] = listCompanyDocuments(mcId);
+  await bridge.companyDocumentRemove(mcId, paper?.externalRef ?? '');
+  expect(await correct()).toEqual({ changed: ['name'], refused: [] });
+  expect((await bridge.vesselProfile(mcId)).particulars).toMatchObject({ name: 'Aurelia' });
+});
+
+test('an undated paper takes nothing back from a newer one, and a known disagreement is not saved again', async () => {
+  const core = await startWithOwnKey();
+  const { mcId, clock } = core;
+  const add = async (path: string) => choose(core, path).vesselAddPaper(mcId);
+  await add(await paperFile(registryPaper('aurelia', { issueDate: null })));
+  await clock.jump(10 * DAY_MS);
+  await add(await paperFile(classPaper('aurelia', { issueDate: '2026-06-20', vessel: { grossTonnage: '392' } })));
+  await clock.jump(DAY_MS);
+  await backfillVesselPapers(mcId, { force: true });
+  const { body = {}, rev } = getSingleton(mcId, 'vessel_particulars') ?? {};
+  expect([body.gt, rev]).toEqual(['392', 2]);
+
+  // As an earlier version left it.
+  const origin = { ...record(record(body.sources).name), readAt: '2026-07-01T10:00:00Z' };
+  saveRecord(mcId, 'vessel_particulars', {
+    body: { ...body, gt: '398', sources: { ...record(body.sources), gt: origin } },
+  });
+  await backfillVesselPapers(mcId, { force: true });
+  expect(getSingleton(mcId, 'vessel_particulars')?.body.gt).toBe('392');
+});
+
+test('a paper of the library that is added again without a connection keeps its reading', async () => {
+  const core = await startWithOwnKey();
+  const { mcId, clock, sandbox } = core;
+  const file_path = await paperFile(radioPaper('aurelia', { expiryDate: '2027-01-01' }), 'Radio licence.pdf');
+  insertDocument({ managed_client_id: mcId, file_path, file_name: 'Radio licence.pdf', document_type: 'other' });
+  await backfillVesselPapers(mcId, { force: true });
+  sandbox.setOffline(true);
+  expect(await clock.run(choose(core, file_path).vesselAddPaper(mcId))).toMatchObject({ parseError: null });
+  expect(listCompanyDocuments(mcId)).toMatchObject([{ docType: 'vessel_radio', expiryDate: '2027-01-01' }]);
 });
 
 test('a paper proves the vessel, unless a person chose the kind', async () => {

@@ -17,14 +17,11 @@ const CONTENT_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-/**
- * Only the build's scripts run. Pictures may come from the web; frames hold previews of local files. A page may call
- * no host but those that `connect-src` names.
- */
+/** Only the build's scripts run, frames hold previews of local files, and no host is reached but those of the map. */
 const CONTENT_SECURITY_POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob: https:",
+  `img-src 'self' data: blob: ${MAP_URL} ${SEAMARKS_URL}`,
   "font-src 'self' data:",
   `connect-src 'self' data: blob: ${MAP_URL} ${SEAMARKS_URL}`,
   "worker-src 'self' blob:",

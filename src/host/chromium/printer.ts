@@ -1,5 +1,6 @@
-import type { Browser } from 'puppeteer-core';
+import type { Browser, Page } from 'puppeteer-core';
 import { after, type Cancel } from '#shared/clock';
+import { errorText } from '#shared/errors';
 import type { PrintJob } from '../host';
 import { browserCommand, type LaunchedBrowser, launchBrowser } from './launch';
 
@@ -55,22 +56,38 @@ export function createPrinter(): Printer {
   };
 }
 
-async function printIn(browser: Browser, { html, footerHtml, marginsInches }: PrintJob): Promise<Uint8Array> {
+/** At some 30,000 transactions with their codes Chromium gives up, runs out of memory or needs over three minutes. */
+const TOO_LARGE = /Printing failed|Page crashed|timed out/i;
+
+function printingFailed(cause: unknown): never {
+  if (!TOO_LARGE.test(errorText(cause))) throw cause;
+  throw new Error('This document could not be printed. If it covers a long time, print it in parts.', { cause });
+}
+
+/** The statement of a busy year takes minutes, so the library's limit of half a minute is lifted. */
+async function printPage(page: Page, { html, footerHtml, marginsInches }: PrintJob): Promise<Uint8Array> {
+  // The page is built from what banks and suppliers wrote: it runs nothing and fetches nothing.
+  await page.setJavaScriptEnabled(false);
+  await page.setOfflineMode(true);
+  await page.setContent(html, { timeout: 0 });
+  const { top, right, bottom, left } = marginsInches;
+  return page.pdf({
+    timeout: 0,
+    format: 'A4',
+    printBackground: true,
+    displayHeaderFooter: true,
+    headerTemplate: '<span></span>',
+    footerTemplate: footerHtml || '<span></span>',
+    margin: { top: `${top}in`, right: `${right}in`, bottom: `${bottom}in`, left: `${left}in` },
+  });
+}
+
+async function printIn(browser: Browser, job: PrintJob): Promise<Uint8Array> {
   const page = await browser.newPage();
+  // A page that has crashed answers nothing more.
+  const crash = new Promise<never>((_resolve, reject) => page.once('error', reject));
   try {
-    // The page is built from what banks and suppliers wrote: it runs nothing and fetches nothing.
-    await page.setJavaScriptEnabled(false);
-    await page.setOfflineMode(true);
-    await page.setContent(html);
-    const { top, right, bottom, left } = marginsInches;
-    return await page.pdf({
-      format: 'A4',
-      printBackground: true,
-      displayHeaderFooter: true,
-      headerTemplate: '<span></span>',
-      footerTemplate: footerHtml || '<span></span>',
-      margin: { top: `${top}in`, right: `${right}in`, bottom: `${bottom}in`, left: `${left}in` },
-    });
+    return await Promise.race([printPage(page, job), crash]).catch(printingFailed);
   } finally {
     await page.close();
   }

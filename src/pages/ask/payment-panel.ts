@@ -10,6 +10,7 @@ import { until } from '#pages/kit/lifetime';
 import { pdfPage } from '#pages/kit/pdf-page';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
+import { openDocumentFile } from '#pages/ledger/documents/open-file';
 import { openDocLightbox } from '#pages/ledger/documents/review/lightbox';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { amountEl } from './answer-card';
@@ -31,8 +32,7 @@ function openable(title: string, open: () => unknown, label: string, picture?: C
 async function previewOf({ invoiceId, label }: TxnDetail['documents'][number], signal: AbortSignal): Promise<Child[]> {
   const preview = await bridge.docPreview(invoiceId).catch(() => null);
   if (signal.aborted || !preview?.ok) return [label];
-  if (preview.kind === 'other')
-    return openable('Open the document', () => bridge.invoiceOpenInQuickLook(invoiceId), label);
+  if (preview.kind === 'other') return openable('Open the document', () => openDocumentFile(invoiceId), label);
   const { kind, dataUrl } = preview;
   const source = kind === 'pdf' ? dataUrlToBlobUrl(dataUrl) : dataUrl;
   if (kind === 'pdf') until(signal, () => URL.revokeObjectURL(source));

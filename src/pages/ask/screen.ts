@@ -47,7 +47,8 @@ class AskScreen {
   readonly #composer = composer((text) => void this.ask(text));
   readonly #panel: ReturnType<typeof paymentPanel>;
   readonly #welcome = el('div', { class: 'ask-welcome' });
-  readonly #turns = el('div', { class: 'ask-turns', role: 'log', 'aria-label': 'Conversation' });
+  /** The head's Refresh would clear the conversation, as it would a form that is being filled in. */
+  readonly #turns = el('div', { class: 'ask-turns', role: 'log', 'aria-label': 'Conversation', 'data-unsaved': '' });
   readonly #followUps = el('div', { class: 'ask-follow-ups' });
   readonly #scroller = el('div', { class: 'ask-scroller' });
   readonly #progress = el('span', { role: 'status' });
@@ -214,9 +215,9 @@ async function renderCopilot(surface: Surface, mcId: number, firstQuestion = '')
   if (!surface.signal.aborted) void screen.ask(firstQuestion);
 }
 
-/** A question costs money, so the one in a route is not asked again at the next launch. */
+/** A question costs money, so the one in a route is not asked again when the screen is only drawn anew. */
 export function mountAsk(surface: Surface, { mcId, params, origin }: MountContext): Promise<void> {
-  return renderCopilot(surface, mcId, origin === 'restore' ? '' : params.q);
+  return renderCopilot(surface, mcId, origin === 'user' ? params.q : '');
 }
 
 export async function openCopilot(mcId: number): Promise<void> {

@@ -64,6 +64,9 @@ describe('the cash page', () => {
       ],
       after: 'Nothing to ask today: the next one is asked by Fri 9 Oct.',
     });
+    // The weeks of a request that was drafted earlier have other numbers by now.
+    const covers = { first: 3, last: 6, from: '2026-10-12', to: '2026-11-08' };
+    expect(page({ calls: [callOf('sent', { covers })] }).topups?.rows[0]?.line).toContain('covers 12 Oct – 8 Nov');
     expect(rowsWith('drafted', OWNER)?.rows[0]?.act).toMatchObject({ kind: 'open', hint: 'Marco Bellandi’s step' });
     expect(rowsWith('cancelled', OWNER)?.rows[0]).toMatchObject({ call: null, note: expect.stringContaining('08:30') });
   });

@@ -33,7 +33,7 @@ interface ScreenOptions<Facts, Form> {
   load(): Promise<Facts>;
   draw(facts: Facts, screen: RecordScreen<Form>): Content;
   /** Whether a change of records calls for another read. */
-  concerns(mcId: number | null, kind: string | null): boolean;
+  concerns(mcId: number, kind: string): boolean;
 }
 
 /** While a form is open, changes from elsewhere wait until it closes, so nothing typed is lost. */

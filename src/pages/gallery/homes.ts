@@ -127,7 +127,7 @@ function companies(): FleetCardInput[] {
   const series = { days: [], balance: { EUR: balances(90_000, 900, 84) }, flowDays: [], flow: {}, historyFrom: null };
   const at = new Date(now() - 300_000).toISOString();
   const position = { mmsi: '249', place: 'Off Antibes, France', state: 'under way', at, sog: 9.4, note: null } as const;
-  const shared = { ...common, main: 'EUR', cash: { byCurrency: { EUR: 164_700 } } };
+  const shared = { ...common, main: 'EUR', cash: { byCurrency: { EUR: 164_700 }, asOf: at } };
   return [
     {
       ...shared,

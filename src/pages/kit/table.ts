@@ -12,7 +12,7 @@ export interface Column<Row> {
   numeric?: boolean;
   /** The main column: the widest, and the one that gives way when room is short. */
   grow?: boolean;
-  width?: number;
+  width?: number | string;
   /** Lets long texts run over several lines. */
   wrap?: boolean;
   /** Keeps the title for screen readers only, as over a column of buttons. */
@@ -111,11 +111,12 @@ function sorted<Row>(rows: readonly Row[], sorting: Sorting<Row> | null): readon
 }
 
 function cellAttributes<Row>({ numeric, grow, wrap, width }: Column<Row>): Attributes {
+  const size = typeof width === 'number' ? `${width}px` : width;
   return {
     'data-numeric': flag(numeric),
     'data-grow': flag(grow),
     'data-wrap': flag(wrap),
-    style: width === undefined ? undefined : `width: ${width}px; min-width: ${width}px; max-width: ${width}px`,
+    style: size && `width: ${size}; min-width: ${size}; max-width: ${size}`,
   };
 }
 

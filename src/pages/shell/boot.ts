@@ -3,9 +3,10 @@
 import { Fingerprint } from 'lucide';
 import type { SignedIn } from '#core/sign-in/session';
 import { addAccountMenuItem, initAccountChip } from '#pages/account/chip';
-import { initIdentity, reloadIdentity } from '#pages/account/identity';
+import { getStatus, initIdentity, reloadIdentity } from '#pages/account/identity';
 import { setSignInOpener } from '#pages/account/identity/opener';
 import { initPersonalState } from '#pages/account/identity/personal-state';
+import { hasLapsed } from '#pages/account/identity/words';
 import { openPaymentKeySheet } from '#pages/account/payment-key';
 import { showSettingUp } from '#pages/account/setting-up';
 import { openSettingsModal } from '#pages/account/settings/window';
@@ -109,8 +110,9 @@ async function signInIfSignedOut(): Promise<SignedIn | null> {
   return result.outcome === 'signed-in' ? result.verified : null;
 }
 
+/** Whoever did not sign out may go back to their work, as when there turns out to be no connection. */
 async function signInAgain(email?: string, reason?: string): Promise<void> {
-  const { outcome } = await showSignIn({ email, reason });
+  const { outcome } = await showSignIn({ email, reason, offlineAvailable: hasLapsed(getStatus()) });
   if (outcome === 'signed-in') location.reload();
 }
 

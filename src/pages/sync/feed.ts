@@ -6,9 +6,11 @@ import { statusDot } from '#pages/kit/chip';
 import { listeners } from '#pages/kit/listeners';
 import { dotLabel } from '#pages/kit/surfaces/dot-label';
 import { after, every, now } from '#shared/clock';
+import { maxBy } from '#shared/collections';
 import { SECOND_MS } from '#shared/days';
 import { type Pill, plainPill } from './company-words';
 
+const BADNESS = { ok: 0, warn: 1, bad: 2 };
 const RELOAD_AFTER_MS = 1500;
 const REPEAT_MS = 15 * SECOND_MS;
 
@@ -48,6 +50,13 @@ export function scheduleReload(): void {
 
 export function cachedSyncStatus(mcId: number | null): SyncAccount | null {
   return overview?.accounts.find(({ managedClientId }) => managedClientId === mcId) ?? null;
+}
+
+/** Of a company's banks, the one that is worst off. The primary one speaks for its equals. */
+export function worstCachedStatus(companyId: number): SyncAccount | null {
+  const banks = overview?.accounts.filter((account) => account.companyId === companyId) ?? [];
+  const isPrimary = ({ managedClientId }: SyncAccount) => Number(managedClientId === companyId);
+  return maxBy(banks, (account) => 2 * BADNESS[account.level] + isPrimary(account));
 }
 
 /** A company with one bank is as that bank is. */

@@ -16,6 +16,9 @@ export const BILL_STATES = [
 ] as const;
 export type BillState = (typeof BILL_STATES)[number];
 
+/** A bill in one of these states will never be paid. */
+export const DROPPED_BILLS = ['denied', 'withdrawn', 'duplicate'] as const;
+
 /** What the AI review makes of a bill. */
 export const VERDICTS = ['fine', 'check', 'stop'] as const;
 export type BillVerdict = (typeof VERDICTS)[number];

@@ -256,6 +256,14 @@ export function isSameDues(one: Dues, other: Dues): boolean {
   return one.due_on === other.due_on && one.amount_minor === other.amount_minor;
 }
 
+type Need = Pick<CashCall, 'due_on' | 'covers'>;
+
+/** Top-ups of one forecast never cover the same day, so two that do were proposed one after the other. */
+export function isSameNeed(one: Need, other: Need): boolean {
+  if (!one.covers || !other.covers) return one.due_on === other.due_on;
+  return one.covers.from <= other.covers.to && other.covers.from <= one.covers.to;
+}
+
 /** The first request for it that is not cancelled. */
 export function callFor(topup: Dues, calls: readonly CashCall[]): CashCall | null {
   return calls.find((call) => call.state !== 'cancelled' && isSameDues(call, topup)) ?? null;

@@ -243,7 +243,8 @@ export interface Payslip extends IssueState, PayTotals {
 export type PayslipPreview = { ok: true; payslip: Payslip } | { ok: false; error: string };
 
 export interface SettlementLine extends NamedAmount {
-  kind: 'employee' | 'fee';
+  /** A recovery is below zero: the company paid it before, and the payroll company holds it back from the pay. */
+  kind: 'employee' | 'recovery' | 'fee';
 }
 
 export interface Settlement extends IssueState {

@@ -147,7 +147,8 @@ export function factValue(body: JsonRecord | null | undefined, key: FactKey): st
 /** Whether two texts say the same: "M/Y Aurelia" and "MY AURELIA", or 52.6 and 52.62 metres. */
 export function same(key: FactKey, left: string, right: string): boolean {
   if (KIND[key] === 'decimal') return Math.abs(Number(left) - Number(right)) < DECIMAL_TOLERANCE;
-  const fold = (written: string) => written.toLowerCase().replace(/[^a-z0-9]/g, '');
+  // A name in another script has none of these characters, and is compared as it stands.
+  const fold = (written: string) => written.toLowerCase().replace(/[^a-z0-9]/g, '') || written.toLowerCase();
   return fold(left) === fold(right);
 }
 

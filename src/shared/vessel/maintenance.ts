@@ -1,5 +1,9 @@
 /** A yacht's maintenance plan as the network service answers it. Money is in minor units, quantities in thousandths. */
 
+/** What is typed beyond them would be cut off. */
+export const MAX_NOTES = 2000;
+export const MAX_MESSAGE = 1000;
+
 export interface JobOrder {
   order: string;
   number: string | null;

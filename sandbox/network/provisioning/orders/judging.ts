@@ -1,12 +1,14 @@
 /** What the service holds an order against: the year's budget with the orders already in it, and the yacht's rules. */
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { sortLines } from '#shared/budget/plan/bodies';
+import { concerns } from '#shared/budget/report/placement';
 import type { MoneyItem, ReportInput } from '#shared/budget/report/records';
 import { fingerprinted } from '#shared/provisioning/order/approval';
 import { orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
 import type { RoutingData } from '#shared/provisioning/order/routing';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody } from '#shared/provisioning/records';
-import { records } from '#shared/values';
+import { isOneOf, record, records, text } from '#shared/values';
 import { daysOf } from '../../budget/budgets';
 import { inCurrency } from '../../budget/money';
 import { hashHex } from '../../crypto';
@@ -25,14 +27,20 @@ function itemHeadIn(books: Books): (item: string) => string | null {
 
 /** A year's money with its approved orders. A bill that nobody placed lands where its order does. */
 export function withOrders(books: Books, { plan, lines, money, periods }: ReportInput): MoneyItem[] {
-  const { from, to } = daysOf(plan.body);
   const receipts = Map.groupBy(distinctReceipts(books.all('prov.receipt')), ({ body }) => body.order);
   const counted = new Set(money.filter(({ state }) => COUNTED_BILLS.has(state)).map(({ target }) => target));
+  const { log } = books.office.network;
+  const billed = [...log.states(books.company.uid, 'bill').values()]
+    .filter(({ state, budget }) => COUNTED_BILLS.has(text(state)) && !record(budget).landed)
+    .map(({ budget }) => record(budget).order);
+  const paidInCash = [...log.states(books.company.uid, 'cash.move').values()]
+    .filter(({ state, bill }) => !bill && !isOneOf(state, ['pending', 'void']))
+    .map(({ order }) => order);
   const billsNaming = Map.groupBy(money, ({ kind, order }) => (kind === 'bill' ? order : null));
-  const planned = lines.map(({ qzid, body }) => ({ qzid, head: body.head }));
+  const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   const common = {
     ...planLookups(planned, itemHeadIn(books)),
-    settled: new Set(money.flatMap(({ settles }) => settles ?? [])),
+    settled: new Set([...billed, ...paidInCash].map(text)),
     billCounted: (bill: string) => counted.has(bill),
     dayOf: (time: string) => books.dayOf(time),
     today: books.today(),
@@ -49,7 +57,7 @@ export function withOrders(books: Books, { plan, lines, money, periods }: Report
     }
     return orderMoney(qzid, body, context);
   });
-  return [...money, ...ordered.filter(({ date }) => from <= date && date <= to)];
+  return [...money, ...ordered.filter((item) => concerns(daysOf(plan.body), item))];
 }
 
 export function routingDataOf(books: Books): RoutingData {

@@ -60,9 +60,15 @@ test.each([
   expect(readerState()).toMatchObject({ remaining: 0, note: null, pausedUntil: null });
 });
 
-test('hours without a connection give up no document', async () => {
+const OUT_OF_CREDIT = {
+  type: 'error',
+  error: { type: 'invalid_request_error', message: 'Your credit balance is too low to access the API.' },
+};
+
+test.each(['connection', 'credit'])('hours without %s give up no document', async (lacking) => {
   const { clock, sandbox } = await startWithDocuments(2);
-  sandbox.setOffline(true);
+  if (lacking === 'connection') sandbox.setOffline(true);
+  else sandbox.failNext('POST /v1/messages', { status: 400, times: 6, body: OUT_OF_CREDIT });
   for (const _ of [1, 2, 3]) {
     await clock.run(tick());
     expect(readerState()).toMatchObject({ remaining: 2, pausedUntil: expect.any(String) });

@@ -14,7 +14,7 @@ import { contractPdf } from '#sandbox/model/samples/contract';
 import { SECOND_MS } from '#shared/days';
 import { temporaryFolder } from '#testing/folder';
 import { bankTransaction } from '#testing/ledger';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { credentialFor } from './index';
 
 const PASS = 'POST /thistlecomb/ai/pass';
@@ -49,6 +49,12 @@ test('the token is for the company being worked on, and afterwards for the last 
   await ping();
   const { aurelia, boreas } = DEMO_COMPANIES;
   expect(core.sandbox.model.calls.map((call) => call.company)).toEqual([aurelia.uid, boreas.uid, boreas.uid]);
+});
+
+test('a colleague who signs in next is not given the token', async () => {
+  await ping();
+  await signIn(core, core.sandbox, 'supplier');
+  await expect(withCompany(core.mcId, ping)).rejects.toThrow("Your role can't use Tolvik's AI for this company.");
 });
 
 test('a refused token is renewed, but only once in a call', async () => {

@@ -1,10 +1,11 @@
-/** Federated tokens, one for each company and purpose. They are kept in memory only. */
+/** Federated tokens, one for each person, company and purpose. They are kept in memory only. */
 import { AiAuthError, type AiAuthKind } from '#core/ai/errors';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { listAccess } from '#core/identity/access';
 import { workingCompany } from '#core/identity/company-context';
 import { type AiFederationInfo, aiFederationInfo, hasFeature, onFeaturesChanged } from '#core/identity/features';
+import { currentPersonUid } from '#core/identity/session-store';
 import { entityOf } from '#core/store/companies';
 import { SingleFlights } from '#shared/async';
 import { now } from '#shared/clock';
@@ -73,7 +74,7 @@ export async function aiBearer(companyUid: string, purpose: string, rejected?: s
   if (!federation) throw new AiAuthError('off');
   const { cache } = state();
   const uid = companyUid.toLowerCase();
-  const key = `${uid}|${purpose}`;
+  const key = `${currentPersonUid()}|${uid}|${purpose}`;
   const ids = idsOf(federation);
 
   const kept = cache.tokens.get(key);

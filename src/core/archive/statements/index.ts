@@ -181,3 +181,10 @@ export function issuedPath(mcIds: number[], hash: string): string | null {
   const path = sql<Pick<ArchiveRow, 'saved_to'>>(query).get(hash, ...mcIds)?.saved_to;
   return path && existsSync(path) ? path : null;
 }
+
+/** The managed client whose document was saved there last; null when none is known. */
+export function savedFor(path: string): number | null {
+  const query =
+    'SELECT managed_client_id FROM statement_archive WHERE saved_to = ? ORDER BY created_at DESC, rowid DESC';
+  return sql<number>(query).pluck().get(path) ?? null;
+}

@@ -120,9 +120,10 @@ function barsByMonth(groups: readonly AskGroup[], direction: Direction, query: A
   return latest.map((group) => barOf(group, centsGoing(direction, [group])));
 }
 
-function largestBars(groups: readonly AskGroup[], query: AskFilter): Bar[] {
+/** All of one direction: nothing would tell income from spending. */
+function largestBars(groups: readonly AskGroup[], direction: Direction): Bar[] {
   return groups
-    .map((group) => barOf(group, centsGoing(directionOf(query, group), [group])))
+    .map((group) => barOf(group, centsGoing(direction, [group])))
     .filter(({ value }) => value > 0)
     .sort((a, b) => b.value - a.value)
     .slice(0, MAX_BARS);
@@ -139,7 +140,8 @@ export async function buildChart(
   const [total] = totals;
   if (!total) return null;
   const shown = inCurrency(groups, total.currency);
-  const bars = dim === 'month' ? barsByMonth(shown, directionOf(query, total), query) : largestBars(shown, query);
+  const direction = directionOf(query, total);
+  const bars = dim === 'month' ? barsByMonth(shown, direction, query) : largestBars(shown, direction);
   const title = plain(given.title ?? given.label, MAX_LABEL) || 'By month';
   return bars.length > 0 ? { block: { type: 'chart', title, currency: total.currency, bars } } : null;
 }

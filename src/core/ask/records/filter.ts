@@ -96,6 +96,9 @@ const HOLDS_TERM = `(bt.wallet_label ${LIKE}
 
 const PAID_BY_CARD = "(bt.data ->> 'cardLast4' = ? OR (bt.wallet_kind = 'card' AND bt.wallet_label LIKE ?))";
 
+/** As rows show it: some banks leave it out. */
+export const CURRENCY = "coalesce(nullif(bt.currency, ''), 'EUR')";
+
 /** What the database can decide of a filter, over `bank_transactions` as `bt`. */
 export function whereOf(mcId: number, filter: AskFilter): Condition {
   const compared = (sql: string, value: string | number | undefined) =>
@@ -106,7 +109,7 @@ export function whereOf(mcId: number, filter: AskFilter): Condition {
     ...compared('bt.date >= ?', filter.dateFrom),
     ...compared('bt.date <= ?', filter.dateTo),
     ...compared('bt.direction = ?', filter.direction),
-    ...compared('upper(bt.currency) = ?', filter.currency),
+    ...compared(`upper(${CURRENCY}) = ?`, filter.currency),
     ...compared('abs(bt.amount) >= abs(?)', filter.minAmount),
     ...compared('abs(bt.amount) <= abs(?)', filter.maxAmount),
     ...termPatterns(filter.counterparty).map((term) => ({ sql: NAMES_PARTY, args: [term, term, term] })),

@@ -6,10 +6,11 @@ import { fromSnapshot, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import { bankName } from '#shared/bank-kinds';
+import { isOwnMove } from '#shared/chart-series/spending';
 import { uniqueBy } from '#shared/collections';
 import { parseTxnKey, txnKey } from '#shared/txn-key';
 import { isPresent } from '#shared/values';
-import { type AskFilter, type Condition, OWN, whereOf } from './filter';
+import { type AskFilter, type Condition, whereOf } from './filter';
 import { type AskRow, partsIn, ROW_SELECT, type SourceRow, toRow } from './row';
 
 /** What one question reads with. Pairing own transfers takes the whole ledger, so it is done once for all its reads. */
@@ -51,9 +52,10 @@ export function* inSlices<Row>(query: (lines: string) => string, where: Conditio
   }
 }
 
+/** Money exchanged between the company's own currencies is no more spending than money moved between its accounts. */
 function passes(row: AskRow, { ownFunds, category, document }: AskFilter): boolean {
-  const mode = ownFunds ?? (category === OWN ? 'include' : 'exclude');
-  if (mode === (row.own ? 'exclude' : 'only')) return false;
+  const mode = ownFunds ?? (isOwnMove({ category: category ?? null }) ? 'include' : 'exclude');
+  if (mode === (isOwnMove(row) ? 'exclude' : 'only')) return false;
   return partsIn(row, category).length > 0 && (!document || row.docState === document);
 }
 

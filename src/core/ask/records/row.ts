@@ -92,14 +92,17 @@ function entriesOf(json: string) {
   return json === '[]' ? [] : records(parseJson(json));
 }
 
-function partsOf({ allocations, amount, category }: SourceRow, own: boolean): CategoryPart[] {
+/** As in the budget and the charts, a category set by hand overrules a split that disagrees with it. */
+function partsOf({ allocations, amount, category, source }: SourceRow, own: boolean): CategoryPart[] {
   const cents = toCents(Math.abs(amount ?? 0));
   if (own) return [{ category: OWN, cents }];
   const allocated = entriesOf(allocations)
     .map((entry) => ({ category: text(entry.category), cents: Math.round(Number(entry.cents)) }))
     .filter((part) => part.category && part.cents > 0)
     .sort((a, b) => b.cents - a.cents);
-  return allocated.length > 0 ? allocated : [{ category: category || UNCLASSIFIED, cents }];
+  const [largest] = allocated;
+  const isSplit = largest && (source !== 'manual' || largest.category === category);
+  return isSplit ? allocated : [{ category: category || UNCLASSIFIED, cents }];
 }
 
 function docStateOf({ compliance, category, direction }: SourceRow, docs: number, own: boolean): AskRow['docState'] {

@@ -23,7 +23,7 @@ const FILTERS = {
   category: words(
     'A spend category of the taxonomy, such as "Fuel & bunkering". It is matched against each payment\'s split by invoice lines, so the part of a mixed invoice counts.',
   ),
-  counterparty: words("Part of the counterparty's or merchant's name."),
+  counterparty: words("Part of the counterparty's or merchant's name, with accents as the records write them."),
   text: words('Words anywhere on the bank line (narrative, reference, account).'),
   currency: words('The ISO code, such as EUR.'),
   min_amount: { type: 'number', description: 'The smallest amount, absolute.' },
@@ -35,7 +35,7 @@ const FILTERS = {
   card: words('The last four digits of a card.'),
   own_funds: choice(
     ['exclude', 'include', 'only'],
-    "Money between the company's own accounts. exclude is the default.",
+    "Money between the company's own accounts, or exchanged between its currencies. exclude is the default.",
   ),
 };
 
@@ -120,6 +120,7 @@ export const TOOLS = [
       'total: a label and the query that produces it. The app recomputes the amount, count, documents and month bars from the query; amount and currency are only for a sum that no query can express.',
       'txns: a list of payments, by ids or by a query; it shows up to 50 rows.',
       'chart: a title and a query, drawn as bars grouped by month, category or counterparty.',
+      'A total and a chart count one direction: name it in the query, or money paid out counts wherever there is some.',
       'question: for a counted category that is uncertain; its text, the category, the ids and two choices.',
       'You may add up to three short follow-up questions, and a title of two to five words.',
     ].join('\n'),

@@ -126,10 +126,10 @@ export function budgetReport({ mcId }: AskContext, input: JsonRecord) {
   return pilotOnSoon(company, year) ? budgetReportV2(company, year) : budgetByCategory(company, year);
 }
 
-export function vatSummary({ mcId }: AskContext, input: JsonRecord) {
+export async function vatSummary({ mcId }: AskContext, input: JsonRecord) {
   const { dateFrom, dateTo } = queryFrom(input);
   if (!dateFrom || !dateTo) return { error: 'date_from and date_to are needed (YYYY-MM-DD).' };
-  const run = glanceVatRun(mcId, dateFrom, dateTo);
+  const run = await glanceVatRun(mcId, dateFrom, dateTo);
   const { count, byScope, toType, undocumentedSupplies } = run.transactions;
   return {
     period: [dateFrom, dateTo],

@@ -1,7 +1,7 @@
 /** Adds a further bank to a company, and disconnects one. */
 import { attempt } from '#core/base/background';
 import { wipeActingSecrets } from '#core/company/roster/local';
-import { denyReason, personModeFor } from '#core/identity/access';
+import { holdRefusal, personModeFor } from '#core/identity/access';
 import { personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { entityOf } from '#core/store/companies';
@@ -16,11 +16,6 @@ import { logoutFromBank } from '../router';
 import { markDisconnected } from './disconnected';
 
 type Refused = { ok: false; error: string };
-
-/** Why the signed-in person may not hold the company's banks; null when they may. */
-export function holdRefusal(mcId: number): string | null {
-  return personModeFor(mcId) ? denyReason(mcId, 'bank.hold') : null;
-}
 
 export function addConnection(mcId: number, kind: string): { ok: true; managedClientId: number } | Refused {
   const { uid, primaryId } = entityOf(mcId);

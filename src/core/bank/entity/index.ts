@@ -1,5 +1,6 @@
 /** A company's banks as a whole: the state and the money of each, and which of them it can pay from. */
 
+import { holdRefusal } from '#core/identity/access';
 import { countStored } from '#core/ledger/transactions';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
 import { companyBanks, companyNameOf, entityOf, primaryOf } from '#core/store/companies';
@@ -17,7 +18,6 @@ import { localStanding, type Standing } from '../ownership/standing';
 import type { BankCapabilities } from '../records';
 import { connectorStatus, getCapabilities } from '../router';
 import { type BankAnswered, bankAnswered, oldestBankAnswered } from './answered';
-import { holdRefusal } from './connections';
 import { isDisconnected } from './disconnected';
 
 export interface AccountSummary {

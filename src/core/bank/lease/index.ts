@@ -6,7 +6,7 @@
 import { attempt, backgroundEvery } from '#core/base/background';
 import { host } from '#core/base/host';
 import { perRun } from '#core/base/lifecycle';
-import { denyReason, isInactive, personModeFor } from '#core/identity/access';
+import { holdRefusal, isInactive, personModeFor } from '#core/identity/access';
 import type { Answer } from '#core/network/client';
 import { signedCall, uidOf } from '#core/network/company-calls';
 import { NeedsPassphrase, NeedsSignIn } from '#core/network/errors';
@@ -62,7 +62,7 @@ export async function guardBankConnection(
   { takeover = false, reason = null }: { takeover?: boolean; reason?: string | null } = {},
 ): Promise<GuardResult> {
   const asPerson = personModeFor(mcId);
-  const denied = asPerson && denyReason(mcId, 'bank.hold');
+  const denied = holdRefusal(mcId);
   if (denied) return refuse(mcId, denied);
   const key = lockKeyOf(mcId);
   if (!key) return holdLocally(mcId, null, 'No Tolvik UID');

@@ -2,12 +2,14 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFileAtomic } from '#core/base/files';
+import { updateSession } from '#core/identity/session-store';
 import { deviceId } from '#core/network/installation';
+import { hasBankCredentials, setBankCredentials } from '#core/store/bank-credentials';
 import { DEMO_COMPANIES } from '#sandbox/demo/people';
 import { MINUTE_MS } from '#shared/days';
 import { startOfflineCore } from '#testing/core';
 import { startDevice } from '#testing/device';
-import { connectBank } from '#testing/fixtures/bank';
+import { addCompanyHolder, connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
 import { signIn, startSignedIn } from '#testing/sign-in';
 import { serverStopOf } from '../request-budget';
@@ -16,7 +18,7 @@ import { bankLeaseState, heldNetworkLeaseId } from './state';
 
 const { aurelia } = DEMO_COMPANIES;
 
-test('a second device is told to take the bank over, and after it does the first logs out', async () => {
+test('a second device is told to take the bank over, and after it does the first logs out, though nobody uses it', async () => {
   const core = await startSignedIn();
   const { id } = await connectBank(core);
   const device = await startDevice(core);
@@ -32,11 +34,28 @@ test('a second device is told to take the bank over, and after it does the first
     state: { connection: 'this Mac' },
   });
 
+  core.host.machine.idleSeconds = 600;
   await core.clock.advance(16 * MINUTE_MS);
   expect(bankLeaseState(id)).toMatchObject({ status: 'held-elsewhere', note: 'Taken over — this Mac disconnected.' });
   expect(core.sandbox.requests('/api/client/logout')).toHaveLength(1);
   expect(core.host.shown.notifications.map(({ title }) => title)).toContain('Bank connection moved');
   expect(core.sandbox.network.accessEvents.of(aurelia).at(-1)?.detail).toMatchObject({ via: 'taken over' });
+});
+
+test('the bank login that a Mac keeps is not for strangers to the company, nor for the crew once their sign-in has expired', async () => {
+  const core = await startSignedIn({ as: 'deckhand' });
+  const { id, holder } = await addCompanyHolder(core);
+  setBankCredentials(id, { username: holder.state.username, password: holder.state.password });
+  const open = () => core.clock.run(core.bridge.bankLoginProgrammatic(id, '', ''));
+  updateSession({ state: 'expired' });
+  expect(await core.bridge.bankCredentialsStatus(id)).toEqual({ saved: false, username: null });
+  expect(await open()).toMatchObject({ leaseHeld: true, error: expect.stringContaining('Your role') });
+  await signIn(core, core.sandbox, 'supplier');
+  expect(await open()).toMatchObject({ leaseHeld: true, error: expect.stringContaining('not in your') });
+  expect(core.sandbox.requests('/api/client/token')).toHaveLength(0);
+  // Disconnecting forgets the login.
+  expect(await core.clock.run(core.bridge.bankDisconnectConnection(id))).toMatchObject({ ok: false });
+  expect(hasBankCredentials(id)).toBe(true);
 });
 
 test('a takeover event counts only when it names our lease', async () => {

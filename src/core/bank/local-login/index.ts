@@ -18,7 +18,7 @@ import { bankConnected } from '../sign-in';
 
 const SAVED_PASSWORD_REFUSED = 'The bank no longer accepts the saved password — type it again.';
 
-/** An empty username or password stands for the one kept on this Mac. */
+/** An empty username stands for the one kept on this Mac, and with that username an empty password likewise. */
 interface LoginForm extends BankCredentials {
   id: number;
   /** Empty on the password step. */
@@ -48,7 +48,7 @@ export async function runFormLogin(form: LoginForm): Promise<FormSignIn> {
   const { id, otp } = form;
   const stored = macLoginRetired(id) ? null : getBankCredentials(id);
   const username = (form.username || stored?.username || '').trim();
-  const password = form.password || stored?.password || '';
+  const password = form.password || (stored?.username === username ? stored.password : '');
   if (!username || !password) return { status: 'failed', error: ENTER_LOGIN_WORDS };
 
   const refusal = otp ? null : ownershipPreflight(id);

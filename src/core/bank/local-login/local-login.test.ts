@@ -38,6 +38,13 @@ test('it is forgotten only when the bank itself refuses it', async () => {
   expect(await submit()).toEqual({ status: 'failed', error: 'Enter your username and password.' });
 });
 
+test('it is the login of its own user name only', async () => {
+  const { core, id } = await rememberLogin();
+  const submit = core.clock.run(core.bridge.bankLoginProgrammatic(id, 'someone.else', ''));
+  expect(await submit).toEqual({ status: 'failed', error: 'Enter your username and password.' });
+  expect(hasBankCredentials(id)).toBe(true);
+});
+
 test('without a keychain the sign-in goes on and nothing is written', async () => {
   const { id } = await rememberLogin({ hasKeychain: false });
   expect(hasBankCredentials(id)).toBe(false);

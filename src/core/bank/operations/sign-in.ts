@@ -41,7 +41,7 @@ export const bankSignInOperations = {
   bankCredentialsStatus: (_sender: Sender, id: number) =>
     macLoginRetired(idOf(id)) ? { saved: false, username: null } : bankCredentialsStatus(idOf(id)),
   bankCredentialsClear(_sender: Sender, id: number) {
-    clearBankCredentials(idOf(id));
+    clearBankCredentials(holdersBank(id));
     return { ok: true };
   },
 

@@ -16,8 +16,8 @@ import { admitOrThrow, bankBudget, budgetHost } from '../request-budget';
 import { LOCK_WORDS, LOCKED_WORDS, loginDiagnostic, WRONG_CODE_WORDS } from '../saved-logins/failures';
 import { resetSessionReads } from './accounts';
 import { fitsHeader } from './paths';
-import { ACCEPT_JSON, call, enqueue, pageHeaders, REQUEST_TIMEOUT_MS } from './session';
-import { bankHost, forgetDeadToken, isLoggedIn, partitionOf, TOKEN_HEADER, writeRotatedToken } from './token';
+import { ACCEPT_JSON, call, enqueue, LOGOUT_PATH, pageHeaders, REQUEST_TIMEOUT_MS } from './session';
+import { bankHost, forgetDeadToken, getToken, partitionOf, TOKEN_HEADER, writeRotatedToken } from './token';
 
 interface LoginStep {
   username: string;
@@ -115,7 +115,7 @@ function sendLogin(client: ManagedClient, { username, passwordDigest, otp }: Log
 
 async function finishLogin(mcId: number, token: string | null): Promise<BankLoginResult> {
   if (token) await writeRotatedToken(mcId, token);
-  if (!(await isLoggedIn(mcId))) return { status: 'failed', error: 'Signed in but no session token was returned.' };
+  if (!(await getToken(mcId))) return { status: 'failed', error: 'Signed in but no session token was returned.' };
   noteBankSignedIn(mcId);
   return { status: 'ok' };
 }
@@ -149,7 +149,7 @@ export async function logoutFromBank(mcId: number): Promise<void> {
   forgetDeadToken(mcId);
   resetSessionReads(mcId);
   // With no session, or no answer, there is nothing more to do at the bank: its token runs out by itself.
-  await call(mcId, '/api/client/logout/', { method: 'POST' }).catch(() => null);
+  await call(mcId, LOGOUT_PATH, { method: 'POST' }).catch(() => null);
   await attempt('[bank] removing the session cookies', async () => {
     const partition = partitionOf(client);
     const cookies = await partition.cookies(client.bank_url);

@@ -9,7 +9,7 @@ import { asBackground, bankBudgetStatus, resumeBankRequests, setServerStop } fro
 import { getCards } from './accounts';
 import { logoutFromBank, programmaticLogin, sha512Hex } from './login';
 import { call, pingSession } from './session';
-import { getSessionInfo, getToken } from './token';
+import { getSessionInfo, getToken, isLoggedIn } from './token';
 
 const PROFILE = '/api/client/v3/profile';
 
@@ -43,6 +43,7 @@ describe('portal requests', () => {
     });
     expect(await outcome(call(id, PROFILE))).toMatchObject({ status: 401, code: 'SESSION_DEAD' });
     expect(bankBudgetStatus(id).lastHour).toBe(1);
+    expect([await isLoggedIn(id), (await getSessionInfo(id)).secondsLeft]).toEqual([false, 0]);
     expect(core.events('bankBudget')).toMatchObject([[{ mcId: id, code: 'NEEDS_USER' }]]);
   });
 

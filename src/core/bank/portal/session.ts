@@ -7,11 +7,13 @@ import { errorCode, errorText } from '#shared/errors';
 import { parseJson, record, text } from '#shared/values';
 import { unreadable, WebbankError } from '../errors';
 import { admitOrThrow, bankBudget } from '../request-budget';
+import type { RequestKind } from '../request-budget/budget';
 import { SpacedQueues } from '../spaced-queues';
 import { bankHost, forgetDeadToken, liveToken, markTokenDead, rotateTokenFromResponse, TOKEN_HEADER } from './token';
 
 const MIN_REQUEST_GAP_MS = 350;
 export const REQUEST_TIMEOUT_MS = 30_000;
+export const LOGOUT_PATH = '/api/client/logout/';
 export const ACCEPT_JSON = 'application/json, text/plain, */*';
 
 export interface PortalRequest {
@@ -88,6 +90,11 @@ export function pageHeaders(base: string): Record<string, string> {
   return { 'X-Requested-With': 'XMLHttpRequest', Origin: base, Referer: `${base}/` };
 }
 
+function kindOf(path: string, { method = 'GET' }: PortalRequest): RequestKind {
+  if (path === LOGOUT_PATH) return 'logout';
+  return method === 'GET' ? 'read' : 'write';
+}
+
 /**
  * One exchange, to be run within the client's queue. It answers whatever status came, after the renewed token has been
  * kept, so that the next request already sends it.
@@ -102,7 +109,7 @@ export async function send(
   const base = bankHost(mcId);
   const headers = new Headers({ [TOKEN_HEADER]: token, ...pageHeaders(base) });
   for (const [name, value] of Object.entries(request.headers ?? {})) headers.set(name, value);
-  const budgetHost = admitOrThrow(mcId, (request.method ?? 'GET') === 'GET' ? 'read' : 'write');
+  const budgetHost = admitOrThrow(mcId, kindOf(path, request));
 
   return withAbortAfter(transport.timeoutMs, async (signal) => {
     function unanswered(error: unknown): never {

@@ -41,15 +41,21 @@ export async function getToken(mcId: number): Promise<string | null> {
   return (await tokenCookie(managed.getOrThrow(mcId)))?.value || null;
 }
 
-/** Looks at the cookie only: the bank may have ended the session. */
+function isDead(mcId: number, token: string): boolean {
+  return token === state().deadToken.get(mcId);
+}
+
+/** Sends nothing, so of a session that the bank has ended it hears only after the next request. */
 export async function isLoggedIn(mcId: number): Promise<boolean> {
-  return (await getToken(mcId)) !== null;
+  const token = await getToken(mcId);
+  return token !== null && !isDead(mcId, token);
 }
 
 export async function getSessionInfo(mcId: number): Promise<PortalSessionInfo> {
   const client = managed.get(mcId);
   const cookie = client ? await tokenCookie(client) : undefined;
   const expiresAt = cookie?.expiresAt ?? null;
+  if (cookie && isDead(mcId, cookie.value)) return { hasToken: true, expiresAt, secondsLeft: 0 };
   const secondsLeft = expiresAt === null ? null : Math.floor(expiresAt - now() / 1000);
   return { hasToken: cookie !== undefined, expiresAt, secondsLeft };
 }
@@ -66,7 +72,7 @@ export async function moveSession(from: ManagedClient, to: ManagedClient): Promi
 export async function liveToken(mcId: number, whenMissing: string): Promise<string> {
   const token = await getToken(mcId);
   if (!token) throw new WebbankError(whenMissing, 401, 'NO_COOKIE');
-  if (token === state().deadToken.get(mcId)) {
+  if (isDead(mcId, token)) {
     throw new WebbankError('Bank session expired — reconnect to continue.', 401, 'SESSION_DEAD');
   }
   return token;

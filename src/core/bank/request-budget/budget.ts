@@ -4,7 +4,7 @@ import { clamp } from '#shared/values';
 import { BUDGET, type BudgetNotice, type BudgetRefusal, type Refusal, type RefusalCode, refusals } from './refusals';
 import { type HostBudget, readHostBudget, type SessionBudget, sessionOf } from './state';
 
-export type RequestKind = 'read' | 'write' | 'login';
+export type RequestKind = 'read' | 'write' | 'login' | 'logout';
 export type RequestOrigin = 'background' | 'user' | null;
 
 /** None of these may throw. */
@@ -151,7 +151,8 @@ export class BankBudget {
 
     budget.stamps = within(DAY_MS, budget.stamps, now);
     const cap = capReached(budget.stamps, now);
-    if (cap || !isBackground) return cap;
+    // A logout does not wait for somebody to come back: a colleague's session beside the open one would lock the account.
+    if (cap || !isBackground || kind === 'logout') return cap;
     return isIdle ? refusals.idle() : enterBackgroundWindow(session, now);
   }
 

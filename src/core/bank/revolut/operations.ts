@@ -34,6 +34,7 @@ export const revolutOperations = {
   bankRevolutClientId: (_sender: Sender, id: number, clientId: string) =>
     revolutSaveClientId(holdersBank(id), text(clientId)),
   bankRevolutReset: (_sender: Sender, id: number) => revolutReset(holdersBank(id)),
-  bankRevolutConnect: (_sender: Sender, id: number, clientId: string) => revolutConnect(idOf(id), text(clientId)),
+  bankRevolutConnect: (_sender: Sender, id: number, clientId: string) =>
+    revolutConnect(holdersBank(id), text(clientId)),
   bankRelayGet: (_sender: Sender, id: number) => revolutRelayState(idOf(id)),
 } satisfies Operations;

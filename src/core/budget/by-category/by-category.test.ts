@@ -56,6 +56,7 @@ test('the report counts spending in the plan’s currency, and keeps the rest ap
     ['2026-04-01', 300, 'Insurance'],
     ['2026-04-02', 50, 'Insurance', 'USD'],
     ['2026-04-03', 70, 'Refunds'],
+    ['2026-04-04', 80, 'Refunds', 'USD'],
     ['2025-12-31', 100.01, 'Insurance'],
   );
   await bridge.budgetSavePlan(mcId, PLAN);

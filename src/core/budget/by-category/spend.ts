@@ -35,7 +35,8 @@ function count(spend: Spend, { row, stayedInCompany, split }: PaymentOut, year: 
   const month = monthIndexOf(year, row.date);
   if (cents === 0) return;
   if (stayedInCompany || isNonSpend(category)) {
-    spend.excludedInternalCents += cents;
+    // Dollars moved between own accounts are no euros left out.
+    if (currency === planCurrency) spend.excludedInternalCents += cents;
   } else if (currency !== planCurrency) {
     spend.otherCurrencies[currency] = (spend.otherCurrencies[currency] ?? 0) + cents;
   } else if (month >= 0 && month < 12) {

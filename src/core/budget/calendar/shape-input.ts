@@ -1,3 +1,4 @@
+import { phasingPlanOf } from '#shared/budget/engine/phasing';
 import type { ShapeInput } from '#shared/budget/engine/seasons';
 import { twelve } from '#shared/budget/engine/spreads';
 import { type HeadShape, headShapeOf, type PatternKey, patternCurve } from '#shared/budget/plan/patterns';
@@ -14,8 +15,7 @@ export function shapeInputOf(
   baseMonths: readonly number[] | null,
 ): ShapeInput | null {
   const shape = shapeOf(line);
-  const { fiscal_year, start_month } = planBody;
-  const plan = { fiscal_year, start_month, phasing_bp: [...(planBody.phasing_bp ?? [])] };
+  const plan = phasingPlanOf(planBody);
   switch (shape?.class) {
     case 'F':
       return { class: 'F', plan };
@@ -29,7 +29,7 @@ export function shapeInputOf(
         kinds: [...(shape.kinds ?? [])],
         periods: periods.map((period) => ({ ...period })),
         plan,
-        pattern_shape: patternCurve(pattern, shape.class, start_month),
+        pattern_shape: patternCurve(pattern, shape.class, plan.start_month),
       };
     default:
       return null;

@@ -44,6 +44,27 @@ test('on a draft a share follows its base, and the use and the phasing rework th
   expect(allocsOf(mcId)).toEqual({});
 });
 
+test('a second line of a head takes no money from the first', async () => {
+  const { bridge, mcId, ids, sandbox, sync } = await startWithBudget({ P09: { name: 'Winter works' } });
+  logForAurelia(sandbox, 'bill', 'qz:bill:yard', {
+    state: 'approved',
+    money: { amount: '50000', currency: 'EUR', issue_date: '2026-06-01' },
+    budget: { category: 'Maintenance & repairs' },
+  });
+  await sync();
+  await bridge.budget2AddLine(mcId, 2026, 'P09');
+  const report = await bridge.budget2Report(mcId, 2026);
+  expect(report?.lines).toMatchObject([{ qzid: ids.P09, committed_minor: 50_000 }, { committed_minor: 0 }]);
+});
+
+test('a new month curve leaves alone the lines that do not follow it, which a colleague may be changing', async () => {
+  const { bridge, mcId, ids } = await startWithBudget(LINES);
+  const revisions = () => [ids.P09, ids.P03].map((line) => lineOf(mcId, line)?.rev);
+  const [fixed = 0, driven = 0] = revisions();
+  await bridge.budget2SavePhasing(mcId, 2026, [10_000, ...Array(11).fill(0)]);
+  expect(revisions()).toEqual([fixed, driven + 1]);
+});
+
 test('a refused edit writes nothing', async () => {
   const core = await startWithBudget(LINES, APPROVED);
   const { bridge, mcId, ids } = core;

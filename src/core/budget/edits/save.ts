@@ -6,17 +6,17 @@ import { isCurve } from '#shared/budget/engine/checks';
 import { engineLineOf, phase0250, phasingPlanOf, withFigures } from '#shared/budget/engine/phasing';
 import { dayItems } from '#shared/budget/engine/plan-to-date';
 import { mmdd, seasonsCheck } from '#shared/budget/engine/seasons';
-import { lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
+import { LAST_ORDER, lineBody, lineRefusal, moneyEditable } from '#shared/budget/plan/bodies';
 import type { Funding, Keyed, LineBody, PlanBody, PlanUse, SeasonWindow } from '#shared/budget/plan/records';
 import { nowIso } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { stableStringify } from '#shared/stable-json';
 import { isOneOf, type JsonRecord, texts } from '#shared/values';
 import { BUDGET_CODES } from '../network/refusals';
 import { type BudgetRefusal, BudgetWriteError, refusal } from '../refusal';
 import { lineOf, linesOf, planOfLine } from '../store';
 import { writeAlloc, writePlan } from '../store/writers';
 import { attempt, editablePlan } from './gates';
+import { changedLines } from './lines';
 
 const CARRIED = `This budget is carried over from the beta — it opens for changes once ${SERVICE_NAME} has made it v2 (on the next sync)`;
 const NOTE_LENGTH = 2000;
@@ -88,6 +88,12 @@ export function saveLine(
   });
 }
 
+/** The first line of a head or category takes its money, so a second one comes after those that have been taking it. */
+function orderAfterTwins({ head, category, order }: LineBody, lines: readonly Line[]): LineBody['order'] {
+  const twins = lines.filter(({ body }) => (head ? body.head === head : !body.head && body.category === category));
+  return twins.length > 0 ? Math.max(...twins.map(({ body }) => body.order ?? LAST_ORDER)) + 1 : order;
+}
+
 export function addLine(
   mcId: number,
   fiscalYear: number,
@@ -98,7 +104,8 @@ export function addLine(
   return attempt(() => {
     const { qzid: plan, body } = editablePlan(mcId, fiscalYear, CARRIED);
     const line = lineBody({ plan, fiscal_year: fiscalYear, kind: body.kind, head, name, category });
-    return saveLine(mcId, fiscalYear, null, line);
+    const order = orderAfterTwins(line, linesOf(mcId, plan));
+    return saveLine(mcId, fiscalYear, null, { ...line, order });
   });
 }
 
@@ -134,9 +141,7 @@ export function saveUse(mcId: number, fiscalYear: number, use: PlanUse): Saved {
     const stored = linesOf(mcId, plan.qzid);
     const figured = withFigures(stored, body);
     if (moneyEditable(body)) {
-      const changed = figured.filter(
-        (line, index) => stableStringify(line.body) !== stableStringify(stored[index]?.body),
-      );
+      const changed = changedLines(stored, figured);
       for (const line of changed) checkFigures(line, body, figured);
       writePlan(mcId, { qzid: plan.qzid, body }, changed);
       return { ok: true };
@@ -173,7 +178,9 @@ export function savePhasing(mcId: number, fiscalYear: number, phasing: unknown, 
       return refusal('The twelve months must add up to 100%', BUDGET_CODES.badFigures);
     const phased = phasing ? { ...plan.body, phasing_bp: phasing, phasing_from: 'person' } : plan.body;
     const body = season ? withSeason(phased, season) : phased;
-    writePlan(mcId, { qzid: plan.qzid, body }, withFigures(linesOf(mcId, plan.qzid), body));
+    const stored = linesOf(mcId, plan.qzid);
+    // Written again as it was, a line would undo what a colleague changes on it meanwhile.
+    writePlan(mcId, { qzid: plan.qzid, body }, changedLines(stored, withFigures(stored, body)));
     return { ok: true };
   });
 }

@@ -71,7 +71,7 @@ export function approvedVersionOf(mcId: number, { plan, carried }: PlanView) {
 
 /** A plan that waits for a decision is compared with what the owner last approved: of this year, or else of the last. */
 function changesBaseOf(mcId: number, { plan, carried }: PlanView): ChangesBase | null {
-  const { status, approved_version, fiscal_year } = plan.body;
+  const { status, approved_version, fiscal_year, currency } = plan.body;
   if (carried || status === 'approved') return null;
   const wasApproved = status === 'revising' || (approved_version ?? 0) > 0;
   const own =
@@ -81,7 +81,9 @@ function changesBaseOf(mcId: number, { plan, carried }: PlanView): ChangesBase |
     return { kind: 'version', fiscal_year, version, lines, bodies: linesEverOf(mcId, plan.qzid) };
   }
   const last = planForView(mcId, fiscal_year - 1);
-  const approved = last?.plan.body.status === 'approved' && approvedVersionOf(mcId, last);
+  // What a year in another currency came to says nothing about this one.
+  const isComparable = last?.plan.body.status === 'approved' && last.plan.body.currency === currency;
+  const approved = isComparable && approvedVersionOf(mcId, last);
   if (!approved) return null;
   const { version } = approved;
   return { kind: 'previous_year', fiscal_year: fiscal_year - 1, version, lines: approved.lines, bodies: last.lines };

@@ -75,10 +75,13 @@ test('a paid bill in another currency cost what its payment took, also where its
     logBill(core, currency, 'paid', '2026-06-01', { money, payment: { txn: currency } });
     pay(core, currency, REPAIRS, { amount: -1100 });
   }
+  // A bill counts hundredths in every currency.
+  const money = { amount: '500000', currency: 'JPY', issue_date: '2026-06-01' };
+  logBill(core, 'yen', 'approved', money.issue_date, { money });
   await core.sync();
   expect(await core.bridge.budget2Report(core.mcId, 2026)).toMatchObject({
     totals: { paid_minor: 220_000, committed_minor: 0 },
-    unconverted: [],
+    unconverted: [{ currency: 'JPY', minor: 5000 }],
   });
 });
 
@@ -179,8 +182,17 @@ test('a bill is checked against the plan whose year holds its day', async () => 
   expect((await ask({ state: 'approved' }))?.check).toMatchObject({ level: 'covered', adds_minor: 0 });
   expect(await ask({ currency: 'USD' })).toMatchObject({ line: { qzid: ids.P09 }, check: null });
   expect(await ask({ line: ids.P03 })).toMatchObject({ why: 'person', check: { level: 'ok', pct_after: 20 } });
+  const parts = [{ line: ids.P03, funding: 'owner', amount_minor: 100_000 }];
+  const placed = { v: 1, target: 'qz:bill:moved', currency: 'EUR', amount_minor: 100_000, parts };
+  logForAurelia(core.sandbox, 'rec.alloc', mintQzid('rec'), placed);
+  await core.sync();
+  expect(await ask({ id: 'moved' })).toMatchObject({ line: { qzid: ids.P03 }, why: 'person' });
   expect((await ask({ line: ids.P11 }))?.check).toMatchObject({ words: 'Lands on no line of the 2026 budget' });
   expect([await ask({ date: '2026-03-31' }), await ask({ date: '2027-04-01' })]).toEqual([null, null]);
+  const trip = { kind: 'owner_trip', starts_on: '2026-07-01', ends_on: '2026-07-09' };
+  logForAurelia(core.sandbox, 'rec.period', 'qz:rec:trip', trip);
+  await core.sync();
+  expect(await ask({ date: '2026-03-31', period: 'qz:rec:trip' })).toMatchObject({ line: { qzid: ids.P09 } });
   expect(await overLines(mcId)).toMatchObject([{ state: 'under' }, { state: 'over', spentMinor: 1_050_000 }]);
 });
 

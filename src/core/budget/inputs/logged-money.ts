@@ -4,8 +4,10 @@ import { type LoggedMove, postedMoves } from '#core/cash/book/logged-moves';
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { budgetOf, moneyOf, payeeOf } from '#shared/bills/blocks';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
+import { billMinor } from '#shared/budget/engine/convert';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
-import { billDayOf, concerns } from '#shared/budget/report/placement';
+import { billDayOf, billForDate, concerns } from '#shared/budget/report/placement';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { isDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -17,8 +19,8 @@ import type { MoneyWindow } from './money';
 const STATES_PER_STEP = 500;
 const BILL = 'qz:bill:';
 
-/** A bill in one of these states will never be paid. */
-const DROPPED = ['denied', 'withdrawn', 'duplicate'];
+/** Null for an order that this Mac has not. */
+type DayOfOrder = (order: string) => string | null;
 
 /** The bill that names a payment as its own, by the id under which it names it. */
 export interface BillPaidBy {
@@ -26,6 +28,8 @@ export interface BillPaidBy {
   cashMove: Map<string, string>;
   /** The day that each counted bill is for. */
   billDays: Map<string, string>;
+  /** The orders for whose goods a counted bill or a cash move stands, be it of another year. */
+  settledOrders: Set<string>;
 }
 
 function billItem(
@@ -33,12 +37,13 @@ function billItem(
   bill: JsonRecord,
   window: MoneyWindow,
   periodStarts: Map<string, string>,
+  dayOfOrder: DayOfOrder,
 ): MoneyItem | null {
   const money = moneyOf(record(bill.money));
   const amount = integerOrNull(money.amount);
   const date = (money.issueDate ?? text(bill.created_at)).slice(0, 10);
   const state = text(bill.state) || 'received';
-  if (!amount || !isDay(date) || isOneOf(state, DROPPED)) return null;
+  if (!amount || !isDay(date) || isOneOf(state, DROPPED_BILLS)) return null;
   const payee = payeeOf(record(bill.payee)).name;
   const {
     line,
@@ -53,8 +58,8 @@ function billItem(
     type: 'bill',
     target,
     date,
-    for_date: periodStarts.get(period ?? '') ?? date,
-    amount_minor: amount,
+    for_date: billForDate(date, periodStarts.get(period ?? ''), order && dayOfOrder(order)),
+    amount_minor: billMinor(amount, (money.currency || window.currency).toUpperCase()),
     category,
     counterparty: payee,
     text: joinPresent([payee, money.reference, text(bill.note)]),
@@ -75,16 +80,23 @@ function billItem(
  * Bills from before the window are kept: one may be for a charter inside it, and its payment may fall there. Of a later
  * bill that is not for the window, only its payment is told, which may fall there too.
  */
-export function* billsOf(primary: number, window: MoneyWindow): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
+export function* billsOf(
+  primary: number,
+  window: MoneyWindow,
+  dayOfOrder: DayOfOrder,
+): Steps<{ bills: MoneyItem[]; billPaidBy: BillPaidBy }> {
   const periodStarts = new Map(periodsOf(primary).map(({ qzid, body }) => [qzid, body.starts_on]));
   const bills: MoneyItem[] = [];
-  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map() };
+  const billPaidBy: BillPaidBy = { txn: new Map(), cashMove: new Map(), billDays: new Map(), settledOrders: new Set() };
   const uid = companyUidOf(primary);
   yield* eachInSteps(uid ? keptStates(uid, 'bill') : [], STATES_PER_STEP, ({ object, state }) => {
-    const bill = billItem(object, state, window, periodStarts);
+    const bill = billItem(object, state, window, periodStarts, dayOfOrder);
     if (!bill) return;
     if (bill.date <= window.to || concerns(window, bill)) bills.push(bill);
-    if (COUNTED_BILLS.has(bill.state)) billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
+    if (COUNTED_BILLS.has(bill.state)) {
+      billPaidBy.billDays.set(object, bill.for_date ?? bill.date);
+      if (bill.order && !bill.landed) billPaidBy.settledOrders.add(bill.order);
+    }
     const { txn, cash_move } = record(state.payment);
     if (txn) billPaidBy.txn.set(text(txn), object);
     if (cash_move) billPaidBy.cashMove.set(text(cash_move), object);
@@ -111,6 +123,7 @@ export function* cashMovesOf(
     // What a sale brings in is income, and no cost of any line.
     if (kind === 'sale' || move.amountMinor === 0 || !isDay(date)) return;
     const ownBill = bill && `${BILL}${bill.replace(BILL, '')}`;
+    if (order && !ownBill) billPaidBy.settledOrders.add(order);
     const item: MoneyItem = {
       kind: 'cash_move',
       type: 'cash.move',

@@ -11,7 +11,7 @@ import { localDay } from '#shared/provisioning/zoned-time';
 import { timeZoneOf } from '../network/client';
 import { txnsOf } from './bank-lines';
 import { billsOf, cashMovesOf } from './logged-money';
-import { ordersIn, type StoredOrders, storedOrders } from './orders';
+import { orderDays, ordersIn, type StoredOrders, storedOrders } from './orders';
 import { payrollRunsOf } from './payroll';
 import { untilDataChanges } from './shared-reads';
 
@@ -25,12 +25,12 @@ export interface MoneyWindow {
 }
 
 function* gather(primary: number, window: MoneyWindow, stored: StoredOrders): Steps<MoneyItem[]> {
-  const { bills, billPaidBy } = yield* billsOf(primary, window);
+  const { bills, billPaidBy } = yield* billsOf(primary, window, orderDays(primary, stored.orders));
   const runs = payrollRunsOf(primary, window);
   const cash = yield* cashMovesOf(primary, window, billPaidBy);
   const bankLines = yield* txnsOf(primary, window, billPaidBy, cash.boxed);
   costAsPaid([...bills, ...bankLines, ...cash.moves]);
-  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves);
+  const orders = yield* ordersIn(primary, window, stored, bills, cash.moves, billPaidBy.settledOrders);
   return [...bills, ...runs, ...bankLines, ...cash.moves, ...orders];
 }
 

@@ -4,12 +4,20 @@ import { eachRow, itemOf, orderOf, type RowOf, receiptsOf } from '#core/provisio
 import { primaryOf } from '#core/store/companies';
 import { fromSnapshot } from '#core/store/db';
 import { COUNTED_BILLS } from '#shared/budget/engine/figures';
+import { sortLines } from '#shared/budget/plan/bodies';
 import type { LineRow } from '#shared/budget/plan/records';
+import { concerns } from '#shared/budget/report/placement';
 import type { MoneyItem, OrderPart } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
 import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
-import { fundingOf, orderMoney, orderPlacement, planLookups } from '#shared/provisioning/order/budget-money';
+import {
+  fundingOf,
+  orderForDate,
+  orderMoney,
+  orderPlacement,
+  planLookups,
+} from '#shared/provisioning/order/budget-money';
 import { LANDED_KINDS } from '#shared/provisioning/order/rules';
 import { distinctReceipts, receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderBody, OrderRow } from '#shared/provisioning/records';
@@ -40,8 +48,9 @@ export function storedOrders(mcId: number) {
 
 export type StoredOrders = Awaited<ReturnType<typeof storedOrders>>;
 
+/** Of several lines of one head, the first in the report takes its orders, as it takes its payments. */
 function planOf(lines: readonly LineRow[], itemBody: (item: string) => RowOf<'prov.item'>['body'] | undefined) {
-  const planned = lines.map(({ qzid, body }) => ({ qzid, head: body.head }));
+  const planned = sortLines(lines).map(({ qzid, body }) => ({ qzid, head: body.head }));
   return planLookups(planned, (item) => itemBody(item)?.budget_head ?? null);
 }
 
@@ -56,6 +65,21 @@ export function orderPartsOf(mcId: number, qzid: string, lines: readonly LineRow
   if (!body) return [];
   const plan = planOf(lines, (item) => itemOf(mcId, item)?.body);
   return orderPlacement(body, { ...plan, figures: figuresOf(body, receiptsOf(mcId, qzid)) });
+}
+
+/** Answers the day that the goods of one of these orders are for. */
+export function orderDays(mcId: number, orders: readonly OrderRow[]) {
+  const primary = primaryOf(mcId);
+  const bodies = indexBy(orders, ({ qzid }) => qzid);
+  const periods = indexBy(periodsOf(primary), ({ qzid }) => qzid);
+  const zone = timeZoneOf(primary);
+  const dayOf = (time: string) => localDay(time, zone);
+  const today = dayOf(nowIso());
+  return (order: string): string | null => {
+    const body = bodies.get(order)?.body;
+    if (!body) return null;
+    return orderForDate(body, dayOf, today, periods.get(body.for?.period ?? '')?.body.starts_on);
+  };
 }
 
 function isLanded({ landed }: MoneyItem): boolean {
@@ -81,6 +105,7 @@ export function* ordersIn(
   { orders, items, receipts: stored }: StoredOrders,
   bills: MoneyItem[],
   cashMoves: MoneyItem[],
+  settled: ReadonlySet<string>,
 ): Steps<MoneyItem[]> {
   if (orders.length === 0) return [];
   const itemsById = indexBy(items, ({ qzid }) => qzid);
@@ -106,14 +131,14 @@ export function* ordersIn(
     const named = billsNaming.get(qzid) ?? [];
     for (const bill of named) markBill(bill, body, orderPlacement(body, context));
     for (const move of payments.get(qzid) ?? []) markPayment(move, body);
-    if (payments.has(qzid)) return [];
+    if (settled.has(qzid)) return [];
 
     const ofGoods = named.filter((bill) => !isLanded(bill));
-    const bill = ofGoods.find(({ state }) => COUNTED_BILLS.has(state)) ?? ofGoods[0];
+    const [bill] = ofGoods;
     const periodStart = periods.get(body.for?.period ?? '')?.body.starts_on;
     return orderMoney(qzid, body, { ...context, periodStart, bills: bill && new Map([[qzid, bill.target]]) })
-      .filter(({ date }) => window.from <= date && date <= window.to)
-      .map((item) => ({ ...item, order_number: body.number ?? null, invoice_number: ofGoods[0]?.invoice_number }));
+      .filter((item) => concerns(window, item))
+      .map((item) => ({ ...item, order_number: body.number ?? null, invoice_number: bill?.invoice_number }));
   }
 
   return (yield* mapInSteps(orders, ROWS_PER_STEP, moneyOfOrder)).flat();

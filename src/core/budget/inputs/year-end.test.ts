@@ -6,6 +6,7 @@ import { range, sumBy } from '#shared/collections';
 import { addDays, dayParts } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { bankTransaction } from '#testing/ledger';
+import { orderBody } from '#testing/order-rows';
 import { Random } from '#testing/simulation/random';
 import { AURELIA } from '#testing/sync-log';
 
@@ -13,6 +14,52 @@ const REPAIRS = 'Maintenance & repairs';
 const LINES = { P09: { annual_minor: 10_000_000 } };
 const YEARS = [2024, 2025, 2026];
 const NOTHING = { paid_minor: 0, committed_minor: 0, unbudgeted_minor: 0 };
+
+test('an order and its bill count in the year of the delivery, and once, whenever they were approved or paid', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget(LINES);
+  logPlan(sandbox, LINES, { fiscal_year: 2025 });
+  const charter = { kind: 'charter', starts_on: '2026-01-03', ends_on: '2026-01-09' };
+  logForAurelia(sandbox, 'rec.period', 'qz:rec:charter', charter);
+  const delivered = {
+    state: 'received',
+    received_minor: 40_000,
+    approvals: [{ at: '2025-12-20T10:00:00Z' }],
+    deliver: { from: '2025-12-28T10:00:00Z' },
+  };
+  const billed = (id: string, state: string, budget: object) => {
+    logForAurelia(sandbox, 'prov.order', `qz:prov:${id}`, orderBody(40_000, delivered));
+    logForAurelia(sandbox, 'bill', `qz:bill:${id}`, {
+      state,
+      money: { amount: '41000', currency: 'EUR', issue_date: '2026-01-05' },
+      budget: { order: `qz:prov:${id}`, ...budget },
+    });
+  };
+  const totals = async () => {
+    await sync();
+    const years = [];
+    for (const year of [2025, 2026]) {
+      const here = (await bridge.budget2Report(mcId, year))?.totals;
+      expect(here).toEqual(sandbox.network.budget.reportOf(AURELIA, year)?.totals);
+      years.push(here?.committed_minor, here?.unbudgeted_minor);
+    }
+    return years;
+  };
+  const before = await totals();
+  billed('order', 'approved', {});
+  expect([before, await totals()]).toEqual([
+    [0, 0, 0, 0],
+    [0, 41_000, 0, 0],
+  ]);
+  billed('charter', 'approved', { period: 'qz:rec:charter' });
+  expect(await totals()).toEqual([0, 41_000, 0, 41_000]);
+
+  const ahead = { ...delivered, state: 'sent', deliver: { from: '2026-01-08T10:00:00Z' } } as const;
+  logForAurelia(sandbox, 'prov.order', 'qz:prov:ahead', orderBody(30_000, ahead));
+  expect(await totals()).toEqual([0, 41_000, 0, 71_000]);
+  const cash = { kind: 'expense', amount_minor: -30_000, currency: 'EUR', state: 'posted', date: '2025-12-30' };
+  logForAurelia(sandbox, 'cash.move', 'qz:cash:ahead', { ...cash, order: 'qz:prov:ahead' });
+  expect(await totals()).toEqual([0, 71_000, 0, 41_000]);
+});
 
 test('each sum counts in one year: a payment in that of its bill, on whichever side of New Year it was made', async () => {
   const { bridge, mcId, sandbox, ids, sync } = await startWithBudget(LINES);

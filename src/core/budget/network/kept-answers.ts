@@ -1,5 +1,6 @@
 /** Reads of the service whose last answer is kept: it is asked for only if it has changed, and serves while offline. */
 import { sha256Hex } from '#core/base/hash';
+import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
 import { bestEffort, jsonSetting } from '#core/store/settings';
@@ -43,8 +44,9 @@ export function keep(key: string, etag: string | null, data: JsonRecord): KeptAn
   return answer;
 }
 
+/** The service answers by the person's role and department, so what it told one is kept from the next to sign in here. */
 export async function readKept(mcId: number, path: string): Promise<KeptRead> {
-  const key = keptKey(mcId, sha256Hex(path).slice(0, PATH_DIGITS));
+  const key = keptKey(mcId, sha256Hex(`${currentPersonUid()}|${path}`).slice(0, PATH_DIGITS));
   const before = kept(key);
   const answer = await getEtag(mcId, path, before?.etag ?? null);
   if (!answer.ok) {

@@ -1,15 +1,16 @@
 import { expect, test } from 'vitest';
 import { setCategory, upsertTransactions } from '#core/ledger/transactions';
-import { DEMO_COMPANIES } from '#sandbox/demo/people';
+import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { MED_SINGLE_BP } from '#shared/budget/engine/phasing';
 import { rotate } from '#shared/budget/plan/patterns';
 import type { Category } from '#shared/categories';
 import { range } from '#shared/collections';
 import { addMonths } from '#shared/days';
 import { startDevice } from '#testing/device';
-import { logForAurelia, startWithBudget } from '#testing/fixtures/budget';
+import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
 import { bankTransaction } from '#testing/ledger';
 import { signIn, startSignedIn } from '#testing/sign-in';
+import { AURELIA } from '#testing/sync-log';
 import { reserveOf } from '../store';
 import { history } from './history';
 
@@ -60,6 +61,13 @@ test('a yacht’s draft is previewed, made once and reaches a second device', as
   expect(await device.bridge.budget2Seed(mcIdOf('aurelia'), 2028, ask)).toMatchObject({ code: 2886 });
 });
 
+test('a yacht’s lines can be typed into an empty draft, for which the market is not asked', async () => {
+  const { bridge, mcId } = await startWithBudget({}, { fiscal_year: 2024 });
+  const ask = { from: 'market', dry: true };
+  expect(await bridge.budget2Seed(mcId, 2027, ask)).toMatchObject({ ok: false, code: 2881 });
+  expect(await bridge.budget2Seed(mcId, 2027, { ...ask, empty: true })).toMatchObject({ result: { lines: [] } });
+});
+
 test('a year follows the last one’s months, but not its amounts in another currency', async () => {
   const { bridge, mcId } = await startWithBudget(
     { P03: { annual_minor: 1_200_000 } },
@@ -71,6 +79,20 @@ test('a year follows the last one’s months, but not its amounts in another cur
   const fromApril = { currency: 'EUR', start_month: 4, phasing_bp: rotate(MED_SINGLE_BP, 4) };
   expect(draft).toMatchObject({ result: { plan: { body: fromApril }, previous: null } });
   expect(draft.ok && draft.result.rows.find(({ head }) => head === 'P03')?.from).toBe('market');
+});
+
+test('a year is compared with the approved one before it, unless that is in another currency', async () => {
+  const { bridge, mcId, sandbox, sync } = await startWithBudget({ P03: { annual_minor: 1_200_000 } });
+  sandbox.network.budget.as(AURELIA, 2026, DEMO_PEOPLE.captain.uid).propose();
+  sandbox.network.budget.ownersPhone(AURELIA, 2026).approve();
+  const comparedWith = async (currency: string) => {
+    logPlan(sandbox, { P03: { annual_minor: 1_300_000 } }, { fiscal_year: 2027, currency });
+    await sync();
+    const { previous } = (await bridge.budget2Plan(mcId, 2027)) ?? {};
+    return [previous?.budget_minor, (await bridge.budget2Report(mcId, 2027))?.changes?.delta_minor];
+  };
+  expect(await comparedWith('EUR')).toEqual([1_200_000, 100_000]);
+  expect(await comparedWith('USD')).toEqual([undefined, undefined]);
 });
 
 test('the history is twelve whole months, in which a paid bill counts once and with the month that it is of', async () => {

@@ -166,7 +166,8 @@ export async function seed(mcId: number, fiscalYear: number, asked: unknown): Pr
     assertUnplanned(mcId, fiscalYear);
     const input = await seedInput(mcId, uid, fiscalYear, ask);
     // The market has nothing for a company that is no yacht: its wizard offers that start as "An empty draft".
-    const result = input.kind !== 'vessel' && input.from === 'market' ? emptyDraft(input) : seedDraft(input);
+    const isEmpty = input.from === 'market' && (input.kind !== 'vessel' || ask.empty === true);
+    const result = isEmpty ? emptyDraft(input) : seedDraft(input);
     if (!ask.dry) {
       await assertUnplannedAnywhere(mcId, fiscalYear);
       writePlan(mcId, result.plan, result.lines);

@@ -15,6 +15,7 @@ import {
   type Phase3Read,
   type Phase3Write,
   read,
+  startAnew,
   switchedOff,
   withMember,
   withWrittenMember,
@@ -62,7 +63,13 @@ function setBody({ set, name, fiscal_year, currency, owner_company, values }: Js
 /** Answers the saved set's next version. */
 export async function setSave(input: SetInput): Promise<Phase3Write<{ set: { set: string } }>> {
   if (!budgetParts().budgetFleet) return switchedOff(FLEET_OFF);
-  return withWrittenMember(await writeAnew(null, ASSUMPTIONS, setBody(record(input))), 'set');
+  const saved = await writeAnew(null, ASSUMPTIONS, setBody(record(input)));
+  if (saved.ok) startAnew(null, applyPath(text(record(saved.data.set).set)));
+  return withWrittenMember(saved, 'set');
+}
+
+function applyPath(set: string): string {
+  return `${ASSUMPTIONS}/${set}/apply`;
 }
 
 function uidsOf(companies: unknown): string[] {
@@ -85,6 +92,6 @@ export async function setApply(
   companies: unknown,
 ): Promise<Phase3Write<{ companies: AppliedCompany[] }>> {
   if (!SET.test(text(set))) return refusal('Not an assumption set');
-  const answer = await writeAnew(null, `${ASSUMPTIONS}/${set}/apply`, { companies: uidsOf(companies) });
+  const answer = await writeAnew(null, applyPath(text(set)), { companies: uidsOf(companies) });
   return withWrittenMember(answer, 'companies');
 }

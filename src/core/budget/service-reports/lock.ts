@@ -12,8 +12,9 @@ const NOT_KNOWN: KnownLock = { lock: null, at: null };
 export async function lockKnown(mcId: number, fiscalYear?: unknown): Promise<KnownLock> {
   const asked = integerOrNull(fiscalYear) ?? 0;
   const year = asked >= 2000 && asked <= 2100 ? asked : dayParts(nowIso()).year;
-  const answer = await asMember(mcId, (uid) => read(uid, `budget/${year}`));
-  if (!answer.ok) return NOT_KNOWN;
+  // Some callers look at it only after their other reads, so it must not reject when the sign-in has expired.
+  const answer = await asMember(mcId, (uid) => read(uid, `budget/${year}`)).catch(() => null);
+  if (!answer?.ok) return NOT_KNOWN;
   const { data, at, offline } = answer;
   return { lock: lockView(data.lock), at, ...(offline && { offline }) };
 }

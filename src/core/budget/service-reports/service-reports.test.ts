@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import excel from 'exceljs';
 import { strFromU8, unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
+import { updateSession } from '#core/identity/session-store';
 import { seedBills } from '#sandbox/demo/bills';
 import { seedBudgets } from '#sandbox/demo/budget';
 import { seedMaintenance } from '#sandbox/demo/maintenance';
@@ -101,6 +102,9 @@ test('locked, unlocked and locked again, a period ends locked, and refuses what 
   await clock.run(bridge.syncLogNow(null));
   const placed = [...log.states(AURELIA, 'rec.alloc').values()].slice(before);
   expect(placed).toMatchObject([{ target: 'qz:txn:june' }]);
+
+  updateSession({ state: 'expired' });
+  expect(await bridge.p3LockKnown(mcId, YEAR)).toEqual({ lock: null, at: null });
 });
 
 test('an export is a workbook of seven sheets and the receipts, and covers at most 13 months', async () => {
@@ -178,4 +182,11 @@ test('a price set changes a draft by what its preview showed, and never a plan t
   const { assumptions, fleet } = succeeded(await bridge.p3Fleet()).data;
   expect(assumptions?.sets).toMatchObject([{ name: 'Spring', applied: [{ name: 'Boreas Marine Ltd' }] }]);
   expect(fleet.rows).toMatchObject([{ budget_on: true }, { budget_on: false }]);
+
+  // The set's next version is another action, though nobody heard how the last one was applied.
+  sandbox.dropNext(/fleet.*apply/);
+  expect(await bridge.p3SetApply(set, [BOREAS])).toMatchObject({ ok: false });
+  succeeded(await bridge.p3SetSave({ ...prices, set, values: { fuel_l_minor: 340 } }));
+  const dearer = succeeded(await bridge.p3SetApply(set, [BOREAS])).data;
+  expect(dearer.companies).toMatchObject([{ status: 'ok', lines: 1 }]);
 });

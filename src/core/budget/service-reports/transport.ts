@@ -132,6 +132,11 @@ export async function writeAnew(uid: Scope, path: string, body: JsonRecord): Pro
   return answer;
 }
 
+/** For when something else has changed what the step does: taken again, it is a new action, whatever came of the last. */
+export function startAnew(uid: Scope, path: string): void {
+  turns().delete(urlOf(uid, path));
+}
+
 function lacks(data: JsonRecord, member: string): boolean {
   return typeof data[member] !== 'object' || data[member] === null;
 }

@@ -6,6 +6,7 @@ import { accessOf, canAct } from '#core/identity/access';
 import { budgetParts } from '#core/identity/features';
 import { currentPersonUid } from '#core/identity/session-store';
 import { companyUidOf } from '#core/sharing/outbox';
+import type { PlanBody } from '#shared/budget/plan/records';
 import { lineMovements, movementSums } from '#shared/budget/report/movements';
 import { getOrCreate, sumBy } from '#shared/collections';
 import { localDay } from '#shared/days';
@@ -61,9 +62,11 @@ function byHead(figures: readonly { id: string; head: string | null; minor: numb
   return Object.fromEntries([...groups].map(([key, group]) => [key, sumBy(group, ({ minor }) => minor)]));
 }
 
-async function previousYear(mcId: number, fy: number) {
+/** Null also for a year in another currency, whose amounts cannot be compared with this one's. */
+async function previousYear(mcId: number, { fiscal_year, currency }: PlanBody) {
+  const fy = fiscal_year - 1;
   const year = await yearAsItStands(mcId, fy);
-  if (!year) return null;
+  if (year?.input.plan.body.currency !== currency) return null;
   const { plan, lines, carried = false } = year.input;
   const { totals, lines: figures } = year.report;
   const approved = approvedVersionOf(mcId, { plan, lines, carried });
@@ -88,7 +91,7 @@ export async function planDetail(mcId: number, fiscalYear: number) {
     ...view,
     versions: carried ? [] : versionsOf(mcId, plan.qzid),
     moves: carried ? [] : movesOf(mcId, plan.qzid).map(({ qzid, body }) => ({ ...body, qzid })),
-    previous: await previousYear(mcId, fiscalYear - 1),
+    previous: await previousYear(mcId, plan.body),
   };
 }
 

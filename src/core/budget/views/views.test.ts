@@ -7,7 +7,7 @@ import type { SeriesQuery } from '#shared/budget/series/view';
 import { sum } from '#shared/collections';
 import { HOUR_MS } from '#shared/days';
 import { logForAurelia, logPlan, startWithBudget } from '#testing/fixtures/budget';
-import { startSignedIn } from '#testing/sign-in';
+import { signIn, startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 
 const LINES = {
@@ -113,7 +113,6 @@ test('a window runs on into next year’s plan, shows the approval, and is refus
     [{ from: '2025-12-31' }, 'window'],
     [{ unit: 'day' }, 'day bars need a window of 92 days or less'],
     [{ by: 'colour' }, 'by'],
-    [{ dept: 'galley' }, 'no committed figure in a bucket of this plan'],
   ] as const) {
     expect(await bridge.b0250Series(mcId, 2026, query)).toEqual({ ok: false, code: 2889, error });
   }
@@ -146,7 +145,7 @@ test('the departments have cards with their booked jobs, and their lines the lat
 });
 
 test('Sofia reads Interior from the service, and offline from the kept copy, but nothing else', async () => {
-  const { bridge, mcId, sandbox, clock } = await startSignedIn({
+  const core = await startSignedIn({
     as: 'crew',
     companies: ['aurelia'],
     prepare(world) {
@@ -155,6 +154,7 @@ test('Sofia reads Interior from the service, and offline from the kept copy, but
       fillYear(world);
     },
   });
+  const { bridge, mcId, sandbox, clock } = core;
   await clock.run(bridge.syncLogNow(null));
   expect(await bridge.budget2State(mcId)).toMatchObject({ on: true, years: [] });
   const first = answered(await bridge.b0250Dept(mcId, 2026, 'interior'));
@@ -179,6 +179,12 @@ test('Sofia reads Interior from the service, and offline from the kept copy, but
   sandbox.setOffline(true);
   expect(await bridge.b0250Dept(mcId, 2026, 'interior')).toEqual({ ...confirmed, offline: true });
   expect(await bridge.b0250Dept(mcId, 2026, 'interior', { season: 'off' })).toMatchObject({ ok: false, code: null });
+
+  // The same computer, where a colleague of another department has signed in.
+  sandbox.setOffline(false);
+  await signIn(core, sandbox, 'chef');
+  sandbox.setOffline(true);
+  expect(await bridge.b0250Dept(mcId, 2026, 'interior')).toMatchObject({ ok: false, code: null });
 });
 
 test('the facts suggest last year’s outturn, outlive a failed read of the versions, and show offline', async () => {

@@ -6,6 +6,7 @@ import { act } from '#core/identity/payment-key/act';
 import { isOnline } from '#core/network/installation';
 import { SERVICE_NAME } from '#shared/addresses';
 import type { CashCall, CashTopUp } from '#shared/cash/forecast';
+import { now } from '#shared/clock';
 import { record, textOrNull } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
 import { seat } from '../forecast/seat';
@@ -21,6 +22,7 @@ import {
   WORDS,
   wordsOf,
 } from '../forecast/service';
+import { cancelEarlierDrafts, pathOf } from './earlier-drafts';
 import { cancelQueued, type DraftBasis, draftBody, QUEUED_PREFIX, queueDraft } from './queue';
 import { cashcalls, storedCalls } from './requests';
 
@@ -72,10 +74,6 @@ function readLater(mcId: number): void {
   background('[cash] funding requests', () => readAgain(mcId));
 }
 
-function pathOf(id: string, step: 'send' | 'cancel'): string {
-  return `budget/cashcalls/${encodeURIComponent(id)}/${step}`;
-}
-
 export function draft(mcId: number, topup: CashTopUp, basis: DraftBasis) {
   return asManager<{ queued?: true }>(mcId, async (company) => {
     const body = draftBody(topup, basis);
@@ -84,7 +82,9 @@ export function draft(mcId: number, topup: CashTopUp, basis: DraftBasis) {
       announceChange(mcId);
       return call ? { ok: true, call, queued: true } : unreachable();
     }
+    const at = now();
     const result = resultOf(await callService('POST', company.uid, 'budget/cashcalls', { body }));
+    if (result.ok) await cancelEarlierDrafts(company.uid, result.call, at);
     readLater(mcId);
     return result;
   });

@@ -5,11 +5,12 @@ import { currentPersonUid } from '#core/identity/session-store';
 import { isOnline } from '#core/network/installation';
 import { bestEffort, jsonSetting } from '#core/store/settings';
 import { SingleFlights } from '#shared/async';
-import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues } from '#shared/cash/forecast';
+import { type CashAnswer, type CashCall, type CashTopUp, callFor, isSameDues, isSameNeed } from '#shared/cash/forecast';
 import { now } from '#shared/clock';
 import { isRecord, list, record } from '#shared/values';
 import { parseCashCall } from '../forecast/records';
 import { announceChange, type CashCompany, callService, type Reply } from '../forecast/service';
+import { cancelEarlierDrafts } from './earlier-drafts';
 
 const QUEUE = 'cash0250:queue';
 export const QUEUED_PREFIX = 'queued:';
@@ -47,6 +48,10 @@ export function draftBody(topup: CashTopUp, { inputs_sha, floor_minor, as_of, se
   };
 }
 
+function needOf({ due_on, topup: { covers } }: DraftBody) {
+  return { due_on, covers };
+}
+
 function isQueuedDraft(value: unknown): value is QueuedDraft {
   const { at, body } = record(value);
   return typeof at === 'number' && isRecord(body) && typeof body.forecast_sha === 'string';
@@ -80,9 +85,10 @@ export function withQueued(uid: string, calls: readonly CashCall[]): CashCall[] 
   return [...calls, ...waiting.flatMap((draft) => shownAsCall(draft) ?? [])];
 }
 
-/** Replaces an earlier draft of the same top-up. Null when it could not be kept. */
+/** Replaces an earlier draft for the same need. Null when it could not be kept. */
 export function queueDraft({ uid, person }: CashCompany, body: DraftBody, currency: string): CashCall | null {
-  const others = queued().filter((draft) => draft.uid !== uid || !isSameDues(draft.body, body));
+  const isReplaced = (draft: QueuedDraft) => draft.uid === uid && isSameNeed(needOf(draft.body), needOf(body));
+  const others = queued().filter((draft) => !isReplaced(draft));
   queueSetting().set([...others, { uid, body, currency, at: now(), person }]);
   return callFor(body, withQueued(uid, []));
 }
@@ -109,6 +115,8 @@ async function offer(draft: QueuedDraft): Promise<boolean> {
   const { ok, status, code, message } = reply;
   if (!ok) log.warn(`[cash] queued draft refused ${status} ${code ?? ''}: ${message.slice(0, 120)}`);
   removeWhere(isThis);
+  const call = ok && parseCashCall(reply.data.cashcall);
+  if (call) await cancelEarlierDrafts(draft.uid, call, draft.at);
   return true;
 }
 

@@ -9,6 +9,7 @@ import { BUYERS } from '#sandbox/model/samples/parties';
 import type { CardOp, CardView } from '#shared/company/card/records';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { JsonRecord } from '#shared/values';
+import { insertRow } from '#testing/fixtures/store';
 import { type SignedInCore, signIn, startSignedIn } from '#testing/sign-in';
 import { classifyAnswer, refusalWords } from './model/answers';
 import { installCompanyCard } from './timers';
@@ -223,6 +224,10 @@ test('a new address can be changed while it is still being sent', async () => {
   await adding;
   const { conflicts, card } = await changing;
   expect([conflicts, card.addresses.list.find((each) => each.is_default)?.address]).toEqual([[], 'Quay 1']);
+
+  // The form was opened before the service had named the item.
+  const placed = (await change(unsent?.ref ?? null, { location: 'Berth 1' })).card.addresses.list;
+  expect(placed.slice(2)).toMatchObject([{ address: 'Quay 1', location: 'Berth 1' }]);
 });
 
 test('a first VAT number can get its country while it is still being sent', async () => {
@@ -267,10 +272,13 @@ test('what the card cannot take is refused before anything is queued', async () 
   expect(sandbox.requests(PATCH)).toEqual([]);
 });
 
-test('the crew see no bank details or papers on a Mac that a manager uses', async () => {
+test('the crew see no bank details, papers or checks on a Mac that a manager uses', async () => {
   const core = await startWithCard();
   const { bridge, mcId, sandbox, clock } = core;
   expect((await bridge.companyCardGet(mcId)).card.bank?.details).toHaveProperty('iban');
+  insertRow('company_documents', { external_ref: 'ownership', managed_client_id: mcId });
+  expect((await bridge.companyProfileGet(mcId)).documents).toHaveLength(1);
+  expect(await clock.run(bridge.companyRegisterDiff(mcId))).toMatchObject({ known: true });
   await clock.run(bridge.sessionSignOut());
   await signIn(core, sandbox, 'crew');
   const view = await bridge.companyCardGet(mcId);
@@ -278,12 +286,31 @@ test('the crew see no bank details or papers on a Mac that a manager uses', asyn
     full: false,
     card: { bank: null, documents: [], tax: { vat_number: BUYERS.aurelia.vatId } },
   });
+  expect((await bridge.companyProfileGet(mcId)).documents).toEqual([]);
+  expect(await bridge.companyRegisterDiff(mcId, { local: true })).toMatchObject({ known: false });
+});
+
+test('of an account in which the person has no part, they see the name alone', async () => {
+  const core = await startWithCard('owner');
+  const { bridge, mcIdOf, sandbox, clock } = core;
+  const personal = mcIdOf('personal');
+  expect((await bridge.companyCardRefresh(personal)).card.addresses.registered).toContain('Sliema');
+  await clock.run(bridge.sessionSignOut());
+  await signIn(core, sandbox, 'crew');
+  const shown = [
+    await bridge.companyCardGet(personal),
+    await bridge.companyProfileGet(personal),
+    await bridge.companyRegisterDiff(personal, { local: true }),
+  ];
+  expect(JSON.stringify(shown)).toContain('Helena Voss');
+  expect(JSON.stringify(shown)).not.toMatch(/Sliema|helena@/);
 });
 
 test('the accountant only reads', async () => {
   const { bridge, mcId } = await startWithCard('accountant');
   expect(await bridge.companyCardGet(mcId)).toMatchObject({ mode: 'live', can: { edit: false } });
   await expect(bridge.companyCardEdit(mcId, [set(PHONE, '+356 1111')])).rejects.toThrow();
+  await expect(bridge.companyCardResolve(mcId, PHONE, 'theirs')).rejects.toThrow();
 });
 
 test('another primary registration changes the invoices’ number and the VAT profile', async () => {

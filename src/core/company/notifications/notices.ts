@@ -25,7 +25,7 @@ export function isMuted(settings: Settings, mcId: number): boolean {
   return list(settings.muted_managed_client_ids).includes(mcId);
 }
 
-function isQuietHour({ quiet_hours_start: start, quiet_hours_end: end }: Settings): boolean {
+export function isQuietHour({ quiet_hours_start: start, quiet_hours_end: end }: Settings): boolean {
   const hour = new Date(now()).getHours();
   return start <= end ? hour >= start && hour < end : hour >= start || hour < end;
 }

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import type { MissingDocItem } from '#core/documents/compliance/reports';
+import { sql } from '#core/store/db';
 import { setSettings } from '#core/store/settings';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#shared/days';
 import { type OfflineCore, startOfflineCore } from '#testing/core';
+import { addPayment } from '#testing/fixtures/documents';
 import { insertRow } from '#testing/fixtures/store';
 import { addBank, COMPANY_UID } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
@@ -65,6 +67,18 @@ test('many missing documents make one notice a week for the company', async () =
   await core.clock.jump(5 * DAY_MS);
   notifyMissingDocs(missing('fghi'));
   expect(taken(core)).toHaveLength(1);
+});
+
+test.each([
+  ['manager', 1],
+  ['deckhand', 0],
+] as const)('on a Mac that colleagues share, the %s hears of %s payments', async (as, count) => {
+  const core = await startSignedIn({ as, companies: ['aurelia'], ...at(12) });
+  addPayment(core.mcId, 't-1', 4321);
+  sql("UPDATE bank_transactions SET compliance_status = 'missing', date = '2026-06-01'").run();
+  startNotifications();
+  await core.clock.advance(2 * MINUTE_MS);
+  expect(taken(core)).toHaveLength(count);
 });
 
 test('the digest comes at its time, once a day', async () => {

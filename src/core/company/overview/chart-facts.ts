@@ -13,6 +13,7 @@ import { MARKED_OWN } from '#core/store/marked-own';
 import { ownTransferSteps } from '#core/store/own-transfers';
 import type { Balances } from '#shared/balances';
 import { bankName } from '#shared/bank-kinds';
+import { NOT_CATEGORISED } from '#shared/categories';
 import type { ChartBank, ChartDay, ChartFacts, ChartSpend } from '#shared/chart-facts';
 import { isOwnMove, isSpending, type SplitPart, scaleParts } from '#shared/chart-series/spending';
 import { type Cancel, now } from '#shared/clock';
@@ -25,8 +26,6 @@ import { txnKey } from '#shared/txn-key';
 import { guarded, guardedSteps } from './guarded';
 
 export const FACTS_DAYS = 730;
-
-const UNCATEGORISED = 'Not categorised yet';
 
 const ROWS_PER_STEP = 500;
 /** After the budget's year, which more tabs wait for. */
@@ -122,7 +121,7 @@ function* readSplits(mcId: number): Steps<Map<string, SplitRow[]>> {
 
 /** A category set by hand overrules a split that disagrees with it. */
 function piecesOf(move: MoveRow, split: readonly SplitPart[] = []): SplitPart[] {
-  const category = move.category || UNCATEGORISED;
+  const category = move.category || NOT_CATEGORISED;
   const [largest] = split;
   const isSplit = largest && (move.category_source !== 'manual' || largest.category === category);
   return isSplit ? scaleParts(split, toCents(move.amount)) : [{ category, cents: toCents(move.amount) }];

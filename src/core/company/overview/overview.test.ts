@@ -21,11 +21,14 @@ beforeEach(async () => {
   upsertTransactions(mcId, [bankTransaction()]);
 });
 
-test('a move between the company’s own banks changes balances, but is neither in nor out', () => {
+test('a move within the company changes balances, but is neither in nor out', () => {
   const wise = addBank({ label: 'Sea Holly Ltd · Wise', tolvik_uid: COMPANY_UID, bank_kind: 'wise' });
   saveWalletAccounts(wise, [walletAccount({ amount: -10 })]);
   upsertTransactions(mcId, [bankTransaction({ id: 'out', amount: -5000, partnerName: 'Sea Holly Ltd' })]);
   upsertTransactions(wise, [bankTransaction({ id: 'in', amount: 5000, partnerName: 'Sea Holly Ltd' })]);
+  upsertTransactions(mcId, [bankTransaction({ id: 'exchange', amount: -300, isExchange: true })]);
+  upsertTransactions(wise, [bankTransaction({ id: 'to the card', amount: -40 })]);
+  setCategory(wise, 'to the card', 'Internal transfer', 'manual');
   expect(overviewSummary()).toMatchObject({
     periodFrom: '2026-06-01',
     totalsByCurrency: { EUR: 24_990 },
@@ -33,17 +36,17 @@ test('a move between the company’s own banks changes balances, but is neither 
       {
         id: mcId,
         label: 'Sea Holly Ltd',
-        inByCcy: { EUR: 0 },
         outByCcy: { EUR: 100 },
         overdrawn: true,
         banks: [{ overdrawn: false }, { bank: 'Wise' }],
       },
     ],
   });
+  expect(overviewSummary().clients[0]?.inByCcy).toEqual({});
   expect(atOnce(chartFactsOf(mcId))).toMatchObject({
     days: [
-      { net: -5100, in: 0, out: 100 },
-      { net: 5000, in: 0, out: 0 },
+      { net: -5400, in: 0, out: 100 },
+      { net: 4960, in: 0, out: 0 },
     ],
     spend: [{ k: 'Not categorised yet', a: 100, n: 1 }],
   });

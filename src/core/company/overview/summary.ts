@@ -3,20 +3,15 @@ import type { Steps } from '#core/base/steps';
 import { countUndocumented } from '#core/documents/compliance/reports';
 import { mayStillRead } from '#core/identity/access';
 import { flowSince } from '#core/ledger/figures';
-import type { TransactionRow } from '#core/ledger/transactions';
 import { loadWalletAccounts, loadWalletCards } from '#core/ledger/wallets';
-import { companyBanks, primaryOf, scopeSql } from '#core/store/companies';
-import { sql } from '#core/store/db';
+import { companyBanks, primaryOf } from '#core/store/companies';
 import { list } from '#core/store/managed-clients';
-import { crossBankOwnTransfers } from '#core/store/own-transfers';
 import { type Balances, sumBalances, walletBalances } from '#shared/balances';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { type CompanyGroup, groupByCompany } from '#shared/company-groups';
 import { localDay, startOfMonth } from '#shared/days';
 import type { ManagedClient } from '#shared/managed-client';
-import { round2 } from '#shared/money';
-import { txnKey } from '#shared/txn-key';
 
 interface Holdings {
   balances: Balances;
@@ -48,11 +43,11 @@ export interface OverviewSummary {
   clients: OverviewRow[];
 }
 
-type Bank = ManagedClient & { entity_primary_id: number; row: OverviewRow };
-type MoveRow = Pick<TransactionRow, 'managed_client_id' | 'transfer_id' | 'direction' | 'amount' | 'currency'>;
+type BankRow = Omit<OverviewRow, keyof Flows>;
+type Bank = ManagedClient & { entity_primary_id: number; row: BankRow };
 
 /** Without the right to see balances or transactions it is the row of a bank that has none. */
-function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow {
+function bankRow({ id, label }: ManagedClient): BankRow {
   const seesBalances = mayStillRead(id, 'bank.read');
   const accounts = (seesBalances && loadWalletAccounts(id)) || [];
   const cards = (seesBalances && loadWalletCards(id)) || [];
@@ -60,7 +55,6 @@ function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow 
     id,
     label,
     balances: walletBalances(accounts, cards),
-    ...(mayStillRead(id, 'txn.read') ? flowSince(id, periodFrom) : { inByCcy: {}, outByCcy: {} }),
     undocumented: countUndocumented([id]),
     accountCount: accounts.length,
     cardCount: cards.length,
@@ -68,32 +62,16 @@ function bankRow({ id, label }: ManagedClient, periodFrom: string): OverviewRow 
   };
 }
 
-/** Money that only went from one of the company's banks to another neither came in nor went out. */
-function companyFlows(primaryId: number, rows: OverviewRow[], periodFrom: string): Flows {
-  const inByCcy = sumBalances(rows.map((row) => row.inByCcy));
-  const outByCcy = sumBalances(rows.map((row) => row.outByCcy));
-  const ownTransfers = crossBankOwnTransfers(primaryId, periodFrom);
-  const scope = scopeSql(primaryId);
-  const moves = sql<MoveRow>(
-    `SELECT managed_client_id, transfer_id, direction, amount, currency FROM bank_transactions WHERE ${scope.sql} AND date >= ?`,
-  ).all(...scope.args, periodFrom);
-  for (const move of moves) {
-    if (!ownTransfers.has(txnKey(move.managed_client_id, move.transfer_id))) continue;
-    const flow = move.direction === 'in' ? inByCcy : outByCcy;
-    const currency = move.currency || 'EUR';
-    flow[currency] = Math.max(0, round2((flow[currency] ?? 0) - Math.abs(move.amount ?? 0)));
-  }
-  return { inByCcy, outByCcy };
-}
-
 function companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodFrom: string): OverviewRow {
-  if (!multi) return primary.row;
+  const ids = banks.map(({ client }) => client.id).filter((id) => mayStillRead(id, 'txn.read'));
+  const flows = flowSince(ids, periodFrom);
+  if (!multi) return { ...primary.row, ...flows };
   const rows = banks.map(({ client }) => client.row);
   return {
     id: primary.id,
     label: name,
     balances: sumBalances(rows.map((row) => row.balances)),
-    ...companyFlows(primary.id, rows, periodFrom),
+    ...flows,
     undocumented: sumBy(rows, (row) => row.undocumented),
     accountCount: sumBy(rows, (row) => row.accountCount),
     cardCount: sumBy(rows, (row) => row.cardCount),
@@ -105,15 +83,15 @@ function companyRow({ primary, name, banks, multi }: CompanyGroup<Bank>, periodF
   };
 }
 
-function bankOf(client: ManagedClient, periodFrom: string): Bank {
-  return { ...client, entity_primary_id: primaryOf(client.id), row: bankRow(client, periodFrom) };
+function bankOf(client: ManagedClient): Bank {
+  return { ...client, entity_primary_id: primaryOf(client.id), row: bankRow(client) };
 }
 
 /** One company's row, without reading the others. Null for a company that is not on this Mac. */
 export function* overviewRow(mcId: number, periodFrom = startOfMonth(localDay())): Steps<OverviewRow | null> {
   const banks: Bank[] = [];
   for (const client of companyBanks(mcId)) {
-    banks.push(bankOf(client, periodFrom));
+    banks.push(bankOf(client));
     yield;
   }
   const [company] = groupByCompany(banks);
@@ -122,7 +100,7 @@ export function* overviewRow(mcId: number, periodFrom = startOfMonth(localDay())
 
 export function overviewSummary(): OverviewSummary {
   const periodFrom = startOfMonth(localDay());
-  const banks = list().map((client) => bankOf(client, periodFrom));
+  const banks = list().map(bankOf);
   return {
     generatedAt: nowIso(),
     periodFrom,

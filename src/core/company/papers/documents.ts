@@ -2,7 +2,7 @@
 import { WAITING_WORDS } from '#core/ai/errors';
 import { log } from '#core/base/log';
 import { hostOneFile } from '#core/documents/hosting';
-import { sql } from '#core/store/db';
+import { databaseNow, sql } from '#core/store/db';
 import * as managed from '#core/store/managed-clients';
 import { nowIso } from '#shared/clock';
 import type { ProfileColumn } from '#shared/company/card/paths';
@@ -12,7 +12,7 @@ import { isVesselDocType } from '#shared/vessel/papers';
 import { cardMode } from '../card/store/rows';
 import { applyFacts, markProfileDirty } from '../profile/facts';
 import { defaultDocName, docRefFor, hashFile, keepCompanyFile } from './files';
-import { type CompanyDocReading, readPaperOnce } from './reading';
+import { type CompanyDocReading, readingOf, readPaperOnce } from './reading';
 import { applyVesselPaper, type PaperOutcome } from './vessel';
 
 const GIVEN_UP = 'This file could not be read when it was added before.';
@@ -88,14 +88,14 @@ function storedDocument(externalRef: string): CompanyDocument {
 export function upsertCompanyDocument(document: Omit<CompanyDocument, 'addedAt'>): void {
   sql(`
     INSERT INTO company_documents (external_ref, managed_client_id, doc_type, name, document_number, issue_date,
-      expiry_date, file_path, file_hash, mime_type, hosted_url, facts_json, source)
+      expiry_date, file_path, file_hash, mime_type, hosted_url, facts_json, source, added_at)
     VALUES (@externalRef, @managedClientId, @docType, @name, @documentNumber, @issueDate,
-      @expiryDate, @filePath, @fileHash, @mimeType, @hostedUrl, @facts, @source)
+      @expiryDate, @filePath, @fileHash, @mimeType, @hostedUrl, @facts, @source, @addedAt)
     ON CONFLICT (external_ref) DO UPDATE SET doc_type = @docType, name = @name, document_number = @documentNumber,
       issue_date = @issueDate, expiry_date = @expiryDate, file_path = @filePath, file_hash = @fileHash,
       mime_type = @mimeType, hosted_url = coalesce(@hostedUrl, hosted_url), facts_json = @facts,
       updated_at = CURRENT_TIMESTAMP
-  `).run({ ...document, facts: document.facts && JSON.stringify(document.facts) });
+  `).run({ ...document, facts: document.facts && JSON.stringify(document.facts), addedAt: databaseNow() });
 }
 
 /** The part of a document's row that its reading gives. */
@@ -153,14 +153,18 @@ export async function addCompanyDocument(mcId: number, path: string, options: Ad
   if (!managed.get(mcId)) throw new Error('Unknown managed client');
   const fileHash = await hashFile(path);
   const filePath = await keepCompanyFile(mcId, path, fileHash);
-  const { reading, parseError } = await tryReading(mcId, filePath, fileHash);
+  const attempt = await tryReading(mcId, filePath, fileHash);
 
-  const externalRef = documentOfFile(mcId, fileHash)?.externalRef ?? docRefFor(mcId, fileHash);
-  const title = reading?.title ?? defaultDocName(filePath);
+  // A paper that is added again, and cannot be read just now, keeps what was read of it before.
+  const held = documentOfFile(mcId, fileHash);
+  const reading = attempt.reading ?? (held?.facts ? readingOf(held.facts) : null);
+  const parseError = reading ? null : attempt.parseError;
+  const externalRef = held?.externalRef ?? docRefFor(mcId, fileHash);
+  const title = reading?.title ?? held?.name ?? defaultDocName(filePath);
   const row = { ...readColumns(reading), externalRef, managedClientId: mcId, filePath, fileHash, source: 'quendrill' };
   upsertCompanyDocument({
     ...row,
-    docType: options.docType || (reading?.docType ?? 'other'),
+    docType: options.docType || (reading?.docType ?? held?.docType ?? 'other'),
     name: options.name?.trim() || title,
   });
 

@@ -11,6 +11,7 @@ import { now } from '#shared/clock';
 import { HOUR_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import { round6 } from '#shared/money';
+import { isoUtc } from '#shared/stamps';
 import { compareText } from '#shared/text';
 import { text } from '#shared/values';
 import { isVesselDocType, PHOTO_DOC_TYPE } from '#shared/vessel/papers';
@@ -51,14 +52,17 @@ interface Tally {
 
 const lastPassAt = perRun(() => new Map<number, number>());
 
-/** Oldest first, as they would have arrived. Answers how many changed or flagged something. */
+/**
+ * Oldest first, as they would have arrived. An undated paper speaks for the day it was added: as read today, it would
+ * take her facts back from newer papers. Answers how many changed or flagged something.
+ */
 function reapplyStoredReadings(mcId: number): number {
   const dayOf = ({ issueDate, addedAt }: CompanyDocument) => issueDate ?? addedAt;
   const papers = listCompanyDocuments(mcId).filter(({ docType, facts }) => isVesselDocType(docType) && facts);
   const outcomes = papers
     .reverse()
     .sort((a, b) => compareText(dayOf(a), dayOf(b)))
-    .map((paper) => applyVesselPaper(mcId, paper, readingOf(paper.facts)));
+    .map((paper) => applyVesselPaper(mcId, paper, readingOf(paper.facts), isoUtc(paper.addedAt) ?? undefined));
   return outcomes.filter(({ changed, flagged }) => changed.length > 0 || flagged > 0).length;
 }
 

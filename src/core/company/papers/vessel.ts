@@ -3,15 +3,18 @@ import { emit } from '#bridge/events';
 import { mayWriteRecord } from '#core/identity/access';
 import { recordAuthorLabel } from '#core/sharing/records/kinds';
 import { saveRecord } from '#core/sharing/records/local';
+import { sql } from '#core/store/db';
 import {
   applyDocumentFacts,
   applyTypedFacts,
+  isKnownConflict,
   PARTICULARS_KIND,
   particulars,
   provesVessel,
 } from '#core/vessel/particulars';
 import { nowIso } from '#shared/clock';
-import type { FactKey, PaperOrigin, RawFacts } from '#shared/vessel/facts';
+import { type JsonRecord, record } from '#shared/values';
+import { FACT_KEYS, type FactKey, originOf, type PaperOrigin, type RawFacts } from '#shared/vessel/facts';
 import { PAPER_TITLE, paperKindOf } from '#shared/vessel/papers';
 import { accountProfile } from '../account-profile';
 import type { CompanyDocument } from './documents';
@@ -87,12 +90,27 @@ export function applyVesselPaper(
     readAt: now,
     ref: document.externalRef,
   };
-  const { body, changed, flagged } = applyDocumentFacts(particulars(mcId), facts, origin, now);
-  const isNews = changed.length > 0 || flagged.length > 0;
+  const held = particulars(mcId);
+  const { body, changed, flagged } = applyDocumentFacts(held, facts, origin, now);
+  // Papers are applied again and again. A disagreement that she shows already is no reason to send all devices her record.
+  const isNews = changed.length > 0 || flagged.some((conflict) => !isKnownConflict(held, conflict));
   if (isNews) saveRecord(mcId, PARTICULARS_KIND, { body });
   const typed = provesVessel(kind, facts) && proveVessel(mcId, origin);
   if (isNews || typed) emit('vesselChanged', mcId);
   return { changed, flagged: flagged.length, typed };
+}
+
+/** Her particulars for the person who edits them. What a paper said can be corrected once the paper has been removed. */
+export function editableParticulars(mcId: number, edited: readonly string[] = FACT_KEYS): JsonRecord | null {
+  const body = particulars(mcId);
+  if (!body || !mayWriteParticulars(mcId)) return body;
+  const hashes = sql<string | null>('SELECT lower(file_hash) FROM company_documents WHERE managed_client_id = ?');
+  const kept = new Set(hashes.pluck().all(mcId));
+  const sources = Object.entries(record(body.sources)).filter(([key, source]) => {
+    const origin = originOf(source);
+    return origin?.kind !== 'document' || kept.has(origin.sha256.toLowerCase()) || !edited.includes(key);
+  });
+  return { ...body, sources: Object.fromEntries(sources) };
 }
 
 export function saveTypedParticulars(
@@ -100,7 +118,8 @@ export function saveTypedParticulars(
   typed: RawFacts,
   by = recordAuthorLabel(),
 ): { changed: FactKey[]; refused: FactKey[] } {
-  const { body, changed, refused } = applyTypedFacts(particulars(mcId), typed, by, nowIso());
+  const held = editableParticulars(mcId, Object.keys(typed));
+  const { body, changed, refused } = applyTypedFacts(held, typed, by, nowIso());
   if (changed.length > 0) {
     saveRecord(mcId, PARTICULARS_KIND, { body });
     emit('vesselChanged', mcId);

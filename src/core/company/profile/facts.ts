@@ -96,6 +96,26 @@ function sourcesOf(json: string | null): CompanyProfile['sources'] {
   return sources;
 }
 
+/** What is shown to whoever has no part in the company. */
+export function blankProfile(mcId: number): CompanyProfile {
+  return {
+    managedClientId: mcId,
+    legalName: null,
+    registrationNumber: null,
+    incorporationDate: null,
+    registeredAddress: null,
+    billingEmail: null,
+    phone: null,
+    website: null,
+    taxCountry: null,
+    vatNumber: null,
+    sources: {},
+    enrichedAt: null,
+    pushedAt: null,
+    updatedAt: null,
+  };
+}
+
 export function storedProfile(mcId: number): CompanyProfile | null {
   const row = sql<ProfileRow>('SELECT * FROM company_profile WHERE managed_client_id = ?').get(mcId);
   if (!row) return null;

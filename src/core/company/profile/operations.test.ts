@@ -47,6 +47,7 @@ test('who may not add documents changes nothing, and sees no dialog', async () =
   const calls = [
     () => bridge.companyProfileSetField(mcId, 'phone', '1'),
     () => bridge.companyProfileFromRegistry(mcId),
+    () => bridge.companyProfileEnrich(mcId),
     () => bridge.companyDocumentAdd(mcId),
     () => bridge.companyDocumentRemove(mcId, 'ref'),
     () => bridge.accountProfileSuggest(mcId),

@@ -1,15 +1,17 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { attempt, background } from '#core/base/background';
-import { assertCan } from '#core/identity/access';
+import { assertCan, mayStillRead } from '#core/identity/access';
 import { perCompany } from '#core/store/per-company';
 import { PROFILE_PATH, type ProfileColumn } from '#shared/company/card/paths';
 import { idOf, record, text, texts } from '#shared/values';
 import { editCard } from '../card/edits/edit';
 import { cardMode } from '../card/store/rows';
+import { seesBankAndPapers } from '../card/store/view';
 import { addCompanyDocument, listCompanyDocuments, removeCompanyDocument } from '../papers/documents';
 import { choosePaper } from '../papers/files';
 import { kybKnown, kybOf, verifications } from '../verifications/checks';
 import {
+  blankProfile,
   columnOf,
   factsOf,
   getCompanyProfile,
@@ -35,6 +37,7 @@ async function setField(mcId: number, field: string, value: string | null) {
 }
 
 async function enrich(mcId: number) {
+  assertCan(mcId, 'docs.add');
   const { changed, inference } = await enrichCompanyProfile(mcId, { priority: true, origin: 'user', force: true });
   return { profile: getCompanyProfile(mcId), changed, sources: inference?.sources ?? [] };
 }
@@ -46,7 +49,8 @@ async function latestCheck(mcId: number) {
 
 async function compareWithRegister(mcId: number, isLocal: boolean) {
   const registry = isLocal ? kybOf(mcId) : await latestCheck(mcId);
-  return { lines: registerDiff(mcId, registry), registry, known: kybKnown(mcId) };
+  const lines = mayStillRead(mcId, 'member') ? registerDiff(mcId, registry) : [];
+  return { lines, registry, known: kybKnown(mcId) };
 }
 
 function copyToCard(mcId: number, columns: ProfileColumn[]) {
@@ -71,8 +75,8 @@ async function takeFromRegister(mcId: number, chosen: unknown) {
 
 export const companyProfileOperations = {
   companyProfileGet: perCompany((_sender: Sender, id: number) => ({
-    profile: getCompanyProfile(idOf(id)),
-    documents: listCompanyDocuments(idOf(id)),
+    profile: mayStillRead(idOf(id), 'member') ? getCompanyProfile(idOf(id)) : blankProfile(idOf(id)),
+    documents: seesBankAndPapers(idOf(id)) ? listCompanyDocuments(idOf(id)) : [],
   })),
   companyProfileSetField: perCompany((_sender: Sender, id: number, field: string, value: string | null) =>
     setField(idOf(id), text(field), value),

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { setLanternwickPassphrase } from '#core/archive/encrypted-store/passphrases';
 import { bankLeaseState } from '#core/bank/lease/state';
+import { backgroundIdle } from '#core/base/background';
 import { accessByUid, accessOf, canAct, denyReason, personModeFor } from '#core/identity/access';
+import { loadWalletAccounts } from '#core/ledger/wallets';
 import { personCall } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
 import { companyBanks } from '#core/store/companies';
@@ -9,8 +11,11 @@ import { add, get, list } from '#core/store/managed-clients';
 import { loadConnectorSecrets, saveConnectorSecrets } from '#core/store/secret-files';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { BankConnection } from '#sandbox/network/directory';
+import type { WalletAccount } from '#shared/bank-records';
 import { SECOND_MS } from '#shared/days';
 import { connectBank } from '#testing/fixtures/bank';
+import { logOf } from '#testing/fixtures/log';
+import { walletAccount } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 
 const { aurelia, boreas } = DEMO_COMPANIES;
@@ -84,6 +89,34 @@ test('live bank connections are placed, one of each kind', async () => {
     aurelia.connectionUid,
     `bc_${'a'.repeat(24)}`,
   ]);
+});
+
+test("a colleague's second bank of one kind is placed once its accounts show that it is another bank", async () => {
+  const { bridge, sandbox, mcId } = await startSignedIn();
+  const [first, second] = [connection('a', 'wise'), connection('b', 'wise')];
+  sandbox.network.directory.company(aurelia).bankConnections.push(first, second);
+  const { receive } = logOf(aurelia.uid);
+  const shared = (bank: BankConnection, fields: Partial<WalletAccount>) =>
+    receive('account', `qz:account:${bank.connection_uid}`, {
+      connection_uid: bank.connection_uid,
+      account: walletAccount(fields),
+    });
+  const banksAfter = async () => {
+    await bridge.companiesRefresh();
+    await backgroundIdle();
+    return companyBanks(mcId).slice(1);
+  };
+
+  shared(second, { id: 5002, number: 'BE68539007547034', amount: 40 });
+  expect(await banksAfter()).toHaveLength(1);
+  // The same balance, read without its details.
+  shared(first, { id: 5002, number: 'WISE-5002' });
+  expect(await banksAfter()).toHaveLength(1);
+  shared(first, { id: 5001, number: 'BE71096123456769' });
+  const [, added] = await banksAfter();
+  expect(added?.connection_uid).toBe(second.connection_uid);
+  expect(loadWalletAccounts(added?.id ?? 0)).toMatchObject([{ amount: 40 }]);
+  expect(await banksAfter()).toHaveLength(2);
 });
 
 test('an administrator’s company without the right to read stays away until it is opened', async () => {

@@ -5,7 +5,7 @@ import { background, backgroundAfter, backgroundEvery } from '#core/base/backgro
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
-import { accessByUid, NOT_LISTED } from '#core/identity/access';
+import { accessByUid, denyReason } from '#core/identity/access';
 import { markRowOpened, retireKeyRows } from '#core/identity/access-rows';
 import { rememberFeatures } from '#core/identity/features';
 import { legacyKeysAllowed } from '#core/identity/one-sign-in';
@@ -27,8 +27,9 @@ import { rememberMePersonal } from '#core/payments/personal/state';
 import { markDirtyLazy, markKeyringDirtyLazy } from '#core/sharing/changed';
 import { keysForAll } from '#core/sharing/pass/companions/keys';
 import { entityMcIds } from '#core/store/companies';
-import { get } from '#core/store/managed-clients';
+import { get, list } from '#core/store/managed-clients';
 import { applyMinimumVersion } from '#core/updater';
+import { NOT_LISTED } from '#shared/abilities';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS, SECOND_MS } from '#shared/days';
@@ -40,6 +41,7 @@ import { freeze, giveUpBank, materialize } from './local';
 
 const REFRESH_MS = 30 * MINUTE_MS;
 const SOON_MS = 5 * SECOND_MS;
+const RETRY_MS = 15 * SECOND_MS;
 
 export interface CompanyRefreshResult extends RefreshCounts {
   ok: boolean;
@@ -157,6 +159,26 @@ export async function refreshCompanies(): Promise<CompanyRefreshResult> {
     return failedRefresh(`${SERVICE_NAME} could not be reached (${errorText(error, 80)})`);
   }
   return answer.status === 200 && isRecord(answer.data) ? takeAnswer(answer.data) : failedRefresh(refusalWords(answer));
+}
+
+/** For a new sign-in whose companies could not be read: until they are, this Mac has none to show. */
+export function refreshUntilRead(): void {
+  backgroundAfter(RETRY_MS, '[identity] companies refresh', async () => {
+    if (sessionActive() && !(await refreshCompanies()).ok) refreshUntilRead();
+  });
+}
+
+/**
+ * The managed clients of companies in which the person has no part, as far as that is certain: the service has answered
+ * this sign-in, and its last answer did not fail. An administrator may open every company.
+ */
+export function colleaguesClients(): number[] {
+  const session = loadSession();
+  const { lastRefreshAt, lastError } = state();
+  if (!session?.lastMeAt || session.godmode || !lastRefreshAt || lastError || !sessionActive()) return [];
+  return list()
+    .map(({ id }) => id)
+    .filter((id) => denyReason(id, 'member') === NOT_LISTED);
 }
 
 /** Brings a company of the person's access to this Mac, unless it is here already. */

@@ -6,7 +6,10 @@ import { host } from '#core/base/host';
 import { log } from '#core/base/log';
 import { signals } from '#core/base/signals';
 import { markRowFrozen } from '#core/identity/access-rows';
+import { accountAliases, type WalletEntry } from '#core/ledger/wallet-identity';
+import { walletAccounts } from '#core/ledger/wallets';
 import { markKeyringDirtyLazy } from '#core/sharing/changed';
+import { keptStates } from '#core/sharing/objects';
 import { clearBankCredentials } from '#core/store/bank-credentials';
 import { companyBanks, entityMcIds, primaryIdForUid } from '#core/store/companies';
 import { reportedKind } from '#core/store/companies/connections';
@@ -18,7 +21,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { DEFAULT_PORTAL_URL, portalUrlOf } from '#shared/bank-kinds';
 import { errorText } from '#shared/errors';
 import { companyUidOf } from '#shared/managed-client';
-import { type JsonRecord, textOrNull } from '#shared/values';
+import { type JsonRecord, record, text, textOrNull } from '#shared/values';
 import type { ListedCompany } from './listed';
 
 /** A managed client must have an address. This domain can never receive mail. */
@@ -54,12 +57,37 @@ export function materialize({ uid, name, bankKind }: Pick<ListedCompany, 'uid' |
   return { id, added: true };
 }
 
-/** A connection that is new here while the company has a bank of its kind is most likely that bank. */
-function wouldDoubleABank(primaryId: number, connection: NetworkConnection): boolean {
-  if (connection.is_legacy_alias || !connection.connection_uid) return false;
+/** By id as well as by number: a bank read without its accounts' details gives them other numbers. */
+function accountKeys(accounts: readonly WalletEntry[]): Set<string> {
+  return new Set(accounts.flatMap(accountAliases));
+}
+
+/** The accounts that the Mac which reads the connection has shared through the log. */
+function sharedAccounts(companyUid: string, connectionUid: string): WalletEntry[] {
+  const states = keptStates(companyUid, 'account').map(({ state }) => state);
+  return states
+    .filter(({ connection_uid }) => connection_uid === connectionUid)
+    .map(({ account }) => record(account))
+    .map(({ id, number }) => ({ id: text(id), number: text(number) }));
+}
+
+/**
+ * A connection that is new here while the company has a bank of its kind is most likely that bank, until the accounts of
+ * both are known and they have none in common.
+ */
+function wouldDoubleABank(
+  primaryId: number,
+  { connection_uid, bank_kind, is_legacy_alias }: NetworkConnection,
+): boolean {
+  if (is_legacy_alias || !connection_uid) return false;
   const banks = companyBanks(primaryId);
-  if (banks.some((bank) => bank.connection_uid === connection.connection_uid)) return false;
-  return banks.some((bank) => reportedKind(bank) === (connection.bank_kind || 'tolvik'));
+  if (banks.some((bank) => bank.connection_uid === connection_uid)) return false;
+  const alike = banks.filter((bank) => reportedKind(bank) === (bank_kind || 'tolvik'));
+  if (alike.length === 0) return false;
+  const companyUid = companyUidOf(get(primaryId));
+  const theirs = accountKeys(companyUid ? sharedAccounts(companyUid, connection_uid) : []);
+  const ours = alike.map(({ id }) => accountKeys(walletAccounts(id)));
+  return theirs.size === 0 || ours.some((keys) => keys.size === 0 || !keys.isDisjointFrom(theirs));
 }
 
 /** Puts the service's bank connections on the company's managed clients, and answers how many banks that added. */

@@ -1,6 +1,7 @@
 /** Identity and company checks. The network service runs them with the provider, whose key never reaches this Mac. */
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { currentPersonUid } from '#core/identity/session-store';
 import { type Answer, personCall } from '#core/network/client';
 import { uidOf } from '#core/network/company-calls';
 import { companyUrl } from '#core/network/endpoint';
@@ -43,14 +44,19 @@ interface Known {
   listed: boolean;
 }
 
-/** Both by primary managed client. */
+/** Both by `ownKey`. */
 const memory = perRun(() => ({
-  known: new Map<number, Known>(),
-  listings: new SingleFlights<number, VerificationAnswer>(),
+  known: new Map<string, Known>(),
+  listings: new SingleFlights<string, VerificationAnswer>(),
 }));
 
-function knownOf(mcId: number): Known {
-  return getOrCreate(memory().known, primaryOf(mcId), () => ({ kyb: null, registry: null, listed: false }));
+/** The service tells few people about a company's checks, so what one was told is not for the next who signs in. */
+function ownKey(mcId: number): string {
+  return `${currentPersonUid()} ${primaryOf(mcId)}`;
+}
+
+function knownOf(key: string): Known {
+  return getOrCreate(memory().known, key, () => ({ kyb: null, registry: null, listed: false }));
 }
 
 function momentOf({ decided_at, requested_at }: Verification): number {
@@ -59,13 +65,13 @@ function momentOf({ decided_at, requested_at }: Verification): number {
 
 /** The best that is known of the company: its latest check, or an approved register lookup that is at least as recent. */
 export function kybOf(mcId: number): Verification | null {
-  const { kyb, registry } = knownOf(mcId);
+  const { kyb, registry } = knownOf(ownKey(mcId));
   return registry?.state === 'approved' && (!kyb || momentOf(registry) >= momentOf(kyb)) ? registry : kyb;
 }
 
 /** Whether the company's checks have been listed since the core started. */
 export function kybKnown(mcId: number): boolean {
-  return knownOf(mcId).listed;
+  return knownOf(ownKey(mcId)).listed;
 }
 
 function refusal(error: string, code: number | null = null): VerificationAnswer {
@@ -100,20 +106,22 @@ async function send(company: CompanyRef, { path, body, seconds = 20 }: CheckRequ
 }
 
 function list(mcId: number): Promise<VerificationAnswer> {
-  return memory().listings.run(primaryOf(mcId), async () => {
+  const key = ownKey(mcId);
+  return memory().listings.run(key, async () => {
     const answer = await send(mcId, { path: '' });
     if (answer.ok) {
       const { kyb, registry } = record(answer.data);
-      memory().known.set(primaryOf(mcId), { kyb: recordOrNull(kyb), registry: recordOrNull(registry), listed: true });
+      memory().known.set(key, { kyb: recordOrNull(kyb), registry: recordOrNull(registry), listed: true });
     }
     return answer;
   });
 }
 
 async function sendAndRemember(mcId: number, request: CheckRequest): Promise<VerificationAnswer> {
+  const key = ownKey(mcId);
   const answer = await send(mcId, request);
   const check = answer.ok ? answer.data : null;
-  if (check?.kind === 'kyb' || check?.kind === 'registry') knownOf(mcId)[check.kind] = check;
+  if (check?.kind === 'kyb' || check?.kind === 'registry') knownOf(key)[check.kind] = check;
   return answer;
 }
 

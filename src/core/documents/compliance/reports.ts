@@ -1,5 +1,5 @@
 /** The stored documentation statuses, as screens, dashboards and statements ask for them. */
-
+import { mayRead } from '#core/identity/access';
 import { parseStoredOrNull, type TransactionRow } from '#core/ledger/transactions';
 import { lite, scopeIds } from '#core/store/companies';
 import { placeholders, sql } from '#core/store/db';
@@ -212,7 +212,7 @@ export function complianceExceptions(mcId: number, from?: string | null, to?: st
     .map(toException);
 }
 
-/** The payments of every company that have gone a week or more without their document, newest first. */
+/** The payments that have gone a week or more without their document, newest first, of every company shown to the person. */
 export function missingDocItems(): MissingDocItem[] {
   const today = utcDay();
   // Each bank's newest of each status come off the index. One query over them all would sort every such row,
@@ -224,6 +224,7 @@ export function missingDocItems(): MissingDocItem[] {
     ORDER BY txn.date DESC, txn.time DESC, txn.rowid LIMIT ${MAX_MISSING_ITEMS}
   `);
   const rows = lite()
+    .filter(({ id }) => mayRead(id, 'txn.read'))
     .flatMap(({ id }) =>
       ['missing', 'partial'].flatMap((status) => newest.all(id, status, addDays(today, -GRACE_DAYS))),
     )

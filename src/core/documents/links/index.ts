@@ -2,15 +2,19 @@
  * Makes, changes and removes the links between documents and payments. Each change is one transaction with the
  * document's link short-cut and its sync-log entry.
  */
+import { eachInSteps, inTurns } from '#core/base/steps';
 import { queueDoc } from '#core/sharing/outbox/hooks/documents';
-import { entityMcIds } from '#core/store/companies';
+import { entityMcIds, scopeSql } from '#core/store/companies';
+import { transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
-import { unique } from '#shared/collections';
+import { chunk, unique } from '#shared/collections';
 import { isOneOf, oneOf } from '#shared/values';
 import { documentRow, type LinkCreator, type LinkRole, type LinkRow, PRIMARY_ROLES } from '../rows';
 import { otherPrimaryOn } from './lists';
 import { announceLinks, followUpNewLink } from './notices';
 import { tolvikLinkRemoved } from './receipt-undo';
+
+const LINKS_PER_STEP = 100;
 
 export interface LinkOptions {
   /** A person, unless given. */
@@ -77,17 +81,36 @@ export function repairMissingAliases(): number {
 }
 
 /** Runs a write that answers the links it touched, with all that has to go with it. */
-function changeLinks(write: () => LinkRow[]): LinkRow[] {
+function changeLinks(write: () => LinkRow[], { isShared = true } = {}): LinkRow[] {
   const links = transaction(() => {
     const touched = write();
     for (const invoiceId of unique(touched.map((link) => link.invoice_id))) {
       syncAliasColumns(invoiceId);
-      queueDoc(invoiceId);
+      if (isShared) queueDoc(invoiceId);
     }
     return touched;
   });
   announceLinks(links);
   return links;
+}
+
+/**
+ * Until a bank has its place here, links to its payments lie with another, under the payments' network ids. Others know
+ * them by those, so this is no news to share.
+ */
+export async function takeWaitingLinks(companyMcId: number): Promise<void> {
+  const resolve = transferResolver(companyMcId);
+  const scope = scopeSql(companyMcId);
+  const waiting = sql<LinkRow>(`SELECT * FROM document_links WHERE ${scope.sql} AND transfer_id GLOB 'bc_*:*'`);
+  const move = ({ id, transfer_id }: LinkRow) => {
+    const { mcId, transferId } = resolve(transfer_id);
+    if (transferId === transfer_id) return [];
+    return sql<LinkRow>(
+      'UPDATE OR REPLACE document_links SET managed_client_id = ?, transfer_id = ? WHERE id = ? RETURNING *',
+    ).all(mcId, transferId, id);
+  };
+  const batches = chunk(waiting.all(...scope.args), LINKS_PER_STEP);
+  await inTurns(eachInSteps(batches, 1, (links) => changeLinks(() => links.flatMap(move), { isShared: false })));
 }
 
 /** Linking a document to the same transfer again replaces the link's role, allocation and creator. */

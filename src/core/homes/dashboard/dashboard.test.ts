@@ -90,6 +90,22 @@ test('a fiscal year that begins in April runs into the next', () => {
   expect([yearOn(2, 10), yearOn(3, 31), yearOn(4, 1)]).toEqual([2024, 2024, 2025]);
 });
 
+test('what a payroll costs is never added across currencies', async () => {
+  const slips = { managed_client_id: yacht, period: '2026-05' };
+  const run_id = insertRow('payroll_runs', { ...slips, status: 'approved' });
+  for (const [index, currency] of ['USD', 'EUR', 'EUR'].entries()) {
+    insertRow('payroll_payslips', { ...slips, run_id, contract_id: index, currency, employer_cost_cents: 100_000 });
+  }
+  expect((await core.bridge.dashboardSummary(yacht)).payroll).toEqual({
+    period: '2026-05',
+    status: 'approved',
+    payslips: 3,
+    employerCostCents: 200_000,
+    currency: 'EUR',
+    otherCurrencies: { USD: 100_000 },
+  });
+});
+
 test('a budget by lines is the company’s budget, and its owner sees the same', async () => {
   rememberFeatures({ features: { budget_v2: true } });
   rememberPilot(yacht, true);

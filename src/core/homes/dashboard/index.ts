@@ -11,6 +11,7 @@ import { guarded, guardedAnswer, guardedSteps } from '#core/company/overview/gua
 import { quarterOf } from '#core/company/overview/needs';
 import { overviewRow } from '#core/company/overview/summary';
 import { endingPapers } from '#core/company/papers/ending';
+import { editableParticulars } from '#core/company/papers/vessel';
 import { storedProfile } from '#core/company/profile/facts';
 import { countJudged, countUndocumented } from '#core/documents/compliance/reports';
 import { mayRead, mayStillRead } from '#core/identity/access';
@@ -18,10 +19,10 @@ import { listRecords } from '#core/sharing/records/local';
 import { companyNameOf, primaryOf, scopeIds, scopeSql } from '#core/store/companies';
 import { fromSnapshot, sql } from '#core/store/db';
 import { get } from '#core/store/managed-clients';
-import { particulars } from '#core/vessel/particulars';
 import type { Ability } from '#shared/abilities';
 import type { ChartFacts } from '#shared/chart-facts';
 import { nowIso } from '#shared/clock';
+import { sumBy } from '#shared/collections';
 import { addDays, localDay, startOfMonth } from '#shared/days';
 import { companyUidOf } from '#shared/managed-client';
 import { bankAtOf } from '../reads/companies';
@@ -75,15 +76,26 @@ function registeredFacts(mcId: number): RegisteredFacts {
   };
 }
 
+/** The currency that costs the most first. */
 function lastPayroll(mcId: number): DashboardSummary['payroll'] {
-  return (
-    sql<NonNullable<DashboardSummary['payroll']>>(`
-      SELECT run.period, run.status, count(slip.id) AS payslips, max(slip.currency) AS currency,
-        coalesce(sum(slip.employer_cost_cents), 0) AS employerCostCents
-      FROM payroll_runs AS run LEFT JOIN payroll_payslips AS slip ON slip.run_id = run.id
-      WHERE run.managed_client_id = ? GROUP BY run.id ORDER BY run.period DESC, run.id DESC LIMIT 1
-    `).get(mcId) ?? null
-  );
+  const run = sql<{ id: number; period: string; status: string }>(
+    'SELECT id, period, status FROM payroll_runs WHERE managed_client_id = ? ORDER BY period DESC, id DESC LIMIT 1',
+  ).get(mcId);
+  if (!run) return null;
+  const costs = sql<{ currency: string; payslips: number; cents: number }>(`
+    SELECT coalesce(nullif(currency, ''), 'EUR') AS currency, count(*) AS payslips,
+      coalesce(sum(employer_cost_cents), 0) AS cents
+    FROM payroll_payslips WHERE run_id = ? GROUP BY 1 ORDER BY cents DESC, currency
+  `).all(run.id);
+  const [main, ...others] = costs;
+  return {
+    period: run.period,
+    status: run.status,
+    payslips: sumBy(costs, ({ payslips }) => payslips),
+    employerCostCents: main?.cents ?? 0,
+    currency: main?.currency ?? null,
+    otherCurrencies: Object.fromEntries(others.map(({ currency, cents }) => [currency, cents])),
+  };
 }
 
 /** A file that was stored twice is one invoice. */
@@ -186,7 +198,7 @@ export async function dashboardSummary(anyMcId: number): Promise<DashboardSummar
     payroll: guarded('the last payroll', () => lastPayroll(mcId)),
     expiring: guarded('the papers that end', () => endingPapers([mcId], papers)) ?? [],
     company: registeredFacts(mcId),
-    vessel: particulars(mcId),
+    vessel: editableParticulars(mcId),
     assets: listRecords(mcId, 'asset').map(({ recordId, body }) => ({ ...body, recordId })),
     ...withheld(mcId),
   };

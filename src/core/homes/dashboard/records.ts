@@ -116,8 +116,10 @@ export interface DashboardSummary extends OverviewExtras {
     period: string;
     status: string;
     payslips: number;
+    /** In the currency that costs the most. The crew may be paid in several, which are never added. */
     employerCostCents: number;
     currency: string | null;
+    otherCurrencies: Record<string, number>;
   } | null;
   /** The earliest first. */
   expiring: { name: string; docType: string | null; expiresOn: string }[];

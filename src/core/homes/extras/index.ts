@@ -2,7 +2,7 @@
 import type { Steps } from '#core/base/steps';
 import { accountProfile } from '#core/company/account-profile';
 import { guarded, guardedSteps } from '#core/company/overview/guarded';
-import { quarterOf } from '#core/company/overview/needs';
+import { quarterOf, vatRunOf } from '#core/company/overview/needs';
 import { companyComplianceSummary } from '#core/documents/compliance/reports';
 import { databaseTime } from '#core/store/db';
 import { profileConfirmed } from '#core/vat/law/activities';
@@ -74,7 +74,7 @@ function setupOf({ company, kind, cash, position, invoices, crew, crewOnApp, tim
     ...(kind === 'vessel' ? [{ key: 'mmsi', done: Boolean(position?.mmsi) } as const] : []),
     { key: 'invoices', done: invoices > 0 },
     ...(employs ? [{ key: 'crew', done: usesApp() } as const, { key: 'payroll', done: crew > 0 } as const] : []),
-    { key: 'vat', done: isVatConfirmed },
+    ...(vatRunOf(mcId) ? [{ key: 'vat', done: isVatConfirmed } as const] : []),
     { key: 'budget', done: hasBudget(mcId, time) },
   ];
 }

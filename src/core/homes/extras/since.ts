@@ -6,6 +6,7 @@ import { countRows } from '#core/company/overview/needs';
 import { storedDecisions } from '#core/payments/approval/decisions';
 import type { PaymentRow } from '#core/payments/records';
 import { databaseTime, placeholders, sql } from '#core/store/db';
+import { localDay } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
 import { eachMove, type MoveRow, ownTransfersOf, ROWS_PER_STEP, staysInCompany } from '../reads/transactions';
 import type { HomeCompany, SinceSummary } from '../records';
@@ -29,6 +30,16 @@ export function countOf(mcId: number, table: string, condition?: string, ...valu
   return guarded(`the rows of ${table}`, () => countRows(mcId, table, condition, ...values)) ?? 0;
 }
 
+/** The years before are the history of a bank that was added since, and no news. */
+function* eachNewMove(ids: readonly number[], time: number, take: (move: MoveRow) => void): Steps {
+  const after = databaseTime(time);
+  const known = sql('SELECT 1 FROM bank_transactions WHERE managed_client_id = ? AND first_seen_at <= ? LIMIT 1');
+  for (const id of ids) {
+    const from = known.get(id, after) ? '' : localDay(time);
+    yield* eachMove([id], `first_seen_at > ? AND coalesce(date, '') >= ?`, [after, from], take);
+  }
+}
+
 export function* sinceOf(company: HomeCompany, time: number): Steps<SinceSummary> {
   const { mcId, ids } = company;
   const after = databaseTime(time);
@@ -39,7 +50,7 @@ export function* sinceOf(company: HomeCompany, time: number): Steps<SinceSummary
     if (move.date && (!from || move.date < from)) from = move.date;
     if (move.date > to) to = move.date;
   };
-  yield* guardedSteps('the new transactions', () => eachMove(ids, 'first_seen_at > ?', [after], take));
+  yield* guardedSteps('the new transactions', () => eachNewMove(ids, time, take));
   const ownTransfers = from ? yield* ownTransfersOf(company, { from, to }) : new Set<string>();
 
   const summary: SinceSummary = {

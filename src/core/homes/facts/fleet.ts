@@ -41,8 +41,9 @@ function isUndecided(payment: PaymentRow): boolean {
 
 function holderOf(ids: readonly number[]): string | null {
   for (const id of ids) {
-    const holder = guarded('the bank’s lease', () => bankLeaseState(id).heldBy?.userLabel);
-    if (holder) return holder;
+    // Of a free bank the service may name whoever held it last.
+    const lease = guarded('the bank’s lease', () => bankLeaseState(id).heldBy);
+    if (lease?.active && lease.userLabel) return lease.userLabel;
   }
   return null;
 }

@@ -2,9 +2,11 @@
 import { guarded } from '#core/company/overview/guarded';
 import { placeholders, sql } from '#core/store/db';
 import { countBy } from '#shared/collections';
-import { addMonths, localDay, monthOf, startOfMonth } from '#shared/days';
+import { addMonths, dayParts, localDay, monthOf, startOfMonth } from '#shared/days';
 import { isPresent } from '#shared/values';
 import type { PayrollGlance } from '../records';
+
+const NEAR_DAYS = 7;
 
 function payDaysOf(ids: readonly number[], today: string): (number | null)[] {
   const contracts = sql<number | null>(`
@@ -33,15 +35,36 @@ function runOf(ids: readonly number[], period: string): PayrollGlance['run'] {
   return run.payslips > 0 && run.unpaid === 0 ? 'paid' : 'approved';
 }
 
-/** This month's payroll or, once that is paid, the next one's. Null without a crew on the payroll. */
+function runState(ids: readonly number[], period: string): PayrollGlance['run'] {
+  return guarded('the payroll', () => runOf(ids, period)) ?? 'none';
+}
+
+/** Only a payment made from here marks a payslip as paid, so elsewhere "not paid" says nothing. */
+function paysFromHere(ids: readonly number[], since: string): boolean {
+  const paid = sql(
+    `SELECT 1 FROM payroll_payslips WHERE managed_client_id IN (${placeholders(ids)}) AND status = 'paid' AND period >= ?`,
+  );
+  return guarded('the paid payslips', () => paid.get(...ids, since)) != null;
+}
+
+/**
+ * This month or, once its payroll is paid, the next. Last month stays while somebody is still to be paid, until the
+ * next pay day is near.
+ */
+function periodOf(ids: readonly number[], payDay: number | null, today: string): string {
+  const monthFromNow = (count: number) => monthOf(addMonths(startOfMonth(today), count));
+  const isNear = payDay === null || payDay - dayParts(today).date <= NEAR_DAYS;
+  const last = monthFromNow(-1);
+  if (!isNear && runState(ids, last) === 'approved' && paysFromHere(ids, monthFromNow(-2))) return last;
+  return monthFromNow(runState(ids, monthFromNow(0)) === 'paid' ? 1 : 0);
+}
+
+/** Null without a crew on the payroll. */
 export function payrollOf(ids: readonly number[], time: number): PayrollGlance | null {
   const today = localDay(time);
   const payDays = guarded('the contracts', () => payDaysOf(ids, today)) ?? [];
   if (payDays.length === 0) return null;
-  const thisMonth = monthOf(today);
-  const nextMonth = monthOf(addMonths(startOfMonth(today), 1));
-  const runState = (period: string) => guarded('the payroll', () => runOf(ids, period)) ?? 'none';
-  const isDone = runState(thisMonth) === 'paid';
-  const period = isDone ? nextMonth : thisMonth;
-  return { period, payDay: commonPayDay(payDays), crew: payDays.length, run: runState(period) };
+  const payDay = commonPayDay(payDays);
+  const period = periodOf(ids, payDay, today);
+  return { period, payDay, crew: payDays.length, run: runState(ids, period) };
 }

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { eachInSteps, type Steps } from '#core/base/steps';
 import { guarded, guardedSteps } from '#core/company/overview/guarded';
-import type { Quarter } from '#core/company/overview/needs';
+import { type Quarter, vatRunOf } from '#core/company/overview/needs';
 import { mayRead } from '#core/identity/access';
 import { placeholders, sql } from '#core/store/db';
 import { clientFolder } from '#core/store/managed-clients';
@@ -48,8 +48,9 @@ function* countToCheck(ids: readonly number[], { from, to }: DaySpan): Steps<num
   return count;
 }
 
-/** With `glance`, the filings of a quarter without a kept run are worked out now. Their amounts go with the transactions. */
-export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = false } = {}): Steps<VatGlance> {
+/** Null when the company makes no returns. With `glance`, the filings of a quarter without a kept run are worked out now. Their amounts go with the transactions. */
+export function* vatOf({ mcId, ids }: HomeCompany, quarter: Quarter, { glance = false } = {}): Steps<VatGlance | null> {
+  if (!vatRunOf(mcId)) return null;
   const { label: period, from, to } = quarter;
   const run = frozenRun(ids, quarter);
   const filings = run

@@ -1,9 +1,9 @@
 /** Bills in To Pay that an import line may already be. */
+import { majorOf } from '#shared/bills/conversions';
 import type { BillRow } from '#shared/bills/row';
 import type { ImportLine } from '#shared/import/lines';
 import type { BillCandidate } from '#shared/import/sessions';
-import { fromMinor } from '#shared/money';
-import { isOneOf, numberOrNull } from '#shared/values';
+import { isOneOf } from '#shared/values';
 import { currenciesAgree, isSameAmount } from './amounts';
 import { normNumber, sameSupplier } from './names';
 
@@ -12,12 +12,6 @@ type Bill = Pick<BillRow, 'bill' | 'state' | 'amount' | 'currency' | 'due' | 'in
 const MAX_BILLS = 3;
 const LEAST_NUMBER = 2;
 const GONE_STATES = ['withdrawn', 'denied', 'duplicate'] as const;
-
-/** In main units. */
-function billAmount({ amount, currency }: Bill): number | null {
-  const minor = numberOrNull(amount);
-  return minor === null ? null : fromMinor(minor, currency);
-}
 
 function wordsFor(line: ImportLine, bill: Bill, amount: number | null): string | null {
   const isAmount = isSameAmount(line.total, amount) && currenciesAgree(line.currency, bill.currency);
@@ -34,7 +28,7 @@ export function billCandidates(line: ImportLine, bills: readonly Bill[]): BillCa
   if (line.side === 'sales') return [];
   const found = bills.flatMap((bill): BillCandidate[] => {
     if (isOneOf(bill.state, GONE_STATES)) return [];
-    const amount = billAmount(bill);
+    const amount = majorOf(bill.amount);
     const words = wordsFor(line, bill, amount);
     if (!words) return [];
     const { currency, due, invoiceNumber, state } = bill;

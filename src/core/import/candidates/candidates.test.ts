@@ -207,7 +207,7 @@ describe('payments', () => {
   });
 });
 
-test('bills in To Pay are compared in the units of their currency', () => {
+test('bills in To Pay count hundredths in every currency', () => {
   const bill = (fields: object) => ({
     bill: 'b',
     state: 'approved' as const,
@@ -222,8 +222,9 @@ test('bills in To Pay are compared in the units of their currency', () => {
   expect(wordsFor({})).toBe('the same amount, to the same payee');
   expect(wordsFor({ invoiceNumber: 'km5109' })).toBe('the same invoice number (km5109) and amount');
   expect(wordsFor({ amount: null, invoiceNumber: 'km5109' })).toBe('the same invoice number (km5109)');
-  expect(wordsFor({ amount: '5000', currency: 'JPY' }, { total: 5000, currency: 'JPY' })).toBeTruthy();
-  expect(wordsFor({ amount: '500000', currency: 'HUF' }, { total: 5000, currency: 'HUF' })).toBeTruthy();
+  for (const currency of ['JPY', 'HUF', 'KWD']) {
+    expect(wordsFor({ amount: '500000', currency }, { total: 5000, currency })).toBeTruthy();
+  }
   expect(wordsFor({ payeeName: 'Zed' })).toBeUndefined();
   expect(wordsFor({ state: 'withdrawn' })).toBeUndefined();
   // The company's own invoice is not one that it has to pay.

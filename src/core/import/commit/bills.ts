@@ -8,7 +8,7 @@ import { errorText } from '#shared/errors';
 import type { ImportLine } from '#shared/import/lines';
 import { platformLabel } from '#shared/import/platforms';
 import type { StagedFile } from '#shared/import/sessions';
-import { currencyDecimals } from '#shared/money';
+import { toCents } from '#shared/money';
 import type { JsonRecord } from '#shared/values';
 import { recordOutcome } from '../sessions/tables';
 import { announce, type CommitRun, type DecidedLine, problem } from './run';
@@ -24,8 +24,8 @@ function present(fields: JsonRecord): JsonRecord {
 
 /** What the export says of the invoice, as the service names it. */
 function fieldsOf({ total, currency, dueDate, date, number, supplier }: ImportLine): JsonRecord {
-  const minor = total === null ? null : Math.round(Math.abs(total) * 10 ** currencyDecimals(currency));
-  const amount = minor === null ? null : String(minor);
+  // A bill counts hundredths in every currency.
+  const amount = total === null ? null : String(toCents(Math.abs(total)));
   const money = present({ amount, currency, due: dueDate, issue_date: date, invoice_number: number });
   return {
     ...(Object.keys(money).length > 0 && { money }),

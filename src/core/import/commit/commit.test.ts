@@ -260,8 +260,8 @@ describe('with the network service', () => {
     const { core, mcId, commit } = await startOnline();
     await core.clock.run(listBills(mcId));
     const rows = ['Date,Due date,Supplier,Number,Total,Currency', '10/06/2026,10/07/2026,Kalkara,KM-1,1234.5,EUR'];
-    async function putInToPay(file = {}): Promise<ImportSummary> {
-      const session = await startImport(mcId, rows);
+    async function putInToPay(file = {}, lines = rows): Promise<ImportSummary> {
+      const session = await startImport(mcId, lines);
       await attachFile(session.id, 0, await sampleFile(file));
       decideAll(session, [{ action: 'no-payment' }]);
       setUnpaidToPay(session.id, true);
@@ -278,6 +278,11 @@ describe('with the network service', () => {
     core.sandbox.dropNext('POST /bills');
     expect((await putInToPay({ number: 'KM-2' })).result).toMatchObject({ toPay: 1, problems: [] });
     expect(await core.clock.run(listBills(mcId))).toMatchObject({ bills: [{}, {}] });
+    // A bill counts hundredths also where the currency has none.
+    await putInToPay({ number: 'KM-4' }, rows.with(1, '10/06/2026,10/07/2026,Kalkara,KM-4,5000,JPY'));
+    expect(await core.clock.run(listBills(mcId))).toMatchObject({
+      bills: expect.arrayContaining([expect.objectContaining({ amount: '500000', currency: 'JPY' })]),
+    });
     expect(documents()).toEqual([]);
 
     // What To Pay does not take is not lost.

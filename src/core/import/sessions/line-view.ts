@@ -4,7 +4,7 @@ import { sql } from '#core/store/db';
 import type { BillRow } from '#shared/bills/row';
 import { uniqueBy } from '#shared/collections';
 import type { ImportLine } from '#shared/import/lines';
-import type { Duplicate, ImportAction, LineView, PaymentCandidate } from '#shared/import/sessions';
+import type { Duplicate, ImportAction, LineDecision, LineView, PaymentCandidate } from '#shared/import/sessions';
 import { clamp, idOf, isPresent, text } from '#shared/values';
 import { isSameAmount } from '../candidates/amounts';
 import { billCandidates } from '../candidates/bills';
@@ -79,9 +79,23 @@ function isFreeAndExact(candidate: PaymentCandidate): boolean {
   return candidate.exact && isFree(candidate);
 }
 
+/** The payment decided on leads where a search brought it, or the line would seem to have another. */
+function withDecided(
+  line: ImportLine,
+  candidates: PaymentCandidate[],
+  decision: LineDecision | null,
+  { ledger, options }: Surroundings,
+): PaymentCandidate[] {
+  const decided = decision?.transferKey;
+  if (!decided || candidates.some(({ key }) => key === decided)) return candidates;
+  const payment = ledger.payments.find(({ key }) => key === decided);
+  return payment ? [describeSearched(line, payment, options), ...candidates] : candidates;
+}
+
 export function viewOf(line: ImportLine, around: Surroundings): LineView {
   const { session, lines, rows, ledger, findDuplicates, bills, options } = around;
   const row = rows.get(line.index);
+  const decision = decisionOf(row);
   const files = filesOf(row);
   const [file = null, ...furtherFiles] = files;
   const { fetching, fetchErrors } = memoOf(session.id);
@@ -105,13 +119,14 @@ export function viewOf(line: ImportLine, around: Surroundings): LineView {
     index: line.index,
     total: lines.length,
     line,
-    decision: decisionOf(row),
+    decision,
     file,
     files,
     fileState: file ? 'ok' : withoutFile,
     fileError: fetchError,
     wantedFiles,
     ...found,
+    candidates: withDecided(line, candidates, decision, around),
     clear: clearCandidate(candidates),
     suggested: suggest(line, found),
   };
@@ -153,6 +168,18 @@ function searchWords(line: ImportLine, { direction }: LedgerPayment): string {
   return direction === 'neutral' ? 'direction not stated' : 'the other direction';
 }
 
+/** A payment that was not found for the line, but looked for by the person. */
+function describeSearched(
+  line: ImportLine,
+  payment: LedgerPayment,
+  options: CandidateOptions<LedgerPayment>,
+): PaymentCandidate {
+  const described = describePayment(line, payment, options);
+  const words = [searchWords(line, payment), described.documented ? 'already has an invoice or receipt' : null];
+  const exact = isSameAmount(line.total, payment.amount);
+  return { ...described, score: 0, exact, strength: 'weak', words: words.filter(isPresent) };
+}
+
 /** Any of the company's payments, by a name or an amount. */
 export async function searchPayments(sessionId: string, index: number, query: string): Promise<PaymentCandidate[]> {
   const session = sessionRow(sessionId);
@@ -164,10 +191,7 @@ export async function searchPayments(sessionId: string, index: number, query: st
   const found: PaymentCandidate[] = [];
   for (const payment of ledger.payments) {
     if (wanted && !matchesQuery(payment, wanted, amount)) continue;
-    const described = describePayment(line, payment, options);
-    const words = [searchWords(line, payment), described.documented ? 'already has an invoice or receipt' : null];
-    const exact = isSameAmount(line.total, payment.amount);
-    found.push({ ...described, score: 0, exact, strength: 'weak', words: words.filter(isPresent) });
+    found.push(describeSearched(line, payment, options));
     if (found.length >= MOST_SEARCHED) break;
   }
   return orderCandidates(found, line.date).slice(0, MOST_FOUND);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { linkDocument } from '#core/documents/links';
 import { sql } from '#core/store/db';
+import { remove } from '#core/store/remove-client';
 import type { ImportReadAnswer, ReadOverride } from '#shared/import/lines';
 import type { ImportSummary, LineDecision } from '#shared/import/sessions';
 import { startOfflineCore } from '#testing/core';
@@ -185,6 +186,11 @@ describe('deciding the lines', () => {
     expect(await keys('')).toHaveLength(3);
     const [found] = await searchPayments(id, 0, 'twelve');
     expect(found).toMatchObject({ bankName: 'Wise Business', words: ['the expected direction'], strength: 'weak' });
+
+    // Or the line would come back with another payment chosen, for the next Enter to take.
+    decide(id, 0, choose(`${second}:b`));
+    const { candidates, suggested, clear } = await lineView(id, 0);
+    expect([candidates.map(({ key }) => key), suggested, clear]).toEqual([[`${second}:b`, `${mcId}:a`], 'match', null]);
   });
 
   test('clear matches are accepted, and no payment twice', async () => {
@@ -255,4 +261,19 @@ test('an import is discarded with its files, but not while it is written or afte
   discardSession(id);
   expect([stored('import_sessions'), stored('import_session_lines'), existsSync(staging)]).toEqual([0, 0, false]);
   expect(() => summaryOf(id)).toThrow('That import is not on this Mac any more.');
+});
+
+test('an import under way goes on when the company’s first bank is removed, and leaves with its last', async () => {
+  const next = addBank({ tolvik_uid: COMPANY_UID });
+  const session = await start(['2026-06-01,Kalkara,1,5,']);
+  decide(session.id, 0, { action: 'no-payment' });
+  mkdirSync(stagingDir(session), { recursive: true });
+  remove(mcId);
+  expect(listSessions(next)).toMatchObject([{ id: session.id, mcId: next, counts: { noPayment: 1 } }]);
+  remove(next);
+  expect([stored('import_sessions'), stored('import_session_lines'), existsSync(stagingDir(session))]).toEqual([
+    0,
+    0,
+    false,
+  ]);
 });

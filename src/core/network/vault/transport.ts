@@ -25,10 +25,12 @@ import { innerCode, observePersonResponse, observeServerTime } from '../answers'
 import { ensureKeyRegistered, signedHeaders, uidOf } from '../company-calls';
 import { companyUrl } from '../endpoint';
 import { isCredentialGap } from '../errors';
+import { readWatched, watchedBody } from '../slow-lines';
 import { DamagedBlob, VaultError } from './errors';
 import { type Manifest, readManifest, type StoredManifest } from './manifest';
 
 export const TRANSIENT: ReadonlySet<number> = new Set([429, 502, 503, 504]);
+/** Counted from when something last moved. */
 const TIMEOUT_MS = 2 * MINUTE_MS;
 const RETRY_WAITS_MS = [4, 12, 30].map((seconds) => seconds * SECOND_MS);
 const LONGEST_WAIT_MS = MINUTE_MS;
@@ -110,8 +112,8 @@ function waitForTurn(): Promise<void> {
   return pace.turns;
 }
 
-async function readAnswer(response: Response): Promise<VaultAnswer> {
-  const bytes = Buffer.from(await response.arrayBuffer());
+async function readAnswer(response: Response, moved: () => void): Promise<VaultAnswer> {
+  const bytes = await readWatched(response, moved);
   refuseWebPage(response, bytes);
   const isJson = response.headers.get('content-type')?.includes('json');
   const retryAfter = numberOr(response.headers.get('retry-after'), 0);
@@ -133,10 +135,11 @@ async function sendOnce(mcId: number, uid: string, request: VaultRequest): Promi
   headers.set('content-type', typeof body === 'string' ? 'application/json' : 'application/octet-stream');
   if (method === 'GET') headers.set('accept', 'application/octet-stream, application/json');
 
-  const answer = await withAbortAfter(TIMEOUT_MS, async (signal) => {
-    const response = await fetch(url, { method, headers, signal, body: method === 'GET' ? null : Buffer.from(body) });
+  const answer = await withAbortAfter(TIMEOUT_MS, async (signal, moved) => {
+    const sent = method === 'GET' ? null : watchedBody(Buffer.from(body), moved);
+    const response = await fetch(url, { method, headers, signal, body: sent });
     observeServerTime(response);
-    return readAnswer(response);
+    return readAnswer(response, moved);
   });
   if (asPerson && answer.json) observePersonResponse(answer.status, answer.json, url, headers);
   return answer;

@@ -191,7 +191,13 @@ test('the owner approves on one device what the operator then sends from another
   // The payment's row travels in the vault, which the operator's Mac pushes a little later.
   await owner.clock.advance(2 * MINUTE_MS);
   await owner.clock.run(pullVault(owner.mcId));
-  expect(await owner.bridge.approvalDecide(owner.mcId, asked.paymentRecordId, 'approved')).toEqual({ ok: true });
+  const approve = async (version?: string) =>
+    owner.bridge.approvalDecide(owner.mcId, asked.paymentRecordId, 'approved', null, version);
+  sql('UPDATE outgoing_payments SET amount = amount + 1').run();
+  expect(await approve(asked.version)).toMatchObject({ ok: false, code: 'changed' });
+  sql('UPDATE outgoing_payments SET amount = amount - 1').run();
+  expect(await approve(asked.version)).toEqual({ ok: true });
+  expect(await approve(asked.version)).toMatchObject({ code: 'changed' });
 
   expect((await pay(owner, operator, mcId, FUEL_PAYMENT, asked.idempotencyKey)).status).toBe('executed');
   await owner.clock.run(operator.bridge.syncLogNow(null));

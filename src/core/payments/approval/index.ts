@@ -20,7 +20,8 @@ import { nowIso } from '#shared/clock';
 import { isThistlecomb } from '#shared/edition';
 import { errorText } from '#shared/errors';
 import type { PaymentDraft, PaymentType } from '#shared/payment-draft';
-import { clippedOrNull, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
+import { OPEN_APPROVALS } from '#shared/payment-states';
+import { clippedOrNull, isOneOf, type JsonRecord, parseJson, record, records, text, textOrNull } from '#shared/values';
 import { validateDraft } from '../drafts';
 import {
   companyPaymentRows,
@@ -47,6 +48,8 @@ const MAX_LISTED = 200;
 const MAX_PROOF_BYTES = 20 * 1024 * 1024;
 const LONGEST = { askNote: 500, decisionNote: 1000, proofName: 120 };
 const SIGN_IN_TO_DECIDE = 'Sign in to Tolvik to decide.';
+const CHANGED_SINCE_SHOWN =
+  'This payment was changed or decided since it was shown here — look at it again before you approve it.';
 
 interface ApprovalRequest {
   by_person_uid: string;
@@ -64,6 +67,8 @@ interface RecordedProof {
 
 export interface ApprovalItem {
   paymentRecordId: string;
+  /** Of the payment as it is told here. An approval names it, so that nobody approves what they have not seen. */
+  version: string;
   managedClientId: number;
   paymentId: number;
   idempotencyKey: string;
@@ -92,7 +97,7 @@ export interface ApprovalItem {
   canAnswer: boolean;
 }
 
-type Decided = { ok: true } | Refused;
+type Decided = { ok: true } | (Refused & { code?: 'changed' });
 
 export function askOwner(
   mcId: number,
@@ -143,6 +148,7 @@ function toItem(row: PaymentRow, paymentRecordId: string, decisions: ApprovalDec
   const why = cannotDecideWhy(row);
   return {
     paymentRecordId,
+    version: rowFingerprint(row),
     managedClientId: mcId,
     paymentId: row.id,
     idempotencyKey: row.idempotency_key,
@@ -219,14 +225,24 @@ async function postDecision(mcId: number, parent_id: string, body: JsonRecord): 
   }
 }
 
+/** Whether it is still the version that the person saw, and nobody has decided on it meanwhile. */
+async function isAsShown(mcId: number, paymentRecordId: string, version: string): Promise<boolean> {
+  const item = (await listApprovals(mcId)).find((each) => each.paymentRecordId === paymentRecordId);
+  return item !== undefined && item.version === version && isOneOf(item.state, OPEN_APPROVALS);
+}
+
 export async function decide(
   mcId: number,
   paymentRecordId: string,
   decision: string,
   note: string | null,
-  proof?: RecordedProof,
+  { version, proof }: { version?: string | null; proof?: RecordedProof } = {},
 ): Promise<Decided> {
   if (!personModeFor(mcId)) return refused(SIGN_IN_TO_DECIDE);
+  if (decision === 'approved' && version && !(await isAsShown(mcId, paymentRecordId, version))) {
+    return { ...refused(CHANGED_SINCE_SHOWN), code: 'changed' };
+  }
+  // Nothing waits from here until the decision is signed, so that it is about the payment that was judged.
   const row = askedRows(mcId).find((each) => paymentRecordIdOf(each) === paymentRecordId);
   if (!row) return refused('That payment is not on this Mac yet — sync, then try again.');
   const isPreparers = decision === 'answer' || proof !== undefined;
@@ -275,5 +291,5 @@ export async function recordWithProof(paymentId: number, proofPath: string, note
     return refused(`The proof could not be stored on ${SERVICE_NAME} (${errorText(error, 120)})`);
   }
   const proof_name = basename(proofPath).slice(0, LONGEST.proofName);
-  return decide(mcId, recordId, 'approved', note, { via: 'recorded', proof_sha256, proof_name });
+  return decide(mcId, recordId, 'approved', note, { proof: { via: 'recorded', proof_sha256, proof_name } });
 }

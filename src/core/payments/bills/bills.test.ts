@@ -13,7 +13,8 @@ import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { SampleFacts } from '#sandbox/model/samples/reading';
 import { payeeWaitOf } from '#shared/bills/words';
 import { MINUTE_MS } from '#shared/days';
-import { setUpPaymentKey } from '#testing/addon';
+import type { JsonRecord } from '#shared/values';
+import { inKeychain, setUpPaymentKey } from '#testing/addon';
 import { startDevice } from '#testing/device';
 import { connectBank } from '#testing/fixtures/bank';
 import { addDocument } from '#testing/fixtures/documents';
@@ -75,6 +76,13 @@ describe('adding files', () => {
     expect(await bridge.billsList(mcId)).toMatchObject({ bills: [{ bill, state: 'to_review', amount: '118000' }] });
   });
 
+  test('more files than are taken at once are told of', async () => {
+    const { bridge, mcId } = await startSignedIn();
+    const { errors } = await bridge.billAddFiles(mcId, Array(23).fill('gone.pdf'));
+    expect(errors).toHaveLength(21);
+    expect(errors.at(-1)?.error).toBe('3 more files were not added — add at most 20 at a time');
+  });
+
   test('a file is shown from its copy, and fetched again when the copy is damaged', async () => {
     const core = await startSignedIn();
     const { id, docs } = await addBill(core);
@@ -103,6 +111,8 @@ describe('paying', () => {
     if (!paid.ok || !paid.payment) throw new Error(JSON.stringify(paid));
     const { payment } = paid;
     expect(payment).toMatchObject({ status: 'pending', amount: 1180, reference: '2026-0412' });
+    const byCard = await core.clock.run(core.bridge.billPay(core.mcId, bill.id, { method: 'card' }));
+    expect(byCard).toMatchObject({ ok: false, code: 2602 });
     expect(documentRow(payment.sourceInvoiceId ?? 0)).toMatchObject({ source: 'bill', external_ref: bill.id });
     expect(outboxRows('pay')).toEqual([]);
 
@@ -265,6 +275,22 @@ describe('paying', () => {
     expect(await core.clock.run(payFromMac(core.mcId, bill.id, FROM_BANK, confirmed))).toMatchObject({
       state: 'paying',
     });
+  });
+
+  test('what the service wants confirmed is confirmed with the payment key', async () => {
+    const core = await startSignedIn();
+    const { bridge, mcId, clock } = core;
+    await setUpPaymentKey(core);
+    const [approved, declined] = [await addBill(core), await addBill(core, { number: '2026-0413' })];
+    core.sandbox.network.bills.settings.confirmsEveryAct = true;
+    const decide = ({ id }: typeof approved, body: object) =>
+      clock.run(bridge.billAct(mcId, id, 'decide', body as JsonRecord));
+    expect(await decide(approved, { decision: 'approve' })).toMatchObject({ moved: { state: 'approved' } });
+    expect(await decide(declined, { decision: 'deny', reason: 'Not ours' })).toMatchObject({ ok: true });
+    inKeychain(core, ({ refusals }) => refusals.push('canceled'));
+    const markPaid = () => clock.run(bridge.billPay(mcId, approved.id, { method: 'outside' }));
+    expect(await markPaid()).toMatchObject({ ok: false, canceled: true });
+    expect(await markPaid()).toMatchObject({ ok: true, state: 'paid' });
   });
 
   test('a captain may say that a bill was paid, with a proof, but may not pay it', async () => {

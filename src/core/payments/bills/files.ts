@@ -12,6 +12,7 @@ import { primaryOf } from '#core/store/companies';
 import type { BillMoved } from '#shared/bills/answers';
 import type { BillState } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
+import { plural } from '#shared/text';
 import { addBill, getBill } from './client';
 import { failed, type Result } from './client/transport';
 import {
@@ -84,6 +85,11 @@ export async function addFiles(mcId: number, paths: string[], options: AddOption
       outcome.errors.push({ name, error: answer.error });
       if (answer.off) outcome.off = true;
     }
+  }
+  const left = paths.length - MOST_FILES;
+  if (left > 0) {
+    const error = `${plural(left, 'more file was', 'more files were')} not added — add at most ${MOST_FILES} at a time`;
+    outcome.errors.push({ name: '', error });
   }
   return { ok: outcome.errors.length === 0, ...outcome };
 }

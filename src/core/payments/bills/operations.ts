@@ -5,13 +5,14 @@ import { primaryOf } from '#core/store/companies';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { unique } from '#shared/collections';
 import { idOf, isPositiveInteger, type JsonRecord, list, record, text, textOrNull, texts } from '#shared/values';
-import { actOnBill, type BillsQuery, getBill, listBills, mailAddress } from './client';
+import { type BillsQuery, getBill, listBills, mailAddress } from './client';
 import { askablePeople } from './client/people';
 import { refreshSummary, type SummaryRow, summaryRows } from './client/summary';
+import { payBillFromMac, takeStep } from './confirmed';
 import { BILL_MIME } from './file-rules';
 import { type AddOptions, addFiles, billDocument } from './files';
 import { tryFilingBillDocument } from './filing/documents';
-import { type PayInput, payFromMac } from './pay';
+import type { PayInput } from './pay';
 
 function company(id: unknown): number {
   return primaryOf(idOf(id));
@@ -50,9 +51,9 @@ export const billOperations = {
   billAddFiles: (_sender: Sender, id: number, paths: string[], options?: AddOptions) =>
     addFiles(idOf(id), texts(paths), { channel: text(options?.channel), note: text(options?.note) }),
   billAct: (_sender: Sender, id: number, bill: string, action: BillAction, body?: JsonRecord) =>
-    actOnBill(company(id), text(bill), text(action), record(body)),
+    takeStep(company(id), text(bill), text(action), record(body)),
   billPay: (_sender: Sender, id: number, bill: string, input?: PayInput) =>
-    payFromMac(idOf(id), text(bill), payInputOf(record(input))),
+    payBillFromMac(idOf(id), text(bill), payInputOf(record(input))),
   billDocument: (_sender: Sender, id: number, bill: string, sha256: string) =>
     billDocument(idOf(id), text(bill), text(sha256)),
   billsMailAddress: (_sender: Sender, id: number, rotate?: boolean) => mailAddress(company(id), rotate === true),

@@ -13,6 +13,7 @@ import type { BillPayOrder } from '#shared/bills/answers';
 import { billPaymentDraft } from '#shared/bills/conversions';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillState } from '#shared/bills/vocabulary';
+import { billCodeSentence, DECIDED_MEANWHILE } from '#shared/bills/words';
 import { nowIso } from '#shared/clock';
 import { errorText } from '#shared/errors';
 import type { JsonRecord } from '#shared/values';
@@ -147,7 +148,12 @@ export async function payFromMac(
   if (!read.ok) return read;
   const { bill } = read;
   const underWay = paymentUnderWay(bill);
-  if (underWay) return { ok: true, state: bill.state, payment: underWay };
+  if (underWay) {
+    // To say that it was paid another way, the person first looks at what has begun.
+    return FROM_AN_ACCOUNT.includes(given.method)
+      ? { ok: true, state: bill.state, payment: underWay }
+      : failed(billCodeSentence(DECIDED_MEANWHILE, 409), DECIDED_MEANWHILE);
+  }
   const input = asOrdered(primary, bill, given);
   const refusal = ALREADY_PAID.includes(input.method) ? null : await earlierPaymentRefusal(primary, bill);
   if (refusal) return failed(refusal);

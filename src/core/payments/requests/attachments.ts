@@ -7,12 +7,13 @@ import { DamagedBlob } from '#core/network/vault/errors';
 import { networkTransport } from '#core/network/vault/transport';
 import { entityMcIds, scopeSql } from '#core/store/companies';
 import { sql } from '#core/store/db';
+import { majorOf } from '#shared/bills/conversions';
 import { billDetailOf } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { isBillId } from '#shared/bills/vocabulary';
 import { errorText } from '#shared/errors';
 import { readableFileName } from '#shared/file-names';
-import { minorAsDecimal } from '#shared/payment-requests/new-request';
+import { currencyDecimals } from '#shared/money';
 import { joinPresent, uncapitalize } from '#shared/text';
 import { idOf, type JsonRecord, record, text, textOrNull } from '#shared/values';
 import { listBills } from '../bills/client';
@@ -101,10 +102,11 @@ export async function docsFor(
 }
 
 function billLabel({ payeeName, invoiceNumber, amount, currency }: BillRow): string {
+  const total = majorOf(amount);
   return joinPresent([
     payeeName ?? (invoiceNumber ? `Invoice ${invoiceNumber}` : 'A bill'),
     payeeName && invoiceNumber,
-    amount && currency && `${currency} ${minorAsDecimal(amount, currency)}`,
+    total !== null && currency && `${currency} ${total.toFixed(currencyDecimals(currency))}`,
   ]);
 }
 

@@ -47,6 +47,13 @@ test('a request is refused until the account is published, then lands in the oth
   expect(await bridge.payreqCancel(mcId, made.payreq.request)).toMatchObject({ code: 2711 });
 });
 
+test('a supplier’s To Pay counts what is owed in hundredths, as it does bills, also in yen', async () => {
+  const core = await startSignedIn();
+  publishAccount(core);
+  await core.bridge.payreqCreate(core.mcId, { amount: '5000', currency: 'JPY' });
+  expect(await core.bridge.toPayIncoming(core.mcId)).toMatchObject({ incoming: [{ amountMinor: 500_000 }] });
+});
+
 test('a lost answer and a second press make one request', async () => {
   const core = await startSignedIn();
   const { bridge, clock, mcId, sandbox } = core;

@@ -5,7 +5,14 @@ import type { BillCan, BillState } from '#shared/bills/vocabulary';
 
 export interface BudgetFacts {
   line: { code: string | null; name: string } | null;
-  check: { level: string; pctAfter: number | null; overByMinor: number; addsMinor: number } | null;
+  check: {
+    level: string;
+    pctAfter: number | null;
+    overByMinor: number;
+    addsMinor: number;
+    /** The plan's, which may not be the bill's. */
+    currency?: string;
+  } | null;
 }
 
 /** The charterer's advance behind the refund of what is left of it. */
@@ -112,6 +119,8 @@ export interface ToPayBill {
   denied: { by: string | null; reason: string | null; at: string | null } | null;
   withdrawnBy: 'tolvik' | 'person' | null;
   vatExempt: string | null;
+  /** Why the AI review would not pay it as it is, such as an account that is not the payee's usual one. */
+  warning?: string | null;
   apa: ToPayApa | null;
   can: BillCan;
   askTo: {

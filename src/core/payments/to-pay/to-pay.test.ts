@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { refresh } from '#core/budget/network/rates';
 import { sql } from '#core/store/db';
 import { DEMO_PEOPLE } from '#sandbox/demo/people';
 import type { Bill, NewBill } from '#sandbox/network/bills/bills';
@@ -11,6 +12,7 @@ import { startProvisioning, succeeded } from '#testing/fixtures/provisioning';
 import { type SignedInCore, signIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
 import { apaFromBill, holdbackForOf } from './facts/apa';
+import { orderBook } from './facts/orders';
 import { rememberAct } from './kept';
 
 const MARKET = { name: 'Gozo Market Ltd', iban: 'MT84HRBR22013000000040018823761', country: 'FR' };
@@ -44,10 +46,11 @@ describe('the view', () => {
     await read();
     expect(sandbox.requests(`GET /bills/${bill.id}`)).toHaveLength(1);
 
-    const second = receive(core, '5000');
+    const second = receive(core, '5000', { kind: 'apa_repay' });
     sandbox.dropNext(`GET /bills/${second.id}`);
     expect(await read()).toMatchObject({ ok: true, seat: { offline: true }, open: [{ bill: bill.id }] });
-    expect((await read()).open).toHaveLength(2);
+    // The yacht repays the advances with her own money.
+    expect((await read()).open.map(({ from }) => from)).toEqual(['operating', 'operating']);
     core.setOnline(false);
     await core.restart();
     expect(await core.clock.run(core.bridge.toPayView(mcId))).toMatchObject({ seat: { offline: true }, error: null });
@@ -91,6 +94,32 @@ describe('the view', () => {
     succeeded(await clock.run(bridge.toPayLink(mcId, bill.id, null)));
     await core.sync();
     expect(await open()).toMatchObject({ order: null });
+  });
+
+  test('warns of what the AI review stopped, and of a bill that may be paid already', async () => {
+    const core = await startProvisioning('manager');
+    const reviewed = async (check: string, verdict: 'check' | 'stop') => {
+      const bill = receive(core);
+      bill.body.review.ai = { verdict, summary: '', at: '', checks: [{ check, verdict, note: `${check}!` }] };
+      return succeeded(await core.bridge.toPayBill(core.mcId, bill.id)).bill.warning;
+    };
+    expect(await reviewed('iban_changed', 'stop')).toBe('iban_changed!');
+    expect(await reviewed('duplicate', 'check')).toBe('duplicate!');
+    expect(await reviewed('due', 'check')).toBeNull();
+  });
+
+  test('tells what an order in another currency did to its line in the plan’s', async () => {
+    const core = await startProvisioning('manager');
+    await core.clock.run(refresh(core.mcId));
+    const order = await core.order(3_000_000, { currency: 'USD' });
+    const book = await orderBook(core.mcId);
+    expect(book.find(order)?.checkWords).toMatch(/^Takes .+ to \d+% · €[\d,.]+ over$/);
+
+    const money = { amount: '4000000', currency: 'USD', issue_date: '2026-06-14' };
+    const bill = receive(core, '', { money, budget: { order } });
+    const read = succeeded(await core.clock.run(core.bridge.toPayBill(core.mcId, bill.id)));
+    expect(read.bill).toMatchObject({ currency: 'USD', check: { currency: 'EUR' } });
+    expect(read.bill.check?.addsMinor).toBeLessThan(1_000_000);
   });
 });
 

@@ -105,6 +105,12 @@ test('an employee’s new account takes the place of the old one in their contra
   await bridge.payrollContractSave(mcId, others);
   const profile = { id: employeeId, fullName: 'Ana Horvat', iban: CREW_AGENCY.iban };
   for (const iban of [profile.iban, null]) await bridge.payrollEmployeeSave(mcId, { ...profile, iban });
-  const accounts = (await bridge.payrollContractsList(mcId)).map((contract) => contract.employeeIban);
-  expect(accounts).toEqual(['DE89370400440532013000', others.employeeIban]);
+  const accounts = async () =>
+    (await bridge.payrollContractsList(mcId)).map(({ employeeIban, employeeBic }) => [employeeIban, employeeBic]);
+  const other = [others.employeeIban, MATE.employeeBic ?? null];
+  expect(await accounts()).toEqual([['DE89370400440532013000', null], other]);
+
+  await bridge.payrollEmployeeSave(mcId, profile);
+  await bridge.payrollEmployeeSave(mcId, { ...profile, bic: 'COBADEFF' });
+  expect(await accounts()).toEqual([['DE89370400440532013000', 'COBADEFF'], other]);
 });

@@ -238,23 +238,26 @@ describe('issuing and paying', { timeout: 120_000 }, () => {
     const providerId = (await bridge.payrollProviderSave(mcId, CREW_AGENCY))?.id;
     const hands = ['Ana', 'Bo', 'Cy'].map((employeeName) => ({ employeeName, monthlyAmount: 1000, providerId }));
     expect((await hire(core, ...hands)).settlements).toMatchObject([{ payroll: 3000, fees: 1150, total: 4150 }]);
+    // Cash that Ana had from the company: the provider pays her that much less.
+    const advance = { contractId: 1, period: PERIOD, kind: 'advance', label: 'Cash on 5 June', amount: 100 } as const;
+    expect((await bridge.payrollItemSave(mcId, advance)).settlements).toMatchObject([{ payroll: 3000, total: 4050 }]);
     await expect(bridge.payrollSettlementPayDraft(mcId, 1)).rejects.toThrow('before paying it');
 
     const { ref, pdfPath } = await bridge.payrollSettlementIssue(mcId, 1);
     const [page] = (await readPdf(pdfPath ?? '')).pages;
     expect(ref).toBe(`QZS-${mcId}-202606-1`);
-    for (const words of [`Cy QZY-${mcId}-202606-3`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,150.00 EUR']) {
+    for (const words of [`Cy QZY-${mcId}-202606-6`, 'Payroll fee — 3 × 150.00 450.00', 'Total due 4,050.00 EUR']) {
       expect(page).toContain(words);
     }
 
     expect(await hire(core, { id: 1, employeeName: 'Ana' }, { employeeName: 'Di', providerId })).toMatchObject({
-      settlements: [{ total: 4150 }],
+      settlements: [{ total: 4050 }],
       blocked: [{ employeeName: 'Di', reason: expect.stringContaining('already issued') }],
     });
-    await expect(bridge.payrollPayslipPayDraft(mcId, 1)).rejects.toThrow('pay the provider settlement instead');
+    await expect(bridge.payrollPayslipPayDraft(mcId, 4)).rejects.toThrow('pay the provider settlement instead');
 
     const owed = await bridge.payrollSettlementPayDraft(mcId, 1);
-    expect(owed.draft).toMatchObject({ amount: 4150, reference: `Payroll June 2026 — 3 employees — ${ref}` });
+    expect(owed.draft).toMatchObject({ amount: 4050, reference: `Payroll June 2026 — 3 employees — ${ref}` });
     const paid = { status: 'paid', transferId: (await payFromPortal(core, owed)).bankTransferId };
     expect(await bridge.payrollRunsList(mcId)).toMatchObject([{ settlements: [paid], payslips: [paid, paid, paid] }]);
   });

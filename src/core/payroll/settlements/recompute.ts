@@ -1,13 +1,15 @@
-/** What a run owes each provider: the employer cost of the payslips that go through it, and its fees. */
+/** What a run owes each provider: the cost of the payslips that go through it, less what they recover, and its fees. */
 import { sql } from '#core/store/db';
 import { indexBy, sumBy } from '#shared/collections';
 import { toCents } from '#shared/money';
+import { isDeductionKind } from '#shared/payroll/pay-items';
 import { periodLabel } from '#shared/payroll/periods';
-import type { BlockedContract, Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
+import type { BlockedContract, PayItem, Payslip, Provider, Settlement, SettlementLine } from '#shared/payroll/records';
 import { joinPresent } from '#shared/text';
 import { fromCents } from '../computation/cents';
 import { listProviders } from '../providers';
 import { deleteRow, insertRow, updateRow } from '../rows';
+import { storedItems } from '../runs/stored-items';
 import { settlementsForRun } from './store';
 
 const TABLE = 'payroll_settlements';
@@ -51,7 +53,19 @@ function feeLines({ feePerEmployee, managementFee, otherFees }: Provider, count:
   ].map((fee) => ({ ...fee, kind: 'fee' }));
 }
 
-function figuresOf(provider: Provider, payslips: readonly OwedPayslip[]) {
+function recoveryLines(payslips: readonly OwedPayslip[], items: readonly PayItem[]): SettlementLine[] {
+  return payslips.flatMap(({ contractId, employeeName }) =>
+    items
+      .filter((item) => item.contractId === contractId && isDeductionKind(item.kind))
+      .map(({ label, amount }) => ({
+        label: `Recovered from pay — ${employeeName} — ${label}`,
+        amount: -amount,
+        kind: 'recovery',
+      })),
+  );
+}
+
+function figuresOf(provider: Provider, payslips: readonly OwedPayslip[], items: readonly PayItem[]) {
   const wages = payslips.map(({ employeeName, role, costCents }): SettlementLine => {
     return {
       label: joinPresent(['Payroll', employeeName, role], ' — '),
@@ -59,6 +73,7 @@ function figuresOf(provider: Provider, payslips: readonly OwedPayslip[]) {
       kind: 'employee',
     };
   });
+  const recoveries = recoveryLines(payslips, items);
   const fees = feeLines(provider, payslips.length);
   const payrollCents = sumBy(payslips, (payslip) => payslip.costCents);
   const feesCents = sumBy(fees, (fee) => toCents(fee.amount));
@@ -67,8 +82,8 @@ function figuresOf(provider: Provider, payslips: readonly OwedPayslip[]) {
     employees: payslips.length,
     payroll_cents: payrollCents,
     fees_cents: feesCents,
-    total_cents: payrollCents + feesCents,
-    lines_json: JSON.stringify([...wages, ...fees]),
+    total_cents: payrollCents + feesCents + sumBy(recoveries, ({ amount }) => toCents(amount)),
+    lines_json: JSON.stringify([...wages, ...recoveries, ...fees]),
   };
 }
 
@@ -80,6 +95,7 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
   ).run({ runId });
   const settlements = indexBy(settlementsForRun(mcId, runId), (settlement) => settlement.providerId);
   const providers = indexBy(listProviders(mcId), (provider) => provider.id);
+  const items = storedItems(mcId, period);
   const blocked: BlockedContract[] = [];
   const kept = new Set<number>();
 
@@ -97,7 +113,7 @@ export function recomputeSettlements(mcId: number, runId: number, period: string
     if (carried.length === 0) continue;
 
     const id = standing?.id ?? insertRow(TABLE, mcId, { run_id: runId, provider_id: provider.id, period });
-    updateRow(TABLE, mcId, id, figuresOf(provider, carried));
+    updateRow(TABLE, mcId, id, figuresOf(provider, carried, items));
     for (const payslip of carried) updateRow('payroll_payslips', mcId, payslip.id, { settlement_id: id });
     kept.add(id);
   }

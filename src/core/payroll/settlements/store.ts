@@ -1,12 +1,12 @@
 import { sql } from '#core/store/db';
 import type { Settlement, SettlementLine } from '#shared/payroll/records';
-import { numberOr, parseJson, records, text } from '#shared/values';
+import { numberOr, oneOf, parseJson, records, text } from '#shared/values';
 
 function linesOf(json: string | null): SettlementLine[] {
   return records(parseJson(json)).map(({ label, amount, kind }) => ({
     label: text(label),
     amount: numberOr(amount, 0),
-    kind: kind === 'fee' ? 'fee' : 'employee',
+    kind: oneOf(kind, ['fee', 'recovery']) ?? 'employee',
   }));
 }
 

@@ -2,13 +2,11 @@
 import { keptStates } from '#core/sharing/objects';
 import { companyUidOf } from '#core/sharing/outbox';
 import { primaryOf } from '#core/store/companies';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import { indexBy } from '#shared/collections';
 import { bareBill } from '#shared/provisioning/ids';
 import type { OrderBody } from '#shared/provisioning/records';
 import { integerOrNull, isOneOf, isPresent, type JsonRecord, record, textOrNull } from '#shared/values';
-
-/** A bill in one of these states will never be paid. */
-const DROPPED = ['denied', 'withdrawn', 'duplicate'];
 
 export interface BillRow {
   /** Without its prefix. */
@@ -59,7 +57,7 @@ export function billsOf(mcId: number): Map<string, BillRow> {
 }
 
 export function isLive({ state }: BillRow): boolean {
-  return !isOneOf(state, DROPPED);
+  return !isOneOf(state, DROPPED_BILLS);
 }
 
 /** The bills that an order links, as far as they are known. */

@@ -5,6 +5,7 @@ import { stockSuggest } from '#shared/budget/rules/advance-and-stock';
 import { nameKey } from '#shared/budget/rules/default-placement';
 import { dec } from '#shared/budget/words/formats';
 import { getOrCreate, sumBy } from '#shared/collections';
+import { currencyOf } from '#shared/provisioning/order/rules';
 import { ON_ORDER } from '#shared/provisioning/order/states';
 import type { ItemBody } from '#shared/provisioning/records';
 import { pw } from '#shared/provisioning/words/fill';
@@ -78,12 +79,14 @@ function named(row: Row<{ name: string }> | null) {
   return row && { qzid: row.qzid, name: row.body.name };
 }
 
+/** The catalogue's day and supplier go with its own price, not with one that an order brought since. */
 function lastPriceOf({ last_price: own }: ItemBody, price: Price | undefined) {
   if (!price) return null;
+  const told = own && own.minor === price.minor && currencyOf(own) === price.currency ? own : null;
   return {
     ...price,
-    ...(own?.on && { on: own.on }),
-    ...(own?.supplier && { supplier: own.supplier }),
+    ...(told?.on && { on: told.on }),
+    ...(told?.supplier && { supplier: told.supplier }),
   };
 }
 

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { updateSession } from '#core/identity/session-store';
 import { DEMO_COMPANIES, DEMO_PEOPLE } from '#sandbox/demo/people';
 import { csvShape } from '#shared/provisioning/list-file';
 import { logPlan } from '#testing/fixtures/budget';
@@ -50,6 +51,20 @@ test('a count’s differences move stock only once the manager approves', async 
     approved,
     served: { approved_by_label: 'Marco Bellandi', variance_minor: -20_000 },
   });
+});
+
+test('the crew who have no part in provisioning are not told what lies on board', async () => {
+  const { bridge, mcId, clock, flour, place, aboard, sync } = await startProvisioning('deckhand');
+  const count = aboard('captain').count(place, [{ item: flour, counted_milli: 4000 }], 'opening');
+  await sync();
+  expect(await clock.run(bridge.provCount(mcId, count))).toBeNull();
+  expect(await bridge.provPlaces(mcId)).toMatchObject({ places: [] });
+});
+
+test('what lies on board can still be looked up once the sign-in has expired', async () => {
+  const { bridge, mcId, place } = await startProvisioning('chef');
+  updateSession({ state: 'expired' });
+  expect(await bridge.provPlaces(mcId)).toMatchObject({ places: [{ location: place }] });
 });
 
 test('a catalogue that was checked and imported reaches a second device', async () => {

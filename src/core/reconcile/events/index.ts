@@ -2,7 +2,7 @@
 
 import { emit } from '#bridge/events';
 import { primaryOf } from '#core/store/companies';
-import { networkTransferId, transferResolver } from '#core/store/companies/connections';
+import { namesOfTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql, transaction } from '#core/store/db';
 import { activityTier } from '#shared/activity-words';
 import { nowIso } from '#shared/clock';
@@ -112,7 +112,8 @@ export function markEventsRead(mcId: number, which: EventsToMark): void {
     sql(`${MARK_READ} AND seq IN (SELECT value FROM json_each(?))`).run(nowIso(), mcId, JSON.stringify(which));
   } else {
     const primaryId = primaryOf(mcId);
-    sql(`${MARK_READ} AND transfer_id = ?`).run(nowIso(), primaryId, networkTransferId(mcId, which.transferId));
+    const names = JSON.stringify(namesOfTransfer(mcId, which.transferId));
+    sql(`${MARK_READ} AND transfer_id IN (SELECT value FROM json_each(?))`).run(nowIso(), primaryId, names);
     if (primaryId !== mcId) broadcastEvents(primaryId);
   }
   broadcastEvents(mcId);

@@ -2,7 +2,7 @@
 import { log } from '#core/base/log';
 import { documentRow } from '#core/documents/rows';
 import { companyBanks, primaryOf } from '#core/store/companies';
-import { networkTransferId, transferResolver } from '#core/store/companies/connections';
+import { namesOfTransfer, transferResolver } from '#core/store/companies/connections';
 import { sql } from '#core/store/db';
 import { type NoticeRow, noticesFor } from '#core/store/notices';
 import { jsonSetting } from '#core/store/settings';
@@ -132,11 +132,12 @@ function addReceiptStates(primaryId: number, events: NetworkEvent[], resolve: Re
   }
 }
 
+/** A receipt is at the bank of the payment that it was matched to. */
 function addBankNames(primaryId: number, events: NetworkEvent[]): void {
   const banks = companyBanks(primaryId);
   if (banks.length < 2) return;
   const names = new Map(banks.map((bank) => [bank.id, bankName(bank.bank_kind)]));
-  for (const event of events) event.bankName = names.get(event.bankMc);
+  for (const event of events) event.bankName = names.get(event.receipt?.transferMc ?? event.bankMc);
 }
 
 function newestFirst(events: NetworkEvent[]): NetworkEvent[] {
@@ -151,14 +152,14 @@ export function listEvents(mcId: number, { transferId, unreadOnly, limit }: Even
   const count = clamp(limit ?? DEFAULT_LIMIT, 1, MAX_LIMIT);
   const events = sql<EventRow>(`
     SELECT * FROM network_events WHERE managed_client_id = @primaryId
-      ${transferId ? 'AND transfer_id = @networkId' : ''} ${unreadOnly ? 'AND read_at IS NULL' : ''}
+      ${transferId ? 'AND transfer_id IN (SELECT value FROM json_each(@names))' : ''} ${unreadOnly ? 'AND read_at IS NULL' : ''}
     ORDER BY seq DESC LIMIT @count
   `)
-    .all({ primaryId, count, networkId: transferId && networkTransferId(mcId, transferId) })
+    .all({ primaryId, count, names: transferId && JSON.stringify(namesOfTransfer(mcId, transferId)) })
     .map((row) => toEvent(row, resolve))
     .filter((event) => mcId === primaryId || transferId || event.bankMc === mcId);
-  addBankNames(primaryId, events);
   addReceiptStates(primaryId, events, resolve);
+  addBankNames(primaryId, events);
   if (mcId !== primaryId || transferId || unreadOnly) return events;
 
   const notices = noticesFor(primaryId, NOTICE_COUNT).map((row) => toEvent(noticeAsRow(primaryId, row), resolve));

@@ -3,8 +3,10 @@ import { showAndEmit } from '#bridge/events';
 import { background } from '#core/base/background';
 import { host } from '#core/base/host';
 import { notifyPaymentDecisions } from '#core/company/notifications';
+import { canNotify, isQuietHour } from '#core/company/notifications/notices';
 import { localTransfer } from '#core/store/companies/connections';
 import * as managed from '#core/store/managed-clients';
+import { getSettings } from '#core/store/settings';
 import type { DesktopNotification } from '#host/host';
 import { activityVerb } from '#shared/activity-words';
 import { SERVICE_NAME } from '#shared/addresses';
@@ -63,11 +65,11 @@ function notificationsFor(mcId: number, fresh: FeedEvent[]): DesktopNotification
   }));
 }
 
+/** What comes in quiet hours waits in the inbox, unread. */
 export function notifyFresh(mcId: number, fresh: FeedEvent[]): void {
   background('[events] notification', () => {
-    const { notifications } = host();
-    if (!notifications.isSupported()) return;
-    for (const notification of notificationsFor(mcId, fresh)) notifications.show(notification);
+    if (!canNotify() || isQuietHour(getSettings())) return;
+    for (const notification of notificationsFor(mcId, fresh)) host().notifications.show(notification);
   });
 }
 

@@ -1,6 +1,6 @@
 /**
  * The strict pass. A document stays linked only to a payment of exactly its amount whose counterparty the model
- * recognises in the document's own file. Whatever is not sure is left to a person.
+ * recognises in the document's own file. Whatever is not sure is left to a person, whose own links stand.
  */
 import { emit } from '#bridge/events';
 import { isConfigured } from '#core/ai/credentials';
@@ -120,10 +120,13 @@ function waitingDocuments(mcId: number, only: number | undefined): DocumentToMat
 }
 
 function isLeftAlone({ id, documentType, linkedBy }: DocumentToMatch): boolean {
-  // One that pays a part, or stands beside the payment's own document.
+  // A link by hand, which may pay a bank fee too, one for a part, one beside the payment's own document, or one that a
+  // payment sent from here made: a payslip names no merchant.
   const special = sql(`
-    SELECT 1 FROM document_links WHERE invoice_id = ? AND status = 'active'
-      AND (allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other'))
+    SELECT 1 FROM document_links AS link WHERE invoice_id = ? AND status = 'active'
+      AND (created_by = 'manual' OR allocated_amount IS NOT NULL OR role IN ('payment_proof', 'other') OR EXISTS (
+        SELECT 1 FROM outgoing_payments WHERE source_invoice_id = link.invoice_id AND status IN ('executed', 'posted')
+      ))
   `);
   return isOneOf(documentType, NEVER_MATCHED) || linkedBy === 'dismissed' || special.get(id) !== undefined;
 }

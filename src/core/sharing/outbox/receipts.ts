@@ -54,12 +54,12 @@ type SentListener = (object: string, rev: number) => void;
 
 const listeners = perRun<{ sent: SentListener | null }>(() => ({ sent: null }));
 
-/** Replaces the one listener that hears of every row which the service took or already had. */
+/** Replaces the one listener that hears of every row which the service took or already had, or the person let go. */
 export function onRecordSent(listener: SentListener | null): void {
   listeners().sent = listener;
 }
 
-function tellSent({ object, rev }: OutboxRow): void {
+export function tellSent({ object, rev }: OutboxRow): void {
   try {
     listeners().sent?.(object, rev);
   } catch (error) {

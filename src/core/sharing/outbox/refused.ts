@@ -3,7 +3,7 @@ import { sql, transaction } from '#core/store/db';
 import { nowIso } from '#shared/clock';
 import { syncState } from '../state';
 import { companiesWithQueued, nextRev, type OutboxRow, tellQueued } from './index';
-import { CHANGED_ELSEWHERE } from './receipts';
+import { CHANGED_ELSEWHERE, tellSent } from './receipts';
 
 export const REFUSED_LISTED = 50;
 
@@ -53,11 +53,19 @@ export function requeueRefusedAiReads(): number {
   });
 }
 
+/** A record whose change is let go waits for nothing any more. */
+function drop(condition: string, ...args: number[]): number {
+  const dropped = sql<OutboxRow>(`DELETE FROM entries_outbox WHERE status = 'refused' AND ${condition} RETURNING *`);
+  const rows = dropped.all(...args);
+  for (const row of rows) tellSent(row);
+  return rows.length;
+}
+
 /** Only a refused row can be dropped. */
 export function dropOutboxRow(id: number): void {
-  sql("DELETE FROM entries_outbox WHERE id = ? AND status = 'refused'").run(id);
+  drop('id = ?', id);
 }
 
 export function dropAllRefused(): number {
-  return sql("DELETE FROM entries_outbox WHERE status = 'refused'").run().changes;
+  return drop('TRUE');
 }

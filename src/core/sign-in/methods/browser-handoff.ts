@@ -122,6 +122,11 @@ async function follow(flow: HandoffFlow, run: Run): Promise<Ending | null> {
   return null;
 }
 
+/** Answers null once the run is canceled, without waiting for a service that does not answer. */
+function whenCanceled({ stop }: Run): Promise<null> {
+  return new Promise((resolve) => stop.signal.addEventListener('abort', () => resolve(null), { once: true }));
+}
+
 /** Holds at most one hand-off: a new one cancels the old. */
 export class HandoffSlot {
   #current: Run | null = null;
@@ -132,7 +137,8 @@ export class HandoffSlot {
     const run: Run = { stop: new AbortController(), url: null };
     this.#current = run;
     flow.report({ state: 'starting', url: null, expiresAt: null, message: null });
-    const { state, result }: Ending = (await follow(flow, run)) ?? { state: 'canceled', result: canceled() };
+    const end = await Promise.race([follow(flow, run), whenCanceled(run)]);
+    const { state, result }: Ending = end ?? { state: 'canceled', result: canceled() };
     if (this.#current === run) this.#current = null;
     flow.report({ state, url: run.url, expiresAt: null, message: (!result.ok && result.error) || null });
     return result;

@@ -101,6 +101,16 @@ test('a browser sign-in is canceled by the next one, denied, left to expire, or 
   expect(await bridge.signinProviderReopen()).toBe(false);
 });
 
+test('a browser sign-in is called off at once, also while the service has not answered', async () => {
+  const { bridge, sandbox } = await startSignedOut();
+  const held = sandbox.hold('POST /auth/handoff');
+  const ended = bridge.signinProvider('google');
+  await held.arrived;
+  await bridge.signinProviderCancel();
+  expect(await ended).toMatchObject({ ok: false, canceled: true });
+  held.release();
+});
+
 test('a sign-up names the field at fault, keeps its challenge until it is spent, and signs in', async () => {
   const { bridge, clock, sandbox } = await startSignedOut();
   const PASSWORD = 'a long password';

@@ -25,7 +25,8 @@ const ARCHIVE_TAGS: Partial<Record<DocType, string>> = {
   tax_pack: 'tax-pack-pdf',
 };
 
-const LISTS_BANK_ROWS: readonly DocumentKind[] = ['bank', 'company_statement'];
+/** What lists the transactions, or is worked out from them. */
+const SHOWS_TRANSACTIONS: readonly DocumentKind[] = ['bank', 'company_statement', 'vat', 'vat_return'];
 const NOT_SHOWN =
   'Your role in this company does not show you its transactions, so you cannot issue a statement of them — ask a manager.';
 
@@ -53,7 +54,7 @@ export function assertSeesTransactions(mcId: number): void {
 
 export async function buildDocument(asked: StatementRequest): Promise<BuiltDocument> {
   // The page has no rows for whoever may not see them, and the signed statement would say that there were none.
-  if (LISTS_BANK_ROWS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
+  if (SHOWS_TRANSACTIONS.includes(documentKind(asked))) assertSeesTransactions(asked.managedClientId);
   const request = { ...asked, format: formatFor(asked, asked.format) };
   const data = await gatherExportData(request);
   return { request, data, artifact: await buildStatementArtifacts(request, data) };

@@ -71,7 +71,7 @@ export function invoiceIssues(row: VatRow): IssueCode[] {
   );
 }
 
-export function registerEntry({ row, inferred, payment }: PlacedDocument): RegisterEntry {
+export function registerEntry({ row, country, inferred, filedIn, payment }: PlacedDocument): RegisterEntry {
   return {
     invoiceId: row.id,
     bucket: row.bucket,
@@ -90,6 +90,7 @@ export function registerEntry({ row, inferred, payment }: PlacedDocument): Regis
     fiscal: verdictOf(row),
     claimStatus: row.vatClaimStatus,
     claimable: row.vatClaimable,
+    claimedIn: filedIn === country ? null : filedIn,
     capabilityUrl: hostedAddress(row),
     transferId: row.linkedTransferId,
     transactionDate: payment?.txn.date ?? null,

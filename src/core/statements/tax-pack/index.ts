@@ -5,7 +5,7 @@ import { allStoredCompany } from '#core/ledger/transactions';
 import { entityMcIds, primaryOf } from '#core/store/companies';
 import { EU, VAT_KB_AS_OF, VAT_KB_VERSION } from '#core/vat/law/countries';
 import { statesFiledIn, vatSummary } from '#core/vat/summary';
-import type { CountryVatGroup, VatRow } from '#core/vat/summary/compute';
+import type { VatRow } from '#core/vat/summary/compute';
 import type { Category } from '#shared/categories';
 import { nowIso } from '#shared/clock';
 import { countBy, indexBy, unique } from '#shared/collections';
@@ -28,7 +28,6 @@ interface Period {
   from: string;
   to: string;
   home: string | null;
-  vatGroups: CountryVatGroup[];
   documents: PlacedDocument[];
   movements: Movement[];
   seesPay: boolean;
@@ -66,7 +65,7 @@ function placeDocument(
 
 function readPeriod(primaryId: number, from: string, to: string): Period {
   const home = homeCountryOf(primaryId);
-  const { summary, rows } = vatSummary(primaryId, from, to);
+  const { rows } = vatSummary(primaryId, from, to);
   const movements = readMovements(primaryId, from, to);
   const byKey = indexBy(movements, (movement) => movement.key);
   const filed = statesFiledIn(rows);
@@ -76,7 +75,7 @@ function readPeriod(primaryId: number, from: string, to: string): Period {
   });
   const seesPay = mayRead(primaryId, 'payroll.read');
   const payslips = seesPay ? payslipsOf(primaryId, from, to) : [];
-  return { from, to, home, vatGroups: summary.byCountry, documents, movements, seesPay, payslips };
+  return { from, to, home, documents, movements, seesPay, payslips };
 }
 
 function isTaxPayment({ txn }: Movement): boolean {
@@ -84,9 +83,9 @@ function isTaxPayment({ txn }: Movement): boolean {
 }
 
 /** The home country, and every other for which there is something to show. */
-function countriesOf({ home, vatGroups, documents, movements, payslips }: Period): string[] {
+function countriesOf({ home, documents, movements, payslips }: Period): string[] {
   const listed = movements.filter((movement) => lacksDocuments(movement) || isTaxPayment(movement));
-  const placed = [...vatGroups, ...documents, ...listed, ...payslips].map(({ country }) => isoOrUnknown(country));
+  const placed = [...documents, ...listed, ...payslips].map(({ country }) => isoOrUnknown(country));
   const codes = [...placed, ...documents.map(({ filedIn }) => filedIn)];
   const lastWhenUnknown = (left: string, right: string) => Number(left === UNKNOWN) - Number(right === UNKNOWN);
   return unique([home, ...codes.sort(compareText).sort(lastWhenUnknown)]).filter(isPresent);
@@ -104,7 +103,6 @@ function qualityOf(register: readonly RegisterEntry[], missing: readonly Movemen
 }
 
 function countryEntry(period: Period, country: string): TaxPackCountry {
-  const vatGroups = period.vatGroups.filter((group) => isoOrUnknown(group.country) === country);
   const documents = period.documents.filter((document) => document.country === country);
   const movements = period.movements.filter((movement) => movement.country === country);
   const register = documents.map(registerEntry);
@@ -114,7 +112,10 @@ function countryEntry(period: Period, country: string): TaxPackCountry {
     countryName: countryName(country),
     isHome: country === period.home,
     euMember: EU.has(country),
-    vat: vatOf(vatGroups, documents),
+    vat: vatOf(
+      documents,
+      period.documents.filter(({ filedIn }) => filedIn === country),
+    ),
     register,
     missing,
     payroll: { ...payrollFor(period.payslips, country), withheld: !period.seesPay },

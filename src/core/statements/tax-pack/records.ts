@@ -61,6 +61,8 @@ export interface RegisterEntry
   fiscal: VatInvoiceVerdict;
   claimStatus: string | null;
   claimable: number | null;
+  /** The country in whose VAT return it is deducted, when that is another. */
+  claimedIn: string | null;
   capabilityUrl: string | null;
   transferId: string | null;
   /** Null, like the amount, unless the payment lies in the period. */

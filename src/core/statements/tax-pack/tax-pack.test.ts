@@ -66,9 +66,11 @@ test('a document without a country takes that of its payment, at whichever bank'
   const mcId = await startMay();
   const second = addBank('Aurora · Wise', { bank_kind: 'wise' });
   addPaidInvoice(second, 'paint', { reading: { vendor: { name: 'Bar Porto' } }, payment: { merchantCountry: 'IT' } });
-  expect(packOf(mcId, 'IT').register).toMatchObject([
-    { issues: ['no_supplier_vat_id', 'not_hosted', 'country_inferred'], transactionAmount: -1250 },
-  ]);
+  expect(packOf(mcId, 'IT')).toMatchObject({
+    vat: { input: { tax: 250, count: 1 } },
+    register: [{ issues: ['no_supplier_vat_id', 'not_hosted', 'country_inferred'], transactionAmount: -1250 }],
+  });
+  expect(packOf(mcId, 'XX').vat.input.count).toBe(0);
 });
 
 test('a purchase is registered where its VAT was charged, wherever the supplier has its seat', async () => {
@@ -105,6 +107,10 @@ test('VAT is declared in the return of the state where it is due, and in no othe
   for (const worksheet of [packed('DE'), await exported('IT')]) {
     expect(worksheet).toMatchObject({ outputVat: 0, deductibleVat: 0 });
   }
+  expect(packOf(mcId, 'MT').vat.positions).toMatchObject([{ output: 7740, selfAssessed: 180, claimable: 630 }]);
+  const germany = packOf(mcId, 'DE');
+  expect(germany.vat).toMatchObject({ claimable: 0, positions: [{ output: 0, claimable: 0 }] });
+  expect((await printed(germany)).words).toContain('reclaim 180.00 in MT');
   expect(await exported('DK')).toMatchObject({ netDue: 0, currency: 'DKK' });
 });
 

@@ -2,7 +2,7 @@
 
 import { EU, lookupVatCountry } from '#core/vat/law/countries';
 import { selfAssessedOn } from '#core/vat/summary';
-import { type CountryVatGroup, sumRows, type VatBucket, type VatGroup, type VatRow } from '#core/vat/summary/compute';
+import { accumulate, emptyVatGroup, sumRows, type VatBucket, type VatRow } from '#core/vat/summary/compute';
 import { sumBy, unique } from '#shared/collections';
 import { round2 } from '#shared/money';
 import { bucketCurrencies, buildVatReturn, type VatReturnWorksheet } from '../vat-return';
@@ -13,13 +13,11 @@ function currencyOfClaim(row: VatRow): string {
   return row.currency || 'EUR';
 }
 
-function sideOf(groups: readonly VatGroup[]): TaxPackVatSide {
-  return {
-    taxable: sumBy(groups, (group) => group.totalTaxable),
-    tax: sumBy(groups, (group) => group.totalTax),
-    count: sumBy(groups, (group) => group.invoiceCount),
-    byRate: groups.flatMap((group) => group.buckets),
-  };
+function sideOf(rows: readonly VatRow[]): TaxPackVatSide {
+  const group = emptyVatGroup();
+  for (const row of rows) accumulate(group, row);
+  const { totalTaxable: taxable, totalTax: tax, invoiceCount: count, buckets: byRate } = group;
+  return { taxable, tax, count, byRate };
 }
 
 function claimsOf(purchases: readonly VatRow[]): Pick<VatPosition, 'claimable' | 'claimablePending'> {
@@ -34,15 +32,22 @@ function taxIn(buckets: readonly VatBucket[], currency: string): number {
   return round2(sumBy(buckets, (bucket) => (bucket.currency === currency ? bucket.tax : 0)));
 }
 
-/** `groups` are the summary's groups of the country: one, or several when the country is not known. */
-export function vatOf(groups: readonly CountryVatGroup[], documents: readonly PlacedDocument[]): TaxPackVat {
-  const output = sideOf(groups.map((group) => group.output));
-  const input = sideOf(groups.map((group) => group.input));
-  const purchases = documents.map(({ row }) => row).filter((row) => row.bucket === 'input');
+function rowsOf(documents: readonly PlacedDocument[], bucket: VatRow['bucket']): VatRow[] {
+  return documents.flatMap(({ row }) => (row.bucket === bucket ? row : []));
+}
+
+/** The VAT charged on the documents `registered` in a country, and what the company owes and deducts on those `filed` there. */
+export function vatOf(registered: readonly PlacedDocument[], filed: readonly PlacedDocument[]): TaxPackVat {
+  const output = sideOf(rowsOf(registered, 'output'));
+  const input = sideOf(rowsOf(registered, 'input'));
+  const purchases = rowsOf(filed, 'input');
   const claimed = purchases.filter((row) => row.vatClaimable || row.vatClaimableEligible);
-  const currencies = unique([...output.byRate, ...input.byRate].map((bucket) => bucket.currency));
+  const buckets = [...output.byRate, ...input.byRate];
+  const currencies = unique(buckets.map((bucket) => bucket.currency));
   const owed = selfAssessedOn(purchases);
-  const positions = unique([...currencies, ...claimed.map(currencyOfClaim)]).map((currency) => ({
+  const charged = currencies.filter((currency) => taxIn(buckets, currency) !== 0);
+  const shown = unique([...charged, ...currencies, ...claimed.map(currencyOfClaim), ...Object.keys(owed)]);
+  const positions = shown.map((currency) => ({
     currency,
     output: round2(taxIn(output.byRate, currency) + (owed[currency] ?? 0)),
     selfAssessed: owed[currency],

@@ -3,12 +3,13 @@ import { randomHex } from '#core/base/hash';
 import { log } from '#core/base/log';
 import { bankName, portalKindForUrl, portalUrlOf } from '#shared/bank-kinds';
 import { now } from '#shared/clock';
+import { unique } from '#shared/collections';
 import { entityName } from '#shared/company-groups';
 import { isConnectionUid, namespacedId, splitNetworkId } from '#shared/connection-uid';
 import { companyUidOf, type ManagedClient } from '#shared/managed-client';
 import { transaction } from '../db';
 import { add, get, getOrThrow, setConnectionUid } from '../managed-clients';
-import { aliasesOf, canonicalUid } from './aliases';
+import { aliasesOf, canonicalUid, retiredInto } from './aliases';
 import { entityOf, isPrimary, lite, primaryOf } from './index';
 
 /** What this device says about a bank connection when it sends that bank's data. */
@@ -105,6 +106,17 @@ export function addBankConnection(
 
 export function networkTransferId(mcId: number, transferId: string): string {
   return namespacedId(get(mcId)?.connection_uid, transferId, isPrimary(mcId));
+}
+
+/**
+ * All that `transferResolver` maps to the transfer. A colleague may know its bank by a retired uid, or have another bank as
+ * the primary.
+ */
+export function namesOfTransfer(mcId: number, transferId: string): string[] {
+  const client = get(mcId);
+  const [own, uid] = [client?.connection_uid, companyUidOf(client)];
+  const uids = own ? [own, ...(uid ? retiredInto(uid, own) : [])] : [];
+  return unique([networkTransferId(mcId, transferId), ...uids.map((name) => `${name}:${transferId}`)]);
 }
 
 /** `networkTransferId` for a loop over a company's transfers. */

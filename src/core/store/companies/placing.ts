@@ -1,5 +1,7 @@
 /** Finds the managed client that holds a bank connection reported by the network service or a vault. */
+import { defer } from '#core/base/background';
 import { log } from '#core/base/log';
+import { signals } from '#core/base/signals';
 import { isBankKindShape } from '#shared/bank-kinds';
 import { isConnectionUid } from '#shared/connection-uid';
 import { compactIban } from '#shared/iban';
@@ -115,6 +117,12 @@ function joinUids(companyUid: string, mcId: number, uid: string): void {
   }
 }
 
+/** What others shared of the bank may have come before it. */
+function placed(mcId: number): number {
+  defer(`[entity] mc=${mcId}: what waited for the bank`, () => signals().bankPlaced(mcId));
+  return mcId;
+}
+
 /** The managed client that holds the connection on this device; a new bank is added when none does. */
 export function accountForConnection(
   primaryId: number,
@@ -130,15 +138,15 @@ export function accountForConnection(
 
   if (conn.is_legacy_alias && !isConnectionUid(get(entity.primaryId)?.connection_uid)) {
     setConnectionUid(entity.primaryId, uid);
-    return entity.primaryId;
+    return placed(entity.primaryId);
   }
 
   const kind = isBankKindShape(conn.bank_kind) ? conn.bank_kind : 'tolvik';
   const companyUid = entity.uid;
   const sameBank = companyUid ? sameBankHere(entity, kind, evidence) : null;
-  if (!companyUid || sameBank === null) return addBankConnection(entity.primaryId, kind, uid, conn.label).id;
+  if (!companyUid || sameBank === null) return placed(addBankConnection(entity.primaryId, kind, uid, conn.label).id);
 
   transaction(() => joinUids(companyUid, sameBank, uid));
   log.info(`[entity] ${companyUid.slice(0, 8)}: connection ${uid} is account ${sameBank}'s bank — no second account`);
-  return sameBank;
+  return placed(sameBank);
 }

@@ -214,6 +214,7 @@ export function migrateLaterColumns(connection: Connection): void {
   addHostingColumns(connection);
   addArchiveColumns(connection);
   addColumns(connection, 'budget_plans', { rev: 'INTEGER NOT NULL DEFAULT 1' });
+  addColumns(connection, 'transaction_notes', { author_uid: 'TEXT' });
   addColumns(connection, 'managed_clients', CONNECTION_COLUMNS);
   addColumns(connection, 'saved_beneficiaries', { tolvik_uid: 'TEXT' });
   addCategoryAndComplianceColumns(connection);

@@ -100,6 +100,13 @@ test('sends an unchanged status again only when the answer time has moved by 30 
   expect(events('syncLogChanged')).toHaveLength(sent + 2);
 });
 
+test('says nothing is on its way from a company that stays on this Mac', async () => {
+  const { bridge } = await startEngine();
+  const { id } = await bridge.addManagedClient({ label: 'Sea Holly', crm_email: 'a@example.com' });
+  await bridge.recordsSave(id, 'asset', { body: { name: 'Tender' } });
+  expect(await bridge.syncLogNow(null)).toMatchObject({ state: 'uptodate', waiting: 0 });
+});
+
 test.each([
   [{ TOLVIK_ALLOW_LOCAL: '1' }, { state: 'needs_code', pausedCompanies: 2, answeredAt: '2026-06-15T09:54:00.000Z' }],
   [{ TOLVIK_ALLOW_LOCAL: '' }, { state: 'checking', pausedCompanies: 0 }],

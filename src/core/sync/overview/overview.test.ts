@@ -77,18 +77,18 @@ async function startWithTwoBanks() {
   return { ...core, wiseId: wise.id };
 }
 
-test('queued and refused log entries wait, each counted once', async () => {
+test('queued and refused log entries wait, each counted once, until they are let go', async () => {
   const { bridge, sandbox, mcId } = await startWithTwoBanks();
   const waiting = async () =>
     (await bridge.syncOverview()).accounts.reduce((sum, each) => sum + each.network.waiting, 0);
   sandbox.network.log.guards.push(() => ({ code: 2179, message: 'No.' }));
   queueLayout(mcId);
+  saveRecord(mcId, 'asset', { body: { name: 'Tender' } });
   await bridge.syncLogNow(null);
   queueLayout(mcId);
-  saveRecord(mcId, 'asset', { body: { name: 'Tender' } });
   expect(await waiting()).toBe(3);
   await bridge.syncLogDropAll();
-  expect(await waiting()).toBe(2);
+  expect(await waiting()).toBe(1);
 });
 
 test('a Mac that has only read the log is in step with its team, until the log is denied', async () => {

@@ -49,13 +49,16 @@ test('a receipt that a person has linked no longer waits for its payment', async
   );
   enqueueReceiptsVisibly(mcId, [event]);
   await processExternalReceipts(mcId);
+  const wise = addBank('Aurora Wise', { bank_kind: 'wise' });
+  const inbox = async () => (await core.bridge.networkEvents(mcId))[0];
   const shown = async () => ({
-    inbox: (await core.bridge.networkEvents(mcId))[0]?.receipt?.match,
+    inbox: (await inbox())?.receipt?.match,
     today: (await core.bridge.roleHomeFacts('today')).companies[0]?.crew[0]?.matched,
   });
   expect(await shown()).toEqual({ inbox: 'review', today: false });
-  linkDocument(queued()[0]?.invoice_id ?? 0, 'part-payment');
+  linkDocument(queued()[0]?.invoice_id ?? 0, 'part-payment', { txnMc: wise });
   expect(await shown()).toEqual({ inbox: 'linked', today: true });
+  expect((await inbox())?.bankName).toBe('Wise Business');
 });
 
 test('a file that is not the one sent is tried again with a growing delay', async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startOfflineCore } from '#testing/core';
+import { connectBank } from '#testing/fixtures/bank';
 import { addBank } from '#testing/fixtures/store';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA, queueLayout } from '#testing/sync-log';
@@ -47,6 +48,17 @@ test("two of a company's banks share one refresh, which has failed when either b
   expect(one).toBe(other);
   expect(one).toMatchObject({ managedClientId: first, bank: 'failed' });
   expect(asked).toEqual([first, second]);
+});
+
+test('a bank whose copy was read in place of its answer has failed', async () => {
+  const core = await startSignedIn({ companies: ['aurelia'] });
+  const { bridge, clock, sandbox } = core;
+  const { id } = await connectBank(core);
+  expect(await clock.run(bridge.companyRefresh(id))).toMatchObject({ bank: 'refreshed' });
+  sandbox.failNext('/api/client/', { status: 503, times: 50 });
+  expect(await clock.run(bridge.companyRefresh(id))).toMatchObject({ bank: 'failed' });
+  const { results } = await clock.run(bridge.syncAllNow({ banks: true }));
+  expect(results).toMatchObject([{ ok: false, note: expect.stringMatching(/^The bank: /) }]);
 });
 
 test('a step that takes too long is left to itself, and the next bank has its turn', async () => {

@@ -8,6 +8,7 @@ import { syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { cursorOf } from '#core/sharing/cursors';
 import { memory as logEngine } from '#core/sharing/memory';
 import { companyUidOf } from '#core/sharing/outbox';
+import { now } from '#shared/clock';
 import { syncClient } from '../annotation-sync';
 import { syncNow } from '../pass';
 import { pushStatus } from '../pass/status';
@@ -24,9 +25,13 @@ async function bankReady(mcId: number): Promise<boolean> {
   return (await router.isLoggedIn(mcId)) && bankLeaseState(mcId).status !== 'held-elsewhere';
 }
 
+/** A bank that does not answer gives its last copy, which is no refresh. */
 async function refreshBank(mcId: number): Promise<void> {
+  const startedAt = now();
   await router.syncBankHistory(mcId);
   await router.getAccounts(mcId);
+  const { lastError, lastErrorAt } = await router.getCacheStaleness(mcId);
+  if (lastErrorAt !== null && lastErrorAt >= startedAt) throw new Error(lastError ?? 'The bank did not answer');
 }
 
 /** A pause and a denial leave no error, and that of a refused push is cleared by the next pull. */

@@ -14,6 +14,7 @@ import * as managed from '#core/store/managed-clients';
 import { SERVICE_NAME } from '#shared/addresses';
 import { nowIso } from '#shared/clock';
 import { MINUTE_MS } from '#shared/days';
+import { errorText } from '#shared/errors';
 import { isoUtc, parseStamp } from '#shared/stamps';
 import { record, text } from '#shared/values';
 import { pullFromNetwork } from '../ledger-pull';
@@ -87,23 +88,32 @@ export async function restoreOnFirstRun(mcId: number, { force = false } = {}): P
   if (refusal) return notRun(refusal);
 
   const label = managed.get(mcId)?.label ?? '';
+  const tellFailure = (reason: string) => broadcastRestore(mcId, { phase: 'failed', label, at: nowIso(), reason });
   broadcastRestore(mcId, { phase: 'restoring', label, at: nowIso() });
-  const pull = await firstPull(mcId, asPerson);
-  if (!pull.ok) {
-    const reason = pull.error || PULL_FAILED;
-    broadcastRestore(mcId, { phase: 'failed', label, at: nowIso(), reason });
-    return notRun(reason);
+  try {
+    const result = await restore(mcId, asPerson);
+    if (result.ran)
+      broadcastRestore(mcId, { phase: 'done', label, at: nowIso(), ...heldFor(mcId), links: result.links });
+    else tellFailure(result.reason);
+    return result;
+  } catch (error) {
+    // Until they hear of an end, the pages show the company as arriving.
+    tellFailure(errorText(error, 400));
+    throw error;
   }
+}
 
+async function restore(mcId: number, asPerson: boolean): Promise<RestoreResult> {
+  const pull = await firstPull(mcId, asPerson);
+  if (!pull.ok) return notRun(pull.error || PULL_FAILED);
   const { added } = pull.local;
   const documents = pull.restored?.documentsAdded ?? 0;
   const links = pull.restored?.linksAdded ?? 0;
-  mark.set(`${nowIso()} restored ${added} txn, ${documents} docs`);
+  restoreMark(mcId, asPerson).set(`${nowIso()} restored ${added} txn, ${documents} docs`);
   log.info(
     `[restore] mc=${mcId}: ${added} transaction(s), ${documents} document(s), ${links} link(s) from ${SERVICE_NAME}`,
   );
   recordAccessEvent(mcId, 'machine.restore', { transactions: added, documents, links });
-  broadcastRestore(mcId, { phase: 'done', label, at: nowIso(), ...heldFor(mcId), links });
   return { ran: true, added, documents, links };
 }
 

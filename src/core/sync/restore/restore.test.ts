@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '#core/base/hash';
 import { capabilityIdFor, capabilityUrlFor } from '#core/documents/hosting';
 import { addBankConnection } from '#core/store/companies/connections';
-import { sql } from '#core/store/db';
+import { db, sql } from '#core/store/db';
 import { DOCUMENT_SERVE_URL } from '#shared/addresses';
 import { HOUR_MS } from '#shared/days';
 import { addDocument, addPayment } from '#testing/fixtures/documents';
@@ -57,6 +57,10 @@ test('the first restore runs until it has succeeded, and then only when forced',
   expect(await restoreOnFirstRun(mcId)).toEqual({ ran: false, reason: 'already done on this machine' });
   expect(events('restoreProgress').map(([, { phase }]) => phase)).toEqual(['restoring', 'failed', 'restoring', 'done']);
   expect((await bridge.syncRestoreMachine(mcId)).ran).toBe(true);
+
+  db().exec("CREATE TEMP TRIGGER full BEFORE INSERT ON settings BEGIN SELECT raise(FAIL, 'disk is full'); END");
+  await expect(restoreOnFirstRun(mcId, { force: true })).rejects.toThrow('disk is full');
+  expect(events('restoreProgress').at(-1)?.[1].phase).toBe('failed');
 });
 
 test.each(['primary', 'other'])(

@@ -8,7 +8,7 @@ import { isInactive } from '#core/identity/access';
 import { registryBehind, syncLogEnabled, updateGateOn } from '#core/network/registry';
 import { shortUid } from '#core/sharing/context';
 import { allCursors, type Cursor } from '#core/sharing/cursors';
-import { type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
+import { companyUidOf, type OutboxRow, pendingCount, refusedCount } from '#core/sharing/outbox';
 import { listRefused } from '#core/sharing/outbox/refused';
 import { jobsFailedTwice } from '#core/sharing/pass/jobs';
 import { pendingLocalRecords } from '#core/sharing/records/local';
@@ -52,8 +52,12 @@ export function waitingFor(mcId: number): number {
   return sumBy([documentsWaiting, pendingRecords, pendingLocalRecords], (count) => orElse(0, () => count(mcId)));
 }
 
+function isShared(mcId: number): boolean {
+  return !isInactive(mcId) && companyUidOf(mcId) !== null;
+}
+
 export function waitingHere(): number {
-  return sumBy(lite(), ({ id }) => orElse(0, () => (isInactive(id) ? 0 : waitingFor(id))));
+  return sumBy(lite(), ({ id }) => orElse(0, () => (isShared(id) ? waitingFor(id) : 0)));
 }
 
 function companyRow(cursor: Cursor): SyncLogCompany {

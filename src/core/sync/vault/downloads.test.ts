@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { range } from '#shared/collections';
 import { MINUTE_MS } from '#shared/days';
 import { addDocument } from '#testing/fixtures/documents';
 import { column } from '#testing/fixtures/store';
@@ -31,6 +32,17 @@ test('files go up and come down a pass at a time, and the downloader fetches the
   expect(core.sandbox.requests('POST /vault/fetch')).toHaveLength(1);
 });
 
+test('on a slow line the version does not wait for all files', async () => {
+  const { core, mcId, push } = await startVaultDevices();
+  for (const index of range(12)) {
+    addDocument(mcId, { bytes: `scan ${index}` });
+    core.sandbox.delay(({ query }) => query.kind === 'file', 1.5 * MINUTE_MS);
+  }
+  const first = await push();
+  expect(first).toMatchObject({ ran: true, more: true });
+  expect(await push()).toMatchObject({ uploaded: { files: 12 - (first.uploaded?.files ?? 0) }, more: false });
+});
+
 test('a file above the service’s limit is left out, and its row still travels', async () => {
   const { mcId, uid, vault, push } = await startVaultDevices();
   addDocument(mcId, { bytes: 'far too large' });
@@ -39,11 +51,13 @@ test('a file above the service’s limit is left out, and its row still travels'
   expect(vault.latest(uid)).toMatchObject({ skipped: [{ reason: 'too large' }], counts: { parsed_invoices: 1 } });
 });
 
-test('a missing file is asked for every ten minutes, and after the fifth time once a day', async () => {
+test('a missing file is asked for every ten minutes, then once a day, and the arrival does not wait for it', async () => {
   const { core, uid } = await startVaultDevices();
   queueFiles(uid, [{ sha256: 'a'.repeat(64), area: 'documents', dest: `${core.userData}/scan.pdf` }]);
   startDownloader();
-  await core.clock.advance(180 * MINUTE_MS);
+  await core.clock.advance(MINUTE_MS);
+  expect(core.events('vaultProgress').at(-1)?.[0]).toMatchObject({ phase: 'done' });
+  await core.clock.advance(179 * MINUTE_MS);
   expect(column("SELECT attempts || ' ' || next_at || ' ' || last_error FROM vault_file_queue")).toEqual([
     '5 2026-06-16 10:40:00 not on Tolvik Online yet',
   ]);

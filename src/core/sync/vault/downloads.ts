@@ -17,10 +17,10 @@ import {
   deliverFile,
   dueFiles,
   endWaits,
+  filesOnTheirWay,
   nextDueAt,
   postponeCompany,
   postponeFile,
-  queuedFiles,
   SHORT_PAUSE_MS,
 } from './file-queue';
 import { fileCounts, progress } from './progress';
@@ -33,7 +33,7 @@ const SOONEST_WAKE_MS = 30 * SECOND_MS;
 export interface DrainResult {
   fetched: number;
   failed: number;
-  /** Still queued, due or not. */
+  /** Still on their way, due or not. */
   left: number;
   /** The service was busy, and the drain stopped early. */
   busy: boolean;
@@ -120,10 +120,10 @@ async function drainFiles(
       result.busy = true;
     }
     if (settled() === before) break;
-    if (total) progress(ctx, { phase: 'documents', ...fileCounts(total, queuedFiles(uid)) });
+    if (total) progress(ctx, { phase: 'documents', ...fileCounts(total, filesOnTheirWay(uid)) });
   }
 
-  result.left = queuedFiles(uid);
+  result.left = filesOnTheirWay(uid);
   const toGo = result.left > 0 ? `, ${result.left} to go` : '';
   if (result.fetched > 0) log.info(`[vault] ${uid}: ${result.fetched} document(s) downloaded${toGo}`);
   return result;

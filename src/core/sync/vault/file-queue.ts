@@ -22,9 +22,10 @@ export function queueFiles(uid: string, files: readonly WantedFile[]): void {
   });
 }
 
-/** Due or not. */
-export function queuedFiles(uid: string): number {
-  return sql<number>('SELECT count(DISTINCT sha256) FROM vault_file_queue WHERE company_uid = ?').pluck().get(uid) ?? 0;
+/** How many have not been asked for in vain. The others may never come, so nothing waits for them. */
+export function filesOnTheirWay(uid: string): number {
+  const query = 'SELECT count(DISTINCT sha256) FROM vault_file_queue WHERE company_uid = ? AND attempts = 0';
+  return sql<number>(query).pluck().get(uid) ?? 0;
 }
 
 export function dueFiles(uid: string, limit: number): DueFile[] {

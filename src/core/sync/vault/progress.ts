@@ -8,7 +8,7 @@ import { now, nowIso } from '#shared/clock';
 import { status as networkStatus } from '../annotation-sync';
 import { broadcastRestore } from '../restore/progress';
 import { type ApplyReport, wroteRows } from './apply/merge';
-import { queuedFiles } from './file-queue';
+import { filesOnTheirWay } from './file-queue';
 import { inList } from './tables';
 
 const EMIT_GAP_MS = 350;
@@ -108,7 +108,7 @@ export function vaultProgressOf(mcId: number): VaultProgress | null {
 
   const { merged_version_id, merged_at, checked_at, last_error } = stateOf(ctx.uid);
   if (merged_version_id === null && checked_at === null) return canSync(ctx) ? recordOf(ctx, {}) : null;
-  const filesTotal = queuedFiles(ctx.uid);
+  const filesTotal = filesOnTheirWay(ctx.uid);
   const mergedPhase = filesTotal > 0 ? 'documents' : 'done';
   const phase = merged_version_id === null ? restingPhase(ctx) : mergedPhase;
   return recordOf(ctx, { phase, versionAt: merged_at, filesTotal, message: last_error });
@@ -124,7 +124,7 @@ export function broadcast(ctx: VaultContext, report?: ApplyReport): void {
     emit('complianceChanged', mcId);
   }
   emit('notesChanged', primaryId, null);
-  emit('recordsChanged', primaryId, null);
+  emit('recordsChanged', primaryId, '*');
   emit('companyProfileChanged', primaryId);
   const { transactions, documents } = held(ctx);
   const links = report.byTable.document_links?.inserted ?? 0;

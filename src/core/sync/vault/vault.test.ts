@@ -117,6 +117,7 @@ describe('an empty device', () => {
     expect(outboxRows()).toEqual([]);
     expect(await core.bridge.vaultProgress(mcId)).toMatchObject({ phase: 'done', transactions: 2, banks: 2 });
     expect(core.events('restoreProgress').at(-1)?.[1]).toMatchObject({ documents: 2, links: 1 });
+    expect(core.events('recordsChanged')).toContainEqual([mcId, '*']);
     expect(await push()).toMatchObject({ unchanged: true });
     expect(await pull()).toMatchObject({ applied: 0 });
   });

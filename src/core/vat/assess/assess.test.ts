@@ -97,6 +97,23 @@ test('a supplier rule settles an unclear line, and the payment’s label follows
   });
 });
 
+test('the latest supplier rule holds, however the supplier’s name was written before', async () => {
+  const { bridge, mcId } = await startCharterCompany();
+  const suggestionFor = (name: string | null) =>
+    bridge.vatSuggest(addReadInvoice(mcId, { vendor: { name, countryCode: 'HR' }, line: 'Item 7' }));
+  for (const [before, now] of [
+    ['Jadran d.o.o.', 'JADRAN'],
+    ['Μαρίνα', 'ΜΑΡΙΝΑ'],
+  ] as const) {
+    await bridge.vatSupplierRuleSet(mcId, { name: before }, 'fuel');
+    expect(await suggestionFor(now)).toMatchObject({ rule: { nature: 'fuel' } });
+    await bridge.vatSupplierRuleSet(mcId, { name: now }, 'berth');
+    expect(await suggestionFor(now)).toMatchObject({ rule: { nature: 'berth' } });
+  }
+  const { supplier } = (await suggestionFor(null)) ?? {};
+  expect(supplier && (await bridge.vatSupplierRuleSet(mcId, supplier, 'berth'))).toMatchObject({ ok: false });
+});
+
 test('a supplier that bears the yacht’s name is none of the company’s sales', async () => {
   const { bridge, mcId } = await startCharterCompany();
   const namesake = { name: 'Marina Aurora d.o.o.', countryCode: 'HR', vatId: 'HR69435151530' };
@@ -187,4 +204,12 @@ test('a batch counts the answers it changed, and a second one at the same time d
   const [first, second] = await Promise.all([runVatBatch(mcId), runVatBatch(mcId)]);
   expect(first.updated).toBe(1);
   expect(second).toEqual({ parseRemaining: 0, errorRemaining: 0, checkRemaining: 0, updated: 0, done: false });
+});
+
+test('recalculating reaches the documents of each of the company’s banks', async () => {
+  const { bridge } = await startOfflineCore();
+  const banks = [addBank(), addBank('Second bank')];
+  for (const bank of banks) addReadInvoice(bank);
+  expect(await bridge.vatRecompute(banks[0] ?? 0, { resetChecks: true })).toMatchObject({ checkRemaining: 0 });
+  expect(column('SELECT fiscal_checked_at IS NOT NULL FROM parsed_invoices')).toEqual([1, 1]);
 });

@@ -6,6 +6,7 @@ import { attempt } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { parseAttachments } from '#core/documents/bank-attachments/read';
 import { runDocCheck } from '#core/reconcile/document-check';
+import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { list as listManagedClients } from '#core/store/managed-clients';
 import { jsonSetting } from '#core/store/settings';
@@ -96,6 +97,18 @@ export async function runVatBatch(managedClientId: number, options: BatchOptions
   const remaining = result.parseRemaining + result.errorRemaining + result.checkRemaining;
   emit('vatProgress', { managedClientId, phase: 'done', current: 0, total: 0, remaining });
   return { ...result, done: remaining === 0 };
+}
+
+/** A batch for each of the company's banks: a document is kept under the bank that it came with. */
+export async function runCompanyBatches(mcId: number, options: BatchOptions): Promise<BatchResult> {
+  const total = { parseRemaining: 0, errorRemaining: 0, checkRemaining: 0, updated: 0, done: true };
+  for (const bank of scopeIds(mcId)) {
+    const result = await runVatBatch(bank, options);
+    for (const count of ['parseRemaining', 'errorRemaining', 'checkRemaining', 'updated'] as const)
+      total[count] += result[count];
+    total.done &&= result.done;
+  }
+  return total;
 }
 
 /** A batch that asks neither the bank nor VIES. */

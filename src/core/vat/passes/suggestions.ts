@@ -10,6 +10,7 @@ import { profileConfirmed } from '../law/activities';
 import type { NatureSource } from '../lines/nature';
 import { type KnownNature, natureByCategory, natureByWords } from '../natures';
 import type { SupplierRule } from '../profile/record';
+import { UNNAMED_SUPPLIER } from '../profile/supplier-rules';
 
 type OutcomeLine = Pick<
   DeterminationLine,
@@ -110,7 +111,7 @@ export function suggestVat(invoiceId: number): VatSuggestion | null {
   if (!row) return null;
   const input = inputFor(row, assessmentContext(row.managed_client_id));
   const { status, summary, review, lines, direction, supplierVat } = determineVat(input);
-  const name = input.doc.vendor?.name ?? 'this supplier';
+  const name = input.doc.vendor?.name ?? UNNAMED_SUPPLIER;
   const inDoubt =
     status === 'review' || lines.some((line) => line.nature === 'unknown' && (line.vat !== 0 || line.net !== 0));
   const untreated = lines.some((line) => line.nature !== 'unknown' && line.vat !== 0 && line.treatment === 'unknown');

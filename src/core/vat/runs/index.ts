@@ -1,7 +1,7 @@
 /** Builds a period's VAT return run from the store. */
 
 import { attempt, backgroundAfter } from '#core/base/background';
-import { atOnce, eachInSteps, promptly, type Steps } from '#core/base/steps';
+import { eachInSteps, promptly, type Steps } from '#core/base/steps';
 import { consolidateNow } from '#core/documents/consolidate';
 import { normInvoiceNo } from '#core/documents/consolidate/keys';
 import { bringPaidBillsFor } from '#core/payments/bills/filing';
@@ -81,8 +81,8 @@ function* storedInput(
 }
 
 /** The run as the stored answers give it; nothing is brought up to date. */
-export function glanceVatRun(mcId: number, from: string, to: string): VatRunSummary {
-  return buildRun(atOnce(storedInput(primaryOf(mcId), from, to)));
+export async function glanceVatRun(mcId: number, from: string, to: string): Promise<VatRunSummary> {
+  return buildRun(await promptly(fromSnapshot(storedInput(primaryOf(mcId), from, to))));
 }
 
 /** What a period's run would file, without the rest of the run. Run it `fromSnapshot`. */

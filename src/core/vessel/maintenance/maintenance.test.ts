@@ -49,6 +49,37 @@ test('a job done with parts and a photo moves the meter and the stock, once', as
   expect(onHand(books).get(item)).toBe(1000);
 });
 
+test('a photo that is kept as a document already stays linked to its payment', async () => {
+  const { bridge, mcId, clock, host, sandbox, userData, jobId } = await startWithPlan('captain');
+  const path = join(userData, 'invoice.jpg');
+  writeFileSync(path, 'the invoice');
+  const { log, vault } = sandbox.network;
+  const sha256 = vault.putFile(AURELIA, 'the invoice');
+  const object = `qz:doc:${sha256}`;
+  const links = [{ transfer_id: 'T-77' }];
+  log.write(AURELIA, { type: 'doc', object, state: { sha256, name: 'invoice.jpg', links } });
+  await clock.run(bridge.syncLogNow(null));
+
+  host.answers.openFiles.push([path]);
+  const photos = (await bridge.p3PickPhotos()).map(({ doc }) => doc);
+  succeeded(await bridge.p3MarkDone(mcId, jobId, { ...DONE, photos }));
+  await clock.run(bridge.syncLogNow(null));
+  expect(log.states(AURELIA, 'doc').get(object)).toMatchObject({ links });
+});
+
+test('a supplier who has not answered is asked again, but never twice for a lost answer', async () => {
+  const { bridge, mcId, sandbox, jobId } = await startWithPlan('captain');
+  const suppliers = [sandbox.network.provisioning.of(AURELIA).add('prov.supplier', { name: 'Kalkara' }).qzid];
+  const ask = () => bridge.p3AskQuotes(mcId, jobId, { suppliers });
+  sandbox.dropNext('POST /quotes');
+  expect(await ask()).toMatchObject({ ok: false, offline: true });
+  succeeded(await ask());
+  succeeded(await ask());
+  const [lost, repeated, anew] = sandbox.requests('POST /quotes').map(({ headers }) => headers['idempotency-key']);
+  expect(repeated).toBe(lost);
+  expect(anew).not.toBe(repeated);
+});
+
 test('offline, the plan is read as it was kept and nothing can be changed', async () => {
   const { bridge, mcId, sandbox, plan, jobId } = await startWithPlan('captain');
   const before = await plan();

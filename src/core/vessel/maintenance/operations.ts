@@ -1,11 +1,18 @@
 /** The yacht's maintenance plan, which lives at the network service. Nothing is queued while offline. */
 import type { Operations, Sender } from '#bridge/operations';
 import { refusal } from '#core/budget/refusal';
-import { asMember, type Phase3Read, type Phase3Write, read, write } from '#core/budget/service-reports/transport';
+import {
+  asMember,
+  type Phase3Read,
+  type Phase3Write,
+  read,
+  write,
+  writeAnew,
+} from '#core/budget/service-reports/transport';
 import { SERVICE_NAME } from '#shared/addresses';
 import { hasDayShape } from '#shared/days';
 import { clippedOrNull, isPositiveInteger, type JsonRecord, record, records, text, texts } from '#shared/values';
-import type { MaintenanceAnswer } from '#shared/vessel/maintenance';
+import { MAX_MESSAGE, MAX_NOTES, type MaintenanceAnswer } from '#shared/vessel/maintenance';
 import { pickPhotos, uploadPicked } from './photos';
 
 interface DoneInput {
@@ -27,8 +34,6 @@ const JOB = /^qz:rec:[0-9a-f]{16,64}$/;
 const SPID = /^qz:[a-z]+:[A-Za-z0-9-]{8,80}$/;
 const PHOTO = /^qz:doc:[0-9a-f]{64}$/;
 const MAX_SUPPLIERS = 12;
-const MAX_NOTES = 2000;
-const MAX_MESSAGE = 1000;
 
 function isWholeAmount(value: unknown): value is number {
   return value === 0 || isPositiveInteger(value);
@@ -75,7 +80,8 @@ async function askQuotes(uid: string, job: string, input: JsonRecord): Promise<P
   if (!JOB.test(job)) return refusal('Not a maintenance job');
   const note = clippedOrNull(input.note, MAX_MESSAGE);
   const asked = { suppliers: suppliers.slice(0, MAX_SUPPLIERS), notify: true };
-  return write(uid, `maint/jobs/${job}/quotes`, {
+  // A supplier who has not answered can be asked again in the same words.
+  return writeAnew(uid, `maint/jobs/${job}/quotes`, {
     ...asked,
     ...(note && { note }),
     ...(hasDayShape(input.by) && { by: input.by }),

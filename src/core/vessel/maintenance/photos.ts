@@ -9,7 +9,7 @@ import { refusal } from '#core/budget/refusal';
 import { type Phase3Refusal, refusalOf } from '#core/budget/service-reports/transport';
 import { personRequest } from '#core/network/client';
 import { companyUrl } from '#core/network/endpoint';
-import { queueEntry } from '#core/sharing/outbox';
+import { companyUidOf, currentRev, queueEntry } from '#core/sharing/outbox';
 import type { PageWindow } from '#host/host';
 import { MINUTE_MS } from '#shared/days';
 
@@ -45,6 +45,16 @@ export async function pickPhotos(parent: PageWindow): Promise<{ doc: string; nam
   return photos;
 }
 
+function shareAsDocument(mcId: number, name: string, sha256: string): void {
+  const object = `qz:doc:${sha256}`;
+  const companyUid = companyUidOf(mcId);
+  // The entry of a document that the company has already names the payments that it is linked to.
+  if (!companyUid || currentRev(companyUid, object) > 0) return;
+  const mime = MIME.get(extname(name).slice(1).toLowerCase()) ?? 'application/octet-stream';
+  const state = { sha256, name, mime, document_type: 'photo', source: 'maintenance' };
+  queueEntry({ mcId, object, type: 'doc', state, blob: sha256 });
+}
+
 async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffer): Promise<Phase3Refusal | null> {
   if (bytes.length > MAX_BYTES) return refusal(`${name} is over 25 MB — pick a smaller photo`);
   const sha256 = sha256Hex(bytes);
@@ -52,9 +62,7 @@ async function uploadPhoto(mcId: number, uid: string, name: string, bytes: Buffe
   const headers = { 'content-type': 'application/octet-stream' };
   const answer = await personRequest('PUT', url, uid, bytes, { headers, timeoutMs: MINUTE_MS });
   if (!isSuccess(answer)) return refusalOf(answer);
-  const mime = MIME.get(extname(name).slice(1).toLowerCase()) ?? 'application/octet-stream';
-  const state = { sha256, name, mime, document_type: 'photo', source: 'maintenance' };
-  queueEntry({ mcId, object: `qz:doc:${sha256}`, type: 'doc', state, blob: sha256 });
+  shareAsDocument(mcId, name, sha256);
   return null;
 }
 

@@ -17,11 +17,14 @@ export function placesNear({ lat, lon }: Point): Place[] {
   ).all(lat, NEAR_DEGREES.lat, lon, NEAR_DEGREES.lon);
 }
 
-/** The places along a track, looked for at about `samples` evenly spaced points of it. */
-export function placesAround(track: readonly Point[], samples = 12): Place[] {
+/** The places along a track, looked for at about `samples` evenly spaced points of it, and wherever she stopped. */
+export function placesAround(
+  track: readonly Point[],
+  { samples = 12, stops = [] }: { samples?: number; stops?: readonly Point[] } = {},
+): Place[] {
   const stride = Math.max(1, Math.floor(track.length / samples));
-  const places = track.filter((_point, index) => index % stride === 0).flatMap(placesNear);
-  return uniqueBy(places, ({ lat, lon }) => `${lat},${lon}`);
+  const points = [...track.filter((_point, index) => index % stride === 0), ...stops];
+  return uniqueBy(points.flatMap(placesNear), ({ lat, lon }) => `${lat},${lon}`);
 }
 
 export function placeLooked(cell: string): boolean {

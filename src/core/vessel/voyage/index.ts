@@ -84,10 +84,11 @@ function* buildVoyage(mcId: number, { from, to }: DayRange): Steps<{ voyage: Voy
   const positions = yield* positionsInSteps(mcId, isoOf(wallToUtc(from, '00:00', zone)), endOfDay(to, zone));
   const rows = yield* ledgerRows(mcId, from, to);
   yield;
-  const places = placesAround(positions);
+  const stays = stopsOf(positions);
+  const places = placesAround(positions, { stops: stays });
   const days = yield* describeDays({ from, to, head, zone, positions, rows, places });
   yield;
-  const stops = stopsOf(positions).map((stop) => ({ ...stop, place: placeFor(stop, places).place }));
+  const stops = stays.map((stop) => ({ ...stop, place: placeFor(stop, places).place }));
   const unnamed = stops.filter((stop) => !isInPort(placeFor(stop, places)));
   const track = yield* downsample(positions, TRACK_EVERY_MIN, TRACK_EVERY_MIN);
   yield;

@@ -1,6 +1,7 @@
-/** The company's bank rows, as the voyage reads them. */
+/** The company's bank rows, as the voyage reads them. Whoever may not see transactions gets her track without them. */
 import { perRun } from '#core/base/lifecycle';
 import { mapInSteps, type Steps } from '#core/base/steps';
+import { mayStillRead } from '#core/identity/access';
 import { scopeIds } from '#core/store/companies';
 import { sql } from '#core/store/db';
 import { getOrCreate } from '#shared/collections';
@@ -49,6 +50,7 @@ function toLedger(row: StoredRow): LedgerRow {
 
 /** Null also for a row without a date. */
 export function ledgerRow(mcId: number, transferId: string): LedgerRow | null {
+  if (!mayStillRead(mcId, 'txn.read')) return null;
   const row = sql<StoredRow>(
     `SELECT ${COLS} FROM bank_transactions WHERE managed_client_id = ? AND transfer_id = ? AND date <> ''`,
   ).get(mcId, transferId);
@@ -58,7 +60,7 @@ export function ledgerRow(mcId: number, transferId: string): LedgerRow | null {
 /** By date and time. Each bank is read in its index's order, since the database cannot pause while it sorts. */
 export function* ledgerRows(mcId: number, fromDay: string, toDay: string): Steps<LedgerRow[]> {
   const ofBanks: LedgerRow[][] = [];
-  for (const bank of scopeIds(mcId)) {
+  for (const bank of scopeIds(mcId).filter((id) => mayStillRead(id, 'txn.read'))) {
     const rows = sql<StoredRow>(
       `SELECT ${COLS} FROM bank_transactions WHERE managed_client_id = ? AND date BETWEEN ? AND ? ORDER BY date, time`,
     ).iterate(bank, fromDay, toDay);

@@ -6,13 +6,15 @@ import { pushLocalRecords } from '#core/sharing/records/local/sync';
 import { seedVoyage } from '#sandbox/demo/voyage';
 import { YACHTS } from '#sandbox/model/samples/papers';
 import { nowIso } from '#shared/clock';
+import { range } from '#shared/collections';
 import { addDays, DAY_MS, MINUTE_MS, SECOND_MS } from '#shared/days';
 import type { VesselPosition } from '#shared/vessel/track';
 import { bankTransaction } from '#testing/ledger';
 import { startSignedIn } from '#testing/sign-in';
 import { AURELIA } from '#testing/sync-log';
+import { rememberPlace } from '../places/cache';
 import { nameFix } from '../places/words';
-import { cleanPosition, isoOf, positionsBetween } from '../track/positions';
+import { cleanPosition, isoOf, positionsBetween, storePositions } from '../track/positions';
 import { downsample } from '../track/thinning';
 import { wallToUtc, zoneForPlace } from '../zones';
 import { offsetFromEvidence } from './bank-clock';
@@ -148,6 +150,18 @@ test('the voyage tells heard, silent and estimated days, and the anchorage gains
   expect((await bridge.vesselTrack(mcId, { from: daysAgo(249), to: TODAY }))?.days).toHaveLength(200);
   const { vessel } = await buildLanternwickSnapshot(mcId, nowIso());
   expect(vessel?.track).toMatchObject({ mmsi: YACHTS.aurelia.mmsi, places: [{ name: 'Agay' }] });
+});
+
+test('over a season, every anchorage keeps its name', async () => {
+  const { bridge, mcId } = await startSignedIn();
+  const bays = range(30).map((index) => ({ name: `Bay ${index}`, country: 'PT', lat: 36, lon: -40 + index * 1.5 }));
+  for (const bay of bays) rememberPlace(bay.name, bay);
+  const stays = bays.flatMap(({ lat, lon }, index) =>
+    [0, 24].map((hours) => fix((index * 48 + hours) * 60, 0, { lat, lon })),
+  );
+  storePositions(mcId, YACHTS.aurelia.mmsi, stays);
+  const voyage = await bridge.vesselTrack(mcId, { from: TODAY, to: addDays(TODAY, 60) });
+  expect(voyage?.ports.map(({ name }) => name)).toEqual(bays.map(({ name }) => `${name}, Portugal`));
 });
 
 test.each([

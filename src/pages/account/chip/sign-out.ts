@@ -4,9 +4,10 @@ import { checkbox, radioGroup } from '#pages/kit/choice';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { removalMessage } from '#pages/shell/companies/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
 import { orNull } from '../answers';
-import { getStatus, reloadIdentity } from '../identity';
+import { allAccess, getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { mainEmail } from '../identity/words';
 import { sheet } from '../light-sheet';
@@ -27,12 +28,17 @@ const CHOICES = [
   },
 ] as const;
 
-const REMOVAL_QUESTION = {
-  title: "Remove this Mac's data?",
-  message: `Every company you signed in to is deleted from this Mac. You can sign in again later and it comes back from ${SERVICE_NAME}.`,
-  confirmLabel: 'Remove and sign out',
-  danger: true,
-};
+const REMOVAL_WORDS = `Every company you signed in to is deleted from this Mac. You can sign in again later and it comes back from ${SERVICE_NAME}.`;
+
+async function isRemovalAgreed(): Promise<boolean> {
+  const removed = allAccess().map(({ managedClientId }) => managedClientId);
+  return confirmSheet({
+    title: "Remove this Mac's data?",
+    message: await removalMessage(REMOVAL_WORDS, ({ companyId }) => removed.includes(companyId)),
+    confirmLabel: 'Remove and sign out',
+    danger: true,
+  });
+}
 
 export function openSignOut({ remove = false }: { remove?: boolean } = {}): void {
   let removeData = remove;
@@ -60,9 +66,9 @@ export function openSignOut({ remove = false }: { remove?: boolean } = {}): void
 
   async function askThenSignOut(): Promise<void> {
     if (opened.isBusy()) return;
-    if (removeData && !(await confirmSheet(REMOVAL_QUESTION))) return;
-    // Handing the bank back takes a while, and from here on nothing can be called off.
     setBusy(true);
+    if (removeData && !(await isRemovalAgreed())) return setBusy(false);
+    // Handing the bank back takes a while, and from here on nothing can be called off.
     await runAction(confirm, () => signOut({ removeData }), 'Signing out…');
     setBusy(false);
   }

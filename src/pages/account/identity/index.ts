@@ -100,6 +100,11 @@ export function accessFor(mcId: number | null): AccessRecord | null {
   return access.find(({ managedClientId }) => managedClientId === company) ?? null;
 }
 
+/** Whether the person certainly has no part in the company, which a colleague's sign-in brought to this Mac. */
+export function isColleagues(mcId: number): boolean {
+  return status?.colleagues.includes(mcId) === true;
+}
+
 /** Whoever holds a company's own key is not limited by a role. */
 export function effectiveAbilities(grant: AccessRecord): readonly string[] {
   return grant.via === 'key' ? unique([...grant.abilities, ...ABILITIES.map(({ id }) => id)]) : grant.abilities;

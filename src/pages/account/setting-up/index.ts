@@ -9,10 +9,11 @@ import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { row, spacer } from '#pages/kit/layout';
-import { until } from '#pages/kit/lifetime';
+import { delay, until } from '#pages/kit/lifetime';
 import { list } from '#pages/kit/list';
 import { muted, strong } from '#pages/kit/text';
 import { OPEN_ACCOUNT_URL, SERVICE_NAME } from '#shared/addresses';
+import { SECOND_MS } from '#shared/days';
 import { orNull } from '../answers';
 import { openCover } from '../cover';
 import { mainEmail, nameOrEmail } from '../identity/words';
@@ -23,6 +24,8 @@ import { adminView, companyLine, flow, nothingElseToType } from './parts';
 
 const LEDE = `Every company lives on ${SERVICE_NAME} as one encrypted, dated copy: each bank’s ledger with its categories, the documents with their readings and QR codes, notes, budgets, payroll and payments. This Mac downloads that copy, company by company — nothing is read again, and no bank is called.`;
 const NONE_YET = `No companies yet — once a manager gives you access on ${SERVICE_NAME}, they appear here by themselves.`;
+const NOT_READ = `Your companies could not be read yet — this Mac asks ${SERVICE_NAME} again by itself.`;
+const ASK_AGAIN_MS = 15 * SECOND_MS;
 
 /** Answers the company to open, or null for all of them. */
 export async function showSettingUp(status: SignInStatus, godmodeListed: number): Promise<number | null> {
@@ -36,6 +39,7 @@ export async function showSettingUp(status: SignInStatus, godmodeListed: number)
 function openScreen(status: SignInStatus, godmodeListed: number, onLeave: (company: number | null) => void): void {
   /** Null until the list has been read. */
   let rows: AccessRecord[] | null = null;
+  let noneWords = NONE_YET;
   const vaults = new Map<number | null, VaultProgress>();
   const restores = new Map<number | null, RestoreProgress>();
   const progressOf = (company: AccessRecord): CompanyProgress =>
@@ -76,7 +80,7 @@ function openScreen(status: SignInStatus, godmodeListed: number, onLeave: (compa
     const [first] = shown;
     const isEmpty = rows?.length === 0 && !(status.godmode && godmodeListed > 0);
     fill(head, isEmpty ? emptyHeading(status) : heading('Bringing your companies to this Mac', LEDE));
-    fill(lines, first ? shown.map((company) => companyLine(company, progressOf(company))) : muted(NONE_YET));
+    fill(lines, first ? shown.map((company) => companyLine(company, progressOf(company))) : muted(noneWords));
     for (const part of [picture, lines, startNote, reassurance]) part.hidden = isEmpty;
     count.textContent = countWords(shown.filter((company) => progressOf(company).ready).length, shown.length);
     openButton.hidden = !first && !isEmpty;
@@ -84,9 +88,21 @@ function openScreen(status: SignInStatus, godmodeListed: number, onLeave: (compa
     setButtonLabel(allButton, isEmpty ? 'Continue' : 'All companies');
   }
 
-  async function load(): Promise<void> {
+  /** A sign-in succeeds even when the companies cannot be read after it, so an empty list may only be unread. */
+  async function readAccess(): Promise<AccessRecord[] | null> {
     const access = await orNull(bridge.accountAccessList());
-    if (!access) return;
+    if (access?.length !== 0) return access;
+    const refreshed = await orNull(bridge.companiesRefresh());
+    if (refreshed?.ok) return orNull(bridge.accountAccessList());
+    noneWords = NOT_READ;
+    delay(cover.signal, ASK_AGAIN_MS, () => void load());
+    return null;
+  }
+
+  async function load(): Promise<void> {
+    const access = await readAccess();
+    if (!access) return paint();
+    noneWords = NONE_YET;
     rows = followedRows(access);
     for (const { managedClientId: id } of rows) {
       const progress = id === null ? null : await orNull(bridge.vaultProgress(id));

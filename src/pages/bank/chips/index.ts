@@ -34,6 +34,7 @@ export interface ChipsSource {
 
 let chipsSource: ChipsSource | undefined;
 let lastOverview: BankEntityOverview | null = null;
+let reads = 0;
 
 export function setBankChipsSource(source: ChipsSource): void {
   chipsSource = source;
@@ -43,11 +44,13 @@ export function lastBankOverview(): BankEntityOverview | null {
   return lastOverview?.primaryId === chipsSource?.company() ? lastOverview : null;
 }
 
-/** Reads the company's banks again and paints the row. */
+/** Reads the company's banks again and paints the row. A read that was overtaken answers what is painted. */
 export async function paintBankChips(): Promise<BankEntityOverview | null> {
   const company = chipsSource?.company() ?? null;
+  reads += 1;
+  const read = reads;
   const overview = company === null ? null : await bridge.bankEntityOverview(company).catch(() => null);
-  if (company !== chipsSource?.company()) return null;
+  if (read !== reads || company !== chipsSource?.company()) return lastBankOverview();
   lastOverview = overview;
   updateBankChips();
   return overview;

@@ -39,6 +39,7 @@ test.each<[Partial<ShownStatus>, boolean, string]>([
   [{ setupByTolvik: true, setupByYou: true }, false, 'guide'],
   [{ setupByTolvik: true }, true, 'sheet'],
   [{ connected: true }, true, 'sheet'],
+  [{ needsAuthorise: true, setupByTolvik: true, setupByYou: true }, false, 'sheet'],
   [{ configured: false, checking: true }, false, 'checking'],
   [{ configured: false, checking: true }, true, 'guide'],
 ])('Revolut with %o, the guide open: %s, shows the %s', (facts, isGuideOpen, shown) => {

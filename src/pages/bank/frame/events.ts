@@ -13,15 +13,7 @@ import { focusTransactionIn } from '../chips/focus';
 import { followPayment } from '../loading/executed-payment';
 import { refreshBank } from '../loading/refresh';
 import { setBankNotLive } from '../session-pill';
-import {
-  banksInView,
-  drawerDocsRefresh,
-  hasSelection,
-  hasSeveralBanks,
-  inScopeId,
-  notLiveBanks,
-  signedIn,
-} from '../state';
+import { banksInView, drawerDocsRefresh, hasSeveralBanks, inScopeId, notLiveBanks, signedIn } from '../state';
 import { refreshArchiveLine, refreshTolvikLine } from '../wallets/drawer';
 import { readPaymentsSetting } from './buttons';
 import { catchUpWithMirror } from './mirror';
@@ -41,7 +33,7 @@ export function followEvents(): void {
   bridge.onBankSyncState(inScope(catchUpWithMirror));
   bridge.onCompanyRefreshChanged(({ running }) => running || catchUpWithMirror());
   bridge.onBankBudget(showBudgetNotice);
-  bridge.onBankCategorized(inScope(() => hasSelection() || mergeCategoriesIntoView()));
+  bridge.onBankCategorized(inScope(() => mergeCategoriesIntoView()));
   bridge.onComplianceChanged(inScope(refreshComplianceMap));
   bridge.onNetworkSyncChanged(inScope(() => refreshNetworkPill()));
   bridge.onNotesChanged(inScope(followNotes));

@@ -71,6 +71,8 @@ export async function showForClient(managedClientId: number | null, options: Sho
   const implied = managedClientId === ids[0] ? null : managedClientId;
   const next = scopeOf(ids, options.bank === undefined ? implied : options.bank);
   if (ids.join() !== bankState.scope.ids.join()) return openCompany(next, options);
+  // The payments behind a figure may be on any account or card.
+  if (options.filter && hasSelection()) dropSelection();
   await filterBank(next.bank, options);
   if (options.filter) onFilterChange();
 }

@@ -17,6 +17,8 @@ import { last4Of } from '../wallets/tiles/model';
 
 export const PAGE_SIZE = 100;
 const MAX_PAGES = 5000;
+/** What the face of a card without a known number shows. No transaction has it. */
+const NO_DIGITS = '····';
 
 type Page = TransactionPage<StoredTransaction>;
 type Rows = Pick<Page, 'transfers' | 'total'>;
@@ -25,8 +27,10 @@ type Documents = Awaited<ReturnType<typeof bridge.invoiceBriefs>>;
 function tileFilter(): TransactionFilter | null {
   const { selectedAccountNumber, selectedCardId, selectedBankMc } = bankState;
   if (selectedAccountNumber !== null) return { accountNumber: selectedAccountNumber };
+  if (selectedCardId === null) return null;
   const card = findCard(selectedCardId, selectedBankMc);
-  return card ? { cardLast4: last4Of(card) } : null;
+  // An empty filter would show the whole ledger as the card's.
+  return { cardLast4: (card && last4Of(card)) || NO_DIGITS };
 }
 
 /** `bank` stands in for the picked bank. */

@@ -13,14 +13,14 @@ import { readSignedIn, updateButtons } from '../frame/buttons';
 import { loadHolderIdentity } from '../frame/head';
 import { showInBody } from '../frame/markup';
 import { paintChipsAndKinds } from '../frame/show';
-import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
+import { followSessions, refreshStalePill, refreshUpdatedLabel } from '../session-pill';
 import {
   bankNameOf,
   bankState,
   banksInView,
   capsByBank,
-  hasSelection,
   hasSeveralBanks,
+  inScopeId,
   isSignedIn,
   layoutsByBank,
   notLiveBanks,
@@ -36,6 +36,7 @@ import { askingWords, beginRefresh, setBankBusy, showBankActivity } from './busy
 import {
   beginFirstPage,
   fetchPage,
+  ledgerFailure,
   readDocuments,
   rereadShownRows,
   storedTotal,
@@ -73,7 +74,7 @@ export async function pressedRefresh(): Promise<void> {
 /** Resolves once wallet and ledger are painted. A history that is still on its way keeps the busy state. */
 export async function refreshBank(id: number, options: RefreshOptions = {}): Promise<void> {
   if (!bankState.scope.ids.includes(id)) return;
-  const refresh = { ...options, id, isCurrent: watchCompany() };
+  const refresh = { ...options, id, isCurrent: whileShown(id) };
   if (options.quiet) {
     if (await readBank(refresh)) await syncHistory(refresh);
     return;
@@ -84,7 +85,8 @@ export async function refreshBank(id: number, options: RefreshOptions = {}): Pro
   const run = beginRefresh();
   const end = () => {
     setBankBusy(run, false);
-    void refreshUpdatedLabel();
+    // The bank may have ended the session, which only its answer tells.
+    void followSessions();
   };
   if (!hadData) {
     showWaiting(refresh, isSignedIn(id) ? `Asking ${phraseOf(id)} for the first time…` : 'Reading this Mac’s copy…');
@@ -98,6 +100,12 @@ export async function refreshBank(id: number, options: RefreshOptions = {}): Pro
     if (refresh.isCurrent()) showFailure(id, hadData, ipcErrorText(error, 'Bank API call failed'));
     end();
   }
+}
+
+/** The company may be opened anew meanwhile, as it is after one of its banks was added, and still wants the answer. */
+function whileShown(id: number): () => boolean {
+  const { company } = bankState.scope;
+  return () => company === bankState.scope.company && inScopeId(id);
 }
 
 function phraseOf(id: number): string {
@@ -116,26 +124,47 @@ async function readBank(refresh: Refresh): Promise<boolean> {
   await readWallet(refresh);
   if (!isCurrent()) return false;
 
-  const isWholeLedger = !hasSelection();
   const isNewest = beginFirstPage();
-  let page = await fetchPage(1);
-  // An empty page may only be the work of a filter.
-  const isEmpty = (hasSeveralBanks() || page.total === 0) && (await storedTotal(id)) === 0;
-  if (isCurrent() && isWholeLedger && isEmpty && isSignedIn(id)) {
-    showWaiting(refresh, `Asking ${phraseOf(id)} for the history…`);
-    const asked = bridge.bankSyncHistory(id).then(() => fetchPage(1));
-    page = await asked.catch(() => page);
-    bankState.walletStatsKey = '';
-  }
+  const { page, isEmpty, failure } = await readLedger(refresh);
   if (!isCurrent()) return false;
 
-  if (isNewest()) takeFirstPage(page);
+  if (isNewest()) {
+    takeFirstPage(page);
+    // A ledger that the bank did not give must not look like one without transactions.
+    if (failure && page.total === 0) bankState.lastTxnError = ledgerFailure(failure);
+  }
   paint();
   if (id === bankState.scope.company || !bankState.holderIdentity) void loadHolderIdentity(id, forceFresh);
-  void backfillCardBalances(id);
+  void backfillCardBalances(id, forceFresh);
   void refreshStalePill();
   void paintChipsAndKinds();
-  return isWholeLedger && forceFresh && !isEmpty;
+  if (failure && refresh.quiet) throw failure;
+  return forceFresh && !isEmpty;
+}
+
+/** The first page. While nothing is stored, the bank is asked for its history before. */
+async function readLedger(refresh: Refresh) {
+  const { id, isCurrent } = refresh;
+  const page = await fetchPage(1);
+  // An empty page may only be the work of a filter.
+  const isEmpty = (hasSeveralBanks() || page.total === 0) && (await storedTotal(id)) === 0;
+  if (!isEmpty || !isCurrent() || !isSignedIn(id)) return { page, isEmpty };
+  showWaiting(refresh, `Asking ${phraseOf(id)} for the history…`);
+  try {
+    await bridge.bankSyncHistory(id);
+    await requireHistory(id);
+    return { page: await fetchPage(1), isEmpty };
+  } catch (failure) {
+    return { page, isEmpty, failure };
+  } finally {
+    bankState.walletStatsKey = '';
+  }
+}
+
+/** A portal that cannot be read brings as little as one without transactions, but no time of its answer. */
+async function requireHistory(id: number): Promise<void> {
+  const [{ syncedAt }, { lastError }] = await Promise.all([bridge.bankSyncState(id), bridge.bankCacheStaleness(id)]);
+  if (syncedAt === null && (await storedTotal(id)) === 0) throw new Error(lastError ?? 'The bank did not answer');
 }
 
 async function readWallet({ id, live, forceFresh, quiet, isCurrent }: Refresh): Promise<void> {
@@ -170,7 +199,7 @@ async function syncHistory({ id, isCurrent }: Refresh): Promise<void> {
   await bridge.bankSyncHistory(id);
   if (!isCurrent()) return;
   void renewWalletStats();
-  if (!hasSelection()) await rereadShownRows();
+  await rereadShownRows();
 }
 
 function showFailure(id: number, hadData: boolean, message: string): void {
@@ -199,7 +228,7 @@ function markSignedOut(id: number): void {
 async function refreshAllBanks(): Promise<void> {
   const { company, ids } = bankState.scope;
   if (company === null) return;
-  const isCurrent = watchCompany();
+  const isCurrent = () => company === bankState.scope.company;
   const [overview] = await Promise.all([bridge.bankEntityOverview(company).catch(() => null), readSignedIn()]);
   if (!isCurrent()) return;
   updateButtons();

@@ -22,13 +22,16 @@ const POLL_MS = 8 * SECOND_MS;
 const REPAINT_MS = 30 * SECOND_MS;
 
 export function startBankSessionPoll(): void {
-  every(POLL_MS, async () => {
-    if (bankState.scope.company === null) return;
-    const changed = await readSignedIn();
-    updateButtons();
-    if (changed) void updateSessionIndicator();
-    if (changed && hasSeveralBanks()) void paintChipsAndKinds();
-  });
+  every(POLL_MS, followSessions);
+}
+
+/** Shows which banks this computer holds a session with now. */
+export async function followSessions(): Promise<void> {
+  if (bankState.scope.company === null) return;
+  const changed = await readSignedIn();
+  updateButtons();
+  if (changed) void updateSessionIndicator();
+  if (changed && hasSeveralBanks()) void paintChipsAndKinds();
 }
 
 export function startSessionIndicator(): void {

@@ -9,6 +9,7 @@ import { errorLine } from '#pages/kit/sheets/card';
 import type { Bucket } from '#shared/budget/heads';
 import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { maxBy } from '#shared/collections';
+import { openRequest } from '../frame/banners';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';
@@ -77,7 +78,9 @@ function totals(ctx: YearContext): HTMLElement {
 }
 
 /** Whether a revision goes to the owner. It is measured against what they last approved, not what they were told of. */
-export function thresholdWords({ report: { plan }, detail }: Pick<YearContext, 'report' | 'detail'>) {
+export function thresholdWords(year: Pick<YearContext, 'report' | 'detail'>) {
+  const { detail } = year;
+  const { plan } = year.report;
   const approved = detail?.versions.map(({ body }) => body).filter(({ kind }) => kind === 'approved') ?? [];
   const base = maxBy(approved, ({ version }) => version);
   if (plan.status !== 'revising' || !detail || !base) return null;
@@ -87,7 +90,7 @@ export function thresholdWords({ report: { plan }, detail }: Pick<YearContext, '
   const share = base.total_minor === 0 ? 0 : Number(((change * 100) / base.total_minor).toFixed(1));
   const moved = `${signed0(change, plan.currency)} (${change >= 0 ? '+' : ''}${share}%) on v${base.version}`;
   const reasons = revisionNeedsOwner(base, bodies).why.map((figure) => THRESHOLD_WORDS[figure]);
-  if (reasons.length === 0 && plan.changes_asked) reasons.push('the owner asked for changes');
+  if (reasons.length === 0 && openRequest(year)) reasons.push('the owner asked for changes');
   if (reasons.length > 0) {
     return { tone: 'warn' as const, title: 'Needs the owner’s approval. ', text: `${moved}: ${reasons.join(', ')}.` };
   }

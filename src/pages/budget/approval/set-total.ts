@@ -1,12 +1,13 @@
 /** What Set the total did to a plan: which lines it moved, from what, and at whose wish. */
 import type { LineBody, PlanBody } from '#shared/budget/plan/records';
 import { planTotals } from '#shared/budget/plan/versions';
-import type { BudgetReport, Changes, ReportLine } from '#shared/budget/report/records';
+import type { BudgetReport, ChangeRow, Changes, ReportLine } from '#shared/budget/report/records';
 import { say0250 } from '#shared/budget/words/screen-formats';
-import { sumBy } from '#shared/collections';
+import { indexBy, sumBy } from '#shared/collections';
 import { isRecord, list, record, text, textOrNull } from '#shared/values';
 import type { YearContext } from '../frame/context';
 import { versionInForce } from '../words/approvals';
+import { ownLines } from '../words/lines';
 import { norm, ownerName, personName } from '../words/people';
 
 type Planned = Pick<YearContext, 'report' | 'detail'>;
@@ -90,6 +91,32 @@ export function lockedCount(ctx: Planned): number {
 /** What the service says that the version in force changed. */
 export function versionChanges({ report: { plan }, facts }: Served): Changes | null {
   return (plan.status === 'approved' && facts?.version_changes?.[versionInForce(plan)]) || null;
+}
+
+/**
+ * What each line had in the budget that the plan would replace. Years are compared by head: of several lines under one
+ * head, the one that changed stands for all that the head had.
+ */
+export function amountBefore(changes: Changes | null) {
+  const rows = changes?.lines ?? [];
+  const changed = indexBy(rows, ({ line }) => line);
+  const keyOf = ({ head, name }: Pick<ReportLine, 'head' | 'name'>) => head ?? name;
+  const spokenFor = new Set(changes?.against.kind === 'previous_year' ? rows.map(keyOf) : []);
+  return (line: Pick<ReportLine, 'qzid' | 'head' | 'name' | 'budget_minor'>): number =>
+    changed.get(line.qzid)?.from_minor ?? (spokenFor.has(keyOf(line)) ? 0 : line.budget_minor);
+}
+
+/** The earlier budget's lines that the plan no longer has. */
+export function removedLines(lines: readonly ReportLine[], changes: Changes | null): ChangeRow[] {
+  const kept = new Set(ownLines(lines).map(({ qzid }) => qzid));
+  return (changes?.lines ?? []).filter(({ line }) => !kept.has(line));
+}
+
+/** The owner's lines that are as they were, by themselves and with the others of their head. */
+export function unchangedLines(lines: readonly ReportLine[], changes: Changes): ReportLine[] {
+  const before = amountBefore(changes);
+  const changed = new Set(changes.lines.map(({ line }) => line));
+  return ownLines(lines).filter((line) => !changed.has(line.qzid) && before(line) === line.budget_minor);
 }
 
 export function servedSetTotalWords(ctx: Served, line: string): string | null {

@@ -62,14 +62,22 @@ export function approvalHowWords(stamp: Partial<Approval>, unsaid: readonly stri
   return words && ` ${words}`;
 }
 
+/** "Approved by Helena Voss with Face ID on iPhone" */
+export function approverWords(ctx: Pick<YearContext, 'people'>, stamp: Approval): string {
+  const who = personName(ctx, stamp.by) ?? stamp.by_label ?? ownerName(ctx, true);
+  return `Approved by ${who}${approvalHowWords(stamp)}`;
+}
+
 export function approvedWords(ctx: YearContext): { title: string; at: string } | null {
   const { status, time_zone } = ctx.report.plan;
   const stamp = status === 'approved' && approvalOf(ctx);
   if (!stamp) return null;
-  const { at, by, by_label } = stamp;
+  const { at, by } = stamp;
   if (isViewOnly(ctx) && isMe(ctx, by)) return { title: pointer('approved_at', { at }, time_zone), at };
-  const who = `Approved by ${personName(ctx, by) ?? by_label ?? ownerName(ctx, true)}${approvalHowWords(stamp)}`;
-  return { title: joinPresent([who, whenWords(at, time_zone), queuedWords(stamp, time_zone)]), at };
+  return {
+    title: joinPresent([approverWords(ctx, stamp), whenWords(at, time_zone), queuedWords(stamp, time_zone)]),
+    at,
+  };
 }
 
 interface ApprovedOn {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { twelve } from '#shared/budget/engine/spreads';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
+import { calendarChangedWords } from '#shared/budget/words/calendar-changes';
 import { lineRow } from '#testing/budget-rows';
 import { bandWords, seasonStretches } from '../charts/ribbon';
 import type { Move } from '../versions/waiting-move';
@@ -50,6 +51,14 @@ test('a season over the new year is shaded at both ends, and holds a January cha
   };
   expect(placeWords(charter, stretches)).toMatch(/^The new Marlowe week sits in January, in the season\./);
   expect(bandWords({ kind: 'charter', from: '2027-07-03', to: '2027-07-10' })).toBe('Charter · 3–10 Jul');
+});
+
+test('a changed calendar is told in kinds that make a sentence, by month', () => {
+  const stay = (kind: string, starts_on: string) => ({ kind, starts_on });
+  const added = [stay('delivery', '2027-07-03'), stay('delivery', '2027-07-20'), stay('yard', '2027-11-02')];
+  expect(calendarChangedWords({ added, moved: [], cancelled: [stay('laid_up', '2027-12-01')] })).toBe(
+    'Her calendar changed: 2 crossings added in July, 1 yard stay added in November, 1 lay-up cancelled in December. The months could follow it.',
+  );
 });
 
 test('a revision is called unchanged only when it is, whatever was moved since the approval', () => {

@@ -12,7 +12,7 @@ import { range, sumBy } from '#shared/collections';
 import { dayParts, daysBetween, makeDay, monthOf } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { numberOr } from '#shared/values';
-import { bodyOf } from '../approval/set-total';
+import { bodyOf, wholeYear } from '../approval/set-total';
 import { lifeOf } from '../approval/story';
 import { lead } from '../draft/parts';
 import { draftLines, planTime, shapeTime } from '../draft/words';
@@ -26,8 +26,15 @@ import { periodsOf } from './periods';
 
 type Chosen = NonNullable<ViewMemory['y.period']>;
 
-export function notStartedPeriod({ report: { plan }, ui, preview }: YearContext): boolean {
-  return plan.kind === 'vessel' && plan.elapsed_bp === 0 && Boolean(ui['y.period']) && !preview;
+/** The period stays chosen when another year is picked, whose months it may not touch. */
+export function notStartedPeriod({
+  report: { plan },
+  ui,
+  preview,
+}: Pick<YearContext, 'report' | 'ui' | 'preview'>): boolean {
+  const chosen = ui['y.period'];
+  if (!chosen || preview || plan.kind !== 'vessel' || plan.elapsed_bp !== 0) return false;
+  return touchedMonths(plan, chosen.from, chosen.to).length > 0;
 }
 
 export function periodHead({ ui }: YearContext): Head | null {
@@ -113,7 +120,8 @@ export function touchedMonths(plan: Pick<ReportPlan, 'fiscal_year' | 'start_mont
 }
 
 function monthsCard(ctx: YearContext, { from, to }: Chosen): HTMLElement {
-  const { plan } = ctx.report;
+  const report = wholeYear(ctx);
+  const { plan } = report;
   const months = touchedMonths(plan, from, to);
   const names = months.map(({ name }) => name).join(' + ');
   const follows = ({ qzid }: ReportLine) => {
@@ -121,7 +129,7 @@ function monthsCard(ctx: YearContext, { from, to }: Chosen): HTMLElement {
     return shape?.from === 'calendar' && shape.class === 'S';
   };
   const sumOf = (line: ReportLine) => sumBy(months, ({ index }) => line.monthly_minor[index] ?? 0);
-  const lines = draftLines(ctx.report).sort(
+  const lines = draftLines(report).sort(
     (one, other) => Number(follows(other)) - Number(follows(one)) || sumOf(other) - sumOf(one),
   );
   const monthColumn = ({ index, name }: (typeof months)[number]) => {

@@ -1,5 +1,6 @@
 /** The periods of a fiscal year, their words, and the ways from one to its money. */
 import type { Band } from '#pages/charts/geometry/budget';
+import { windowOf } from '#pages/charts/windows';
 import { bridge } from '#pages/kit/bridge';
 import { listRow } from '#pages/kit/list';
 import type { PeriodRow, PeriodSpan } from '#shared/budget/plan/records';
@@ -62,8 +63,14 @@ export function kindInSentence(kind: string): string {
   return map0250('seasons.kinds_lower')[kind] ?? kind;
 }
 
-export function openCharter(ctx: BudgetContext, period: string): void {
-  ctx.goTo('charters', { memory: { charter: period } });
+export function openCharter(ctx: BudgetContext, period: string, fy = ctx.fy): void {
+  ctx.goTo('charters', { fy, memory: { charter: period } });
+}
+
+/** The Charters tab lists those that start in its year, which a charter of last year or over the new year does not. */
+export function openCharterInItsYear(ctx: YearContext, { qzid, body }: PeriodRow): void {
+  const { fy } = windowOf('year', body.starts_on, ctx.report.plan);
+  openCharter(ctx, qzid, ctx.st.years.includes(fy) ? fy : ctx.fy);
 }
 
 /** A row that opens the period on the overview: its days, or its months in a year that has not begun. */

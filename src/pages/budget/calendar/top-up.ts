@@ -11,21 +11,21 @@ import { monthWord } from '../words/days';
 import { money0 } from '../words/money';
 import { heldRead } from './held-read';
 
-const monthlyTopUps = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer?.topups ?? []);
+const monthlyForecast = heldRead(async ({ mcId }) => (await bridge.cash(mcId, { by: 'month' })).answer);
 
 /** The card of the cash forecast's top-up that covers the first day of the budget's year. */
 export function yearTopUp(ctx: YearContext): HTMLElement | null {
   const { from: firstDay } = yearWindow(ctx.report.plan);
-  const topUps = monthlyTopUps(ctx, ctx.fy).answer;
-  const topUp = topUps?.find(({ covers }) => covers.from <= firstDay && covers.to >= firstDay);
-  if (!topUp) return null;
-  const { confidence } = topUp;
+  const forecast = monthlyForecast(ctx, ctx.fy).answer;
+  const topUp = forecast?.topups.find(({ covers }) => covers.from <= firstDay && covers.to >= firstDay);
+  if (!forecast || !topUp) return null;
+  const { confidence, amount_minor } = topUp;
   const element = card(
     {
-      title: `Cash · the ${money0(topUp.amount_minor, ctx.ccy())} top-up`,
+      title: `Cash · the ${money0(amount_minor, forecast.currency)} top-up`,
       actions: linkButton('Cash', () => ctx.go('cash')),
     },
-    row({}, bigMoney(topUp.amount_minor, ctx.ccy()), chip(confidence, confidence === 'high' ? 'ok' : 'neutral')),
+    row({}, bigMoney(amount_minor, forecast.currency), chip(confidence, confidence === 'high' ? 'ok' : 'neutral')),
     el('p', {}, `${monthWord(firstDay)} comes from the approved ${ctx.fy} budget.`),
   );
   element.setAttribute('aria-label', 'Cash');

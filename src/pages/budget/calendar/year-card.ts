@@ -20,6 +20,7 @@ import { bandColor } from '../charts/words';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { note } from '../parts/text';
+import { shownVersion } from '../words/approvals';
 import { dayLongWord, monWord } from '../words/days';
 import { personName } from '../words/people';
 import { seasonList } from '../words/seasons';
@@ -28,7 +29,7 @@ import {
   heldPeriods,
   kindInSentence,
   ofKind,
-  openCharter,
+  openCharterInItsYear,
   periodRow,
   spanOf,
   spansOf,
@@ -51,7 +52,7 @@ const NARROWEST_BAND_PCT = 0.6;
 /** The card of the plan's own year, or of the one given. */
 export function yearCard(ctx: YearContext, other?: Year): HTMLElement {
   const { plan } = ctx.report;
-  const year = other ?? { fy: plan.fiscal_year, status: plan.status, version: plan.version };
+  const year = other ?? { fy: plan.fiscal_year, status: plan.status, version: shownVersion(plan) };
   const { answer: periods, error } = heldPeriods(ctx, year.fy);
   const copy = other ? null : ctx.detail?.plan.body.calendar_copied;
   return card(
@@ -110,7 +111,7 @@ function yearRibbon(ctx: YearContext, fy: number, periods: readonly PeriodRow[])
     };
     if (band.kind !== 'charter') return el('span', { ...look, role: 'img' });
     const opener = el('button', { ...look, type: 'button' });
-    opener.addEventListener('click', () => openCharter(ctx, period.qzid));
+    opener.addEventListener('click', () => openCharterInItsYear(ctx, period));
     return opener;
   });
   const months = range(12).map((index) => el('span', { class: 'b2-year-month' }, monWord(addMonths(year.from, index))));
@@ -167,6 +168,6 @@ function copyRows(ctx: YearContext, { from_fy, at, by, periods }: CalendarCopy, 
 function nextCharter(ctx: YearContext, periods: readonly PeriodRow[]): Child {
   const next = ofKind(periods, 'charter').find(({ body }) => body.ends_on >= ctx.st.today);
   if (!next) return null;
-  const link = linkButton('Open the charter', () => openCharter(ctx, next.qzid));
+  const link = linkButton('Open the charter', () => openCharterInItsYear(ctx, next));
   return el('p', {}, `${next.body.name || KINDS.charter} ${spanOf(next.body)} · `, link);
 }

@@ -32,6 +32,8 @@ interface Present {
 interface CumulativeOptions extends Present {
   ccy: string;
   label: string;
+  /** "Paid" or "Spent", as the year counts. */
+  spent: string;
   height?: number;
   onPick?(bucket: number): void;
 }
@@ -91,13 +93,13 @@ function ticksOf({ window, buckets }: Curve, width: number): Tick[] {
 }
 
 export function cumulative(host: HTMLElement, view: Curve, options: CumulativeOptions): void {
-  const { ccy, label, today, height = 232, onPick } = options;
+  const { ccy, label, spent, today, height = 232, onPick } = options;
   const model = cumulativeModel(view, options);
   const count = view.buckets.length;
   const hasToday = model.today >= 0;
   const known = { slot: 'total', quietUnknown: true } as const;
   const series: LineSeries[] = [
-    { key: 'paid', name: seriesWord('paid'), values: model.paid, emphasis: true, ...known },
+    { key: 'paid', name: spent, values: model.paid, emphasis: true, ...known },
     { key: 'plan', name: 'Plan, by month', values: model.plan, slot: 'other', ref: true },
   ];
   if (hasToday) {
@@ -118,12 +120,12 @@ export function cumulative(host: HTMLElement, view: Curve, options: CumulativeOp
   });
 }
 
-export function cumulativeSummary(model: CumulativeModel, ccy: string, title: string): string {
+export function cumulativeSummary(model: CumulativeModel, ccy: string, title: string, spent: string): string {
   const words = (major: Amount | undefined) =>
     isPresent(major) ? money0(toCents(major), ccy) : seriesWord('not_known');
   const reached = (values: Amount[]) => words(model.today >= 0 ? values[model.today] : values.findLast(isPresent));
   const projected = model.projected.findLast(isPresent);
   const byToday = model.today >= 0 ? ' by today' : '';
   const atEnd = isPresent(projected) ? `; projected ${words(projected)} at the end` : '';
-  return `${title}: paid ${reached(model.paid)}${byToday} against a plan of ${reached(model.plan)}${atEnd}.`;
+  return `${title}: ${spent.toLowerCase()} ${reached(model.paid)}${byToday} against a plan of ${reached(model.plan)}${atEnd}.`;
 }

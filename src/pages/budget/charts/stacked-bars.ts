@@ -24,6 +24,8 @@ export interface StackChart {
   mode?: 'total' | 'series';
   today?: string | null;
   label: string;
+  /** "Paid" unless given. */
+  spent?: string;
   selected?: number | null;
   height?: number;
   onPick?(index: number): void;
@@ -188,7 +190,7 @@ function drawLabels({ plot, band, view, ccy }: Drawing, group: Element, middle: 
   write(plot.bottom + 30, `${span0250(bucket.from, bucket.to)}${bucket.part ? ' · part' : ''}`, 'qzc-ax');
 }
 
-function tipRows({ view, ccy, mode }: StackChart, index: number): TooltipRow[] {
+function tipRows({ view, ccy, mode, spent }: StackChart, index: number): TooltipRow[] {
   const total = colorOf('total');
   const marks: Record<TipKind, Pick<TooltipRow, 'color' | 'bar'>> = {
     plan: { color: COLORS.ink },
@@ -197,7 +199,7 @@ function tipRows({ view, ccy, mode }: StackChart, index: number): TooltipRow[] {
     forecast: { color: total },
     projected: {},
   };
-  const rows = bucketTip(view, index, ccy).map(({ kind, label, value }) => ({ label, value, ...marks[kind] }));
+  const rows = bucketTip(view, index, ccy, spent).map(({ kind, label, value }) => ({ label, value, ...marks[kind] }));
   if (mode !== 'series') return rows;
   const groups = view.series.flatMap(({ key, name, slot, paid_minor, committed_minor, forecast_minor }) => {
     const minor = (paid_minor[index] ?? 0) + (committed_minor[index] ?? 0) + (forecast_minor[index] ?? 0);

@@ -90,14 +90,20 @@ export function windowTotals({ total }: Pick<ChartView, 'total'>) {
 
 export type TipKind = 'plan' | 'paid' | 'committed' | 'forecast' | 'projected';
 
-export function bucketTip({ total }: Pick<ChartView, 'total'>, index: number, ccy: string) {
+/** `spent` names what a year counts as spent, which is more than what is paid where approved bills count too. */
+export function bucketTip(
+  { total }: Pick<ChartView, 'total'>,
+  index: number,
+  ccy: string,
+  spent: string = SERIES.paid,
+) {
   const row = (kind: TipKind, label: string, unknown = money2(0, ccy)) => {
     const minor = total[`${kind}_minor`][index] ?? null;
     return { kind, label, value: minor === null ? unknown : money2(minor, ccy) };
   };
   return [
     row('plan', SERIES.plan, SERIES.no_plan),
-    row('paid', SERIES.paid, SERIES.not_known),
+    row('paid', spent, SERIES.not_known),
     row('committed', SERIES.committed),
     row('forecast', SERIES.still_to_come, '—'),
     row('projected', SERIES.projected),
@@ -113,11 +119,11 @@ export function isOfProposal(bucket: SeriesBucket, { buckets }: Pick<ChartView, 
   return bucket.plan_fy !== null && bucket.plan_fy !== buckets[0]?.plan_fy && isUnapproved(bucket);
 }
 
-export function stackSummary(view: ChartView, ccy: string, title: string): string {
+export function stackSummary(view: ChartView, ccy: string, title: string, spent: string = SERIES.paid): string {
   const { plan, paid, committed, forecast, projected } = windowTotals(view);
   const amounts = [
     `plan ${rate(plan, ccy)}`,
-    `paid ${paid === null ? SERIES.not_known : rate(paid, ccy)}`,
+    `${spent.toLowerCase()} ${paid === null ? SERIES.not_known : rate(paid, ccy)}`,
     `committed ${rate(committed, ccy)}`,
     `still to come ${rate(forecast, ccy)}`,
     `projected ${rate(projected, ccy)}`,
@@ -135,9 +141,9 @@ export function stackSummary(view: ChartView, ccy: string, title: string): strin
   return joinPresent(sentences, ' ');
 }
 
-export function stackLegend() {
+export function stackLegend(spent: string = SERIES.paid) {
   return [
-    { label: SERIES.paid, kind: 'bar' },
+    { label: spent, kind: 'bar' },
     { label: SERIES.committed, kind: 'hatch' },
     { label: SERIES.still_to_come, kind: 'outline' },
     { label: SERIES.plan, kind: 'tick' },

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { lineRow } from '#testing/budget-rows';
-import { touchedMonths } from '../calendar/period-months';
+import { notStartedPeriod, touchedMonths } from '../calendar/period-months';
 import type { YearContext } from '../frame/context';
+import { changedUse } from './driver-save';
 import { startOf, withNewDefaults } from './start-year/model';
 import { typedHundredths, typedQuantity } from './typed';
 import { busyMonths, offOutturn, standingTotal, useWords } from './words';
@@ -74,4 +75,25 @@ test('a period has a column for each month of the fiscal year that it touches', 
     { index: 3, name: 'January 2027' },
   ]);
   expect(touchedMonths(plan, '2027-09-28', '2027-10-03')).toEqual([{ index: 11, name: 'September 2027' }]);
+});
+
+test('the months of a period give way to a year that it does not touch', () => {
+  const isShown = (fiscal_year: number) => {
+    const plan = { kind: 'vessel', elapsed_bp: 0, fiscal_year, start_month: 1 };
+    const ui = { 'y.period': { from: '2027-08-03', to: '2027-08-14', name: 'August trip' } };
+    return notStartedPeriod({ report: { plan }, ui, preview: null } as unknown as YearContext);
+  };
+  expect([isShown(2027), isShown(2028)]).toEqual([true, false]);
+});
+
+test.each([
+  ['typed', { engine_h_owner: 210, fuel_minor_per_l: 160 }],
+  ['bunker', { engine_h_owner: 210 }],
+])('new hours and a new litre price reach the plan’s use, whose price was %s', (kind, use) => {
+  const fuel = { key: 'engine_h_owner', qty: 200, unit: 'L', rate_minor: 130, rate_rule: 'latest' as const };
+  const plan = { use: { engine_h_owner: 200, fuel_minor_per_l: 130, fuel_from: { kind } } };
+  const detail = { lines: [lineRow('O01', { driver: { components: [fuel] } })] };
+  const ctx = { report: { plan }, detail } as unknown as YearContext;
+  expect(changedUse(ctx, 'O01', [fuel])).toEqual({});
+  expect(changedUse(ctx, 'O01', [{ ...fuel, qty: 210, rate_minor: 160 }])).toEqual(use);
 });

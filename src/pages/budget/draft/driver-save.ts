@@ -1,20 +1,43 @@
 import { bridge } from '#pages/kit/bridge';
-import type { DriverComponent } from '#shared/budget/plan/records';
+import type { DriverComponent, PlanUse } from '#shared/budget/plan/records';
+import { record } from '#shared/values';
 import { bodyOf } from '../approval/set-total';
 import type { BudgetContext } from '../frame/context';
 
 /** Whether the plan's use, and not the line, holds a component's quantity. */
-export function isPlanUse({ report }: BudgetContext, { key }: DriverComponent): boolean {
+export function isPlanUse({ report }: Pick<BudgetContext, 'report'>, { key }: DriverComponent): boolean {
   return typeof report?.plan.use?.[key ?? ''] === 'number';
+}
+
+/**
+ * What the plan's use must take over from a line's new components. A fuel price that was typed for the plan goes with the
+ * one typed now, or the projection would stay at the old one. The price of a bunker is a fact, and stays.
+ */
+export function changedUse(
+  ctx: Pick<BudgetContext, 'report' | 'detail'>,
+  qzid: string,
+  components: readonly DriverComponent[],
+): PlanUse {
+  const use = ctx.report?.plan.use ?? {};
+  const counted = components
+    .filter((component) => isPlanUse(ctx, component))
+    .flatMap(({ key = '', qty }) => (use[key] === qty ? [] : [[key, qty] as const]));
+  const stored = bodyOf(ctx, qzid)?.driver?.components ?? [];
+  const repriced = components.find(
+    ({ rate_rule, rate_minor }, index) => rate_rule === 'latest' && rate_minor !== stored[index]?.rate_minor,
+  );
+  const isTyped = record(use.fuel_from).kind === 'typed';
+  return {
+    ...Object.fromEntries(counted),
+    ...(repriced && isTyped && { fuel_minor_per_l: repriced.rate_minor }),
+  };
 }
 
 /** The engine takes a quantity from the plan's use wherever that has one, so a changed one is saved there too. */
 export async function saveComponents(ctx: BudgetContext, qzid: string, components: readonly DriverComponent[]) {
-  const { mcId, fy, report } = ctx;
-  const changedUse = components
-    .filter((component) => isPlanUse(ctx, component))
-    .flatMap(({ key = '', qty }) => (report?.plan.use?.[key] === qty ? [] : [[key, qty] as const]));
+  const { mcId, fy } = ctx;
+  const use = changedUse(ctx, qzid, components);
   const driver = { ...bodyOf(ctx, qzid)?.driver, components: [...components] };
   const saved = await bridge.budget2SaveLine(mcId, fy, qzid, { driver, source: 'person' });
-  return saved.ok && changedUse.length > 0 ? bridge.budget2SaveUse(mcId, fy, Object.fromEntries(changedUse)) : saved;
+  return saved.ok && Object.keys(use).length > 0 ? bridge.budget2SaveUse(mcId, fy, use) : saved;
 }

@@ -69,6 +69,8 @@ function totalsRow({ totals, plan: { currency } }: Report): HTMLElement {
 
 /** The payments of a period, up to the day that the report reaches. */
 function openPeriod({ report, openLedger }: Panel, { from, to }: Pick<PeriodFigures, 'from' | 'to'>): void {
+  // A month to come has none.
+  if (from > report.asOf) return;
   openLedger({ dateFrom: from, dateTo: to < report.asOf ? to : report.asOf });
 }
 

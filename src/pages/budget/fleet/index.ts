@@ -19,7 +19,7 @@ import { companyUidOf, normalizeCompanyUid } from '#shared/managed-client';
 import { header, splitAct } from '../report/frame';
 import { readWords } from '../report/words';
 import { fleetScreen, reportingCurrency } from './page';
-import { nameToSave, newSet, type SetState, savedSet, setSheet, setValues } from './set-sheet';
+import { nameToSave, newSet, type SetState, savedSet, setSheet, setValues, unreadPrice } from './set-sheet';
 
 async function openBudgetOf(uid: string, params?: RouteParams): Promise<void> {
   const clients = await bridge.listManagedClients().catch(() => []);
@@ -69,6 +69,11 @@ function openSet(answer: FleetAnswer, first: SetState, signal: AbortSignal, relo
 
   /** Answers the saved set's id; null after a refusal, which is then shown. */
   async function save(): Promise<string | null> {
+    const unread = unreadPrice(state, currency);
+    if (unread) {
+      refuse(unread);
+      return null;
+    }
     const { set, fiscal_year } = state;
     const name = nameToSave(state);
     const values = setValues(state, currency);

@@ -66,7 +66,8 @@ function yachtsCard({ fleet }: FleetAnswer, reporting: string): ScreenBlock {
 function itemRow(item: FleetItem, reporting: string) {
   const { kind, amount_minor, currency, payee, budget, rule, reason, asked, from_name, to_name } = item;
   const right = isPresent(amount_minor) ? m2(amount_minor, currency ?? reporting) : undefined;
-  if (kind === 'bill') return { title: `${payee} · bill`, sub: joinPresent([budget?.note, rule]), right };
+  if (kind === 'bill')
+    return { title: `${payee || 'A supplier'} · bill`, sub: joinPresent([budget?.note, rule]), right };
   if (kind === 'move') {
     const at = asked?.at ?? item.at ?? '';
     const when = `on ${dm(at.slice(0, 10))} at ${momentWords(at).time}`;

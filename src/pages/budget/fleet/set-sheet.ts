@@ -63,6 +63,14 @@ export function setValues(state: SetState, currency: string): SetValues {
   );
 }
 
+/** What is typed as a price and cannot be read as one. Saving without it would drop the price that the set had. */
+export function unreadPrice(state: SetState, currency: string): string | null {
+  const isUnread = (typed: string) =>
+    typed.trim() !== '' && typedMinor(typed, currency, { allowSign: true, allowZero: true }) === null;
+  const price = PRICES.find(({ id }) => isUnread(state[id]));
+  return price ? `${price.label}: write an amount with at most two decimals, such as 1.85` : null;
+}
+
 function defaultName({ fiscal_year }: SetState): string {
   return `Fleet assumptions ${fiscal_year}`;
 }

@@ -5,9 +5,11 @@ import { button, linkButton } from '#pages/kit/button';
 import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
 import { SERVICE_NAME } from '#shared/addresses';
+import { moneyEditable } from '#shared/budget/plan/bodies';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { format, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
+import { parseStamp } from '#shared/stamps';
 import { capitalize, compareText } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { dayLongWord } from '../words/days';
@@ -100,16 +102,25 @@ async function carryOver(ctx: BudgetContext): Promise<void> {
   await ctx.reload();
 }
 
+/** What the owner asked for when they sent back the draft, or the revision, that is open now. */
+export function openRequest({ report: { plan }, detail }: Pick<YearContext, 'report' | 'detail'>) {
+  const { status, changes_asked: asked } = plan;
+  if (!asked || !moneyEditable(plan)) return null;
+  const opened = status === 'revising' && detail?.plan.body.revision?.at;
+  return opened && parseStamp(asked.at) < parseStamp(opened) ? null : asked;
+}
+
 export function changesAskedBanner(ctx: YearContext): HTMLElement | null {
   const { plan, lines } = ctx.report;
-  const asked = plan.changes_asked;
-  if (plan.status !== 'draft' || !asked) return null;
+  const asked = openRequest(ctx);
+  if (!asked) return null;
+  const isDraft = plan.status === 'draft';
   const line = lines.find(({ qzid }) => qzid === asked.line);
   const open = () => ctx.goTo('approval', { memory: { 'approval.ask': true } });
   return banner({
     tone: 'warn',
     title: `The owner asked for changes${line ? ` on ${line.name}` : ''}: “${asked.comment}”`,
-    text: `${format('date', asked.at, undefined, plan.time_zone)} · change the draft and propose it again`,
-    actions: linkButton(`What ${ownerName(ctx)} sent`, open),
+    text: `${format('date', asked.at, undefined, plan.time_zone)} · change the ${isDraft ? 'draft' : 'revision'} and propose it again`,
+    actions: isDraft && linkButton(`What ${ownerName(ctx)} sent`, open),
   });
 }

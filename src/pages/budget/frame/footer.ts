@@ -13,9 +13,10 @@ import { type BudgetContext, type Head, isViewOnly } from './context';
 
 const FROM_THIS_MAC = 'From this Mac’s log';
 
-type Sourced = Pick<BudgetContext, 'report' | 'readAt' | 'flavor'>;
+type Sourced = Pick<BudgetContext, 'report' | 'readAt' | 'flavor'> & { failure?: string | null };
 
-function freshness({ readAt, report }: Sourced): string | null {
+function freshness({ readAt, report, failure }: Sourced): string | null {
+  if (failure) return null;
   return readAt && say0250('status.up_to_date', { at: readAt }, undefined, report?.plan.time_zone ?? localZone());
 }
 
@@ -57,7 +58,7 @@ export function footer(ctx: BudgetContext, note: string | null, source?: Head['s
   const own = source && !isViewOnly(ctx) && joinPresent([source.footer, report && atmWords(report)]);
   const words = report
     ? footerWords({ report, readAt, flavor }, note)
-    : joinPresent([FROM_THIS_MAC, !ctx.failure && freshness(ctx), dayLongWord(ctx.st.today)]);
+    : joinPresent([FROM_THIS_MAC, freshness(ctx), dayLongWord(ctx.st.today)]);
   const hasCashToRecord = report !== null && report.totals.unaccounted_minor > 0 && !isViewOnly(ctx);
   fill(
     s.footer,

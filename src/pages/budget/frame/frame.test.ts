@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { windowOf, zoomIn } from '#pages/charts/windows';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { latestQuestionWords } from './banners';
-import type { BudgetContext } from './context';
+import { latestQuestionWords, openRequest } from './banners';
+import { captainStep } from './captain-step';
+import type { BudgetContext, YearContext } from './context';
 import { footerWords } from './footer';
 import { offeredYears, tabsFor } from './toolbar';
 
@@ -15,6 +16,12 @@ test.each([
   ['personal', 'thistlecomb', false, 'overview lines'],
 ] as const)('the tabs of a %s company in %s, not started: %s', (kind, flavor, notStarted, tabs) => {
   expect(tabsFor(kind, flavor, { notStarted, hasPage: () => false }).join(' ')).toBe(tabs);
+});
+
+test('ashore, where nobody is captain, no step waits for one', () => {
+  const ctx = { flavor: 'thistlecomb', people: {}, st: { kind: 'shore', role: 'manager' } } as BudgetContext;
+  const button = { dataset: {} } as HTMLButtonElement;
+  expect(captainStep(ctx, button)).toBe(button);
 });
 
 test('an old year is offered only when it has a plan', () => {
@@ -48,6 +55,21 @@ test('the banner quotes the question asked last, and only an answer that came af
   );
   expect(latestQuestionWords(ctx, [toys, fuel], null)).toBe('Helena asked about the deck line at 10:00.');
   expect(latestQuestionWords(ctx, [], null)).toBeNull();
+});
+
+test('a request for changes stands while the draft or the revision that it sent back is open', () => {
+  const changes_asked = { by: 'owner', at: '2026-10-19T08:00:00Z', comment: 'Hold the refit' };
+  const isOpen = (status: string, opened: string | null = null) => {
+    const revision = opened && { at: `2026-10-${opened}T08:00:00Z` };
+    const year = { report: { plan: { status, changes_asked } }, detail: { plan: { body: { revision } } } };
+    return openRequest(year as unknown as YearContext) !== null;
+  };
+  expect([isOpen('draft'), isOpen('revising', '18'), isOpen('revising', '20'), isOpen('proposed')]).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
 });
 
 test('the footer says what is not synced and what is kept apart; the owner’s edition counts no orders', () => {

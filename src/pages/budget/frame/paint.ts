@@ -19,6 +19,8 @@ import { hasPage, noteOf, type Page, pageFor } from './views';
 const LINE_VIEWS: readonly BudgetView[] = ['planned', 'operational', 'lines'];
 /** The views that say nothing of a plan that was carried over. */
 const APART_VIEWS: readonly BudgetView[] = ['dept', 'calendar', 'cash', 'versions'];
+/** The views that say themselves what could not be read. */
+const OWN_READS: readonly BudgetView[] = ['dept', 'cash'];
 
 export function paint(ctx: BudgetContext): void {
   if (ctx.s.signal.aborted || isSetAside(ctx)) return;
@@ -61,6 +63,7 @@ function failureBanner({ failure, fy, reload }: BudgetContext): HTMLElement | nu
 }
 
 function content(ctx: BudgetContext, page: Page | undefined): Content {
+  if (ctx.failure && !ctx.preview && !OWN_READS.includes(ctx.view)) return null;
   if (!page && !ctx.report && !ctx.preview && !ctx.deptSeat) return firstDay(ctx);
   const carried = hasReport(ctx) && !ctx.preview && !APART_VIEWS.includes(ctx.view) && carriedBanner(ctx);
   return [carried, page ? page.draw(ctx) : emptyState({ text: NOT_IN_THIS_BUILD })].flat();

@@ -6,6 +6,8 @@ import { debounced } from '#pages/kit/lifetime';
 import { toastError } from '#pages/kit/toast';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { nowIso } from '#shared/clock';
+import { dayParts, localDay } from '#shared/days';
+import { isFilterGone } from '../words/seasons';
 import { threadWords } from './banners';
 import type { BudgetContext } from './context';
 import { cardsRead } from './kept-reads';
@@ -44,6 +46,10 @@ export function yearReader(ctx: BudgetContext, paintUnasked: () => void): (isAsk
     if (turn !== newest) return landing;
     if (!isWanted()) return;
     land(ctx, landed);
+    if (isFilterGone(ctx)) {
+      ctx.season = 'all';
+      return read(turn);
+    }
     const isAwaited = ctx.page.ariaBusy === 'true';
     ctx.page.ariaBusy = null;
     if (isAwaited) ctx.paint();
@@ -103,6 +109,9 @@ function land(ctx: BudgetContext, { fields, memory }: Landing): void {
   const isSamePlan = fields.report && fields.report.plan.qzid === ctx.report?.plan.qzid;
   Object.assign(ctx, { failure: null, readAt: nowIso(), reads: ctx.reads + 1 } satisfies Read, fields);
   Object.assign(ctx.ui, memory);
+  // The screen may have been left open overnight.
+  ctx.st.today = localDay();
+  ctx.st.currentFy = dayParts(ctx.st.today).year;
   // What the service said of the same plan stands until it has answered again.
   if (!isSamePlan) {
     ctx.facts = null;

@@ -83,7 +83,7 @@ function successorOf({ s, page }: BudgetContext, opener: Element | null): HTMLEl
 function mountPanel(ctx: BudgetContext): SidePanel {
   const life = new AbortController();
   const host = ctx.s.kind === 'window' ? region('tc-panel') : ctx.s.root;
-  const aside = el('aside', { class: 'b2-aside', 'aria-label': 'Budget', tabindex: -1 });
+  const aside = el('aside', { class: 'b2-aside', 'aria-label': 'Budget', tabindex: -1, 'data-unsaved': '' });
   const opener = document.activeElement;
   const mark = (isOpen: boolean) => {
     host.classList.toggle('tc-aside-open', isOpen);

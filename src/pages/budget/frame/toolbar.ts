@@ -13,9 +13,9 @@ import type { CompanyKind } from '#shared/company-kind';
 import type { AppFlavor } from '#shared/edition';
 import { capitalize } from '#shared/text';
 import { isOneOf, oneOf } from '#shared/values';
-import { seasonChoices } from '../words/seasons';
+import { isFiltered, seasonChoices } from '../words/seasons';
 import { type BudgetContext, type BudgetView, hasReport, isRunningYear, isViewOnly, type YearContext } from './context';
-import { isZoomed, showWindow, windowNow } from './windows';
+import { isZoomed, showWindow, showYear, windowNow } from './windows';
 
 export type Tab = Exclude<BudgetView, 'group' | 'dept' | 'approval'>;
 
@@ -72,8 +72,8 @@ export function offeredYears({ st: { years, currentFy }, fy }: Pick<BudgetContex
 export function fyPills(ctx: BudgetContext): HTMLElement {
   const years = offeredYears(ctx);
   const pick = (fy: number) => {
-    Object.assign(ctx, { fy, openLine: null, win: null, period: null, season: 'all' } satisfies Partial<BudgetContext>);
-    void ctx.reload();
+    Object.assign(ctx, { openLine: null, win: null, period: null, season: 'all' } satisfies Partial<BudgetContext>);
+    showYear(ctx, fy);
   };
   const options = years.map((year) => [year, String(year)] as const);
   const pills = segOf(WORDS_0250.window.fiscal_year, options, ctx.fy, pick, false);
@@ -128,7 +128,9 @@ function windowSwitch(ctx: YearContext): HTMLElement {
 
 function seasonSwitch(ctx: YearContext): HTMLElement | false {
   const choices = seasonChoices(ctx);
-  if (ctx.report.plan.kind !== 'vessel' || choices.length === 0 || ctx.win?.kind === 'period') return false;
+  // A period has one season at most, but a filter that is on also narrows its figures.
+  const isOffered = ctx.win?.kind !== 'period' || isFiltered(ctx);
+  if (ctx.report.plan.kind !== 'vessel' || choices.length === 0 || !isOffered) return false;
   return segOf(WORDS_0250.seasons.label, choices, ctx.season, (season) => void showSeason(ctx, season));
 }
 

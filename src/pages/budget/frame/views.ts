@@ -17,7 +17,7 @@ import { notStartedYear, yearLinesHead, yearLinesView } from '../lines/coming-ye
 import { deptHead, deptView } from '../lines/department';
 import { groupHead, groupView } from '../lines/group';
 import { operationalView, plannedView } from '../lines/running-year/page';
-import { linesHead, linesView } from '../lines/table';
+import { linesHead, linesView, runningHead } from '../lines/table';
 import { gridHead, gridView } from '../overview/grid/page';
 import { legacyOverview } from '../overview/summary';
 import { yearView } from '../overview/year';
@@ -71,15 +71,15 @@ const PAGES: readonly Page[] = [
   ofYear({ views: ['overview'], when: isLwYearPage, draw: lwYearView }),
   ofYear({ views: ['overview'], when: isYearAgainPage, draw: yearAgainView, head: yearAgainHead }),
   ofYear({ views: ['overview'], when: isProposedPage, draw: proposedView, head: proposedHead }),
-  ofYear({ views: ['overview'], when: isRevisingPage, draw: revisingView, head: revisingHead }),
   ofYear({ views: ['overview'], when: (ctx) => isRunningYear(ctx) && isZoomed(ctx), draw: zoomView }),
+  ofYear({ views: ['overview'], when: isRevisingPage, draw: revisingView, head: revisingHead }),
   ofYear({ views: ['overview'], when: isRunningYear, draw: yearView }),
   ofYear({ views: ['overview'], draw: legacyOverview }),
 
   ofYear({ views: ['planned', 'operational'], when: isDraftEditor, draw: draftView, head: draftHead, note: draftNote }),
   ofYear({ views: ['planned', 'operational'], when: notStartedYear, draw: yearLinesView, head: yearLinesHead }),
-  ofYear({ views: ['planned'], when: isRunningYear, draw: plannedView }),
-  ofYear({ views: ['operational'], when: isRunningYear, draw: operationalView }),
+  ofYear({ views: ['planned'], when: isRunningYear, draw: plannedView, head: runningHead }),
+  ofYear({ views: ['operational'], when: isRunningYear, draw: operationalView, head: runningHead }),
   ofYear({ views: ['planned', 'operational', 'lines'], draw: linesView, head: linesHead }),
 
   ofYear({ views: ['grid'], draw: gridView, head: gridHead }),

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { newPlanBody } from '#shared/budget/plan/bodies';
-import type { LineRow } from '#shared/budget/plan/records';
+import type { LineRow, PlanUse } from '#shared/budget/plan/records';
 import { buildReport } from '#shared/budget/report/build';
 import { type LatestMovement, movementSums } from '#shared/budget/report/movements';
 import { range } from '#shared/collections';
@@ -15,6 +15,7 @@ import { stillNeedingWords } from './note-sheet';
 import { curveSumWords } from './phasing-card';
 import { payrollFlag, pctOn } from './planning';
 import { curveWords, operationalNote } from './running-year/words';
+import { usePatch } from './use-strip';
 
 vi.hoisted(() => vi.stubGlobal('quendrill', { capabilities: { app: 'thistlecomb' } }));
 
@@ -138,9 +139,10 @@ test.each([
 });
 
 test('a curve says its sum, and its heavy and light months from the year’s first', () => {
-  expect([[10_000], [9900], [null]].map(curveSumWords)).toEqual([
+  expect([[10_000], [9900], Array(12).fill(833), [null]].map(curveSumWords)).toEqual([
     'adds up to 100%',
     'adds up to 99.0% — it must be 100%',
+    'adds up to 99.96% — it must be 100%',
     'each month takes a number of zero or more',
   ]);
   const plan = { start_month: 10, profile: null };
@@ -149,6 +151,13 @@ test('a curve says its sum, and its heavy and light months from the year’s fir
     'by the year’s month curve (laid up: heavier in October and January, lighter in September)',
   );
   expect(curveWords(plan, { phasing_bp: phasing_bp.slice(1) })).toBe('spread evenly');
+});
+
+test('the guest-days follow the owner’s days only where the guests of a day are known', () => {
+  const { plan } = reportOf();
+  const patchWith = (use: PlanUse) => usePatch({ ...plan, use }, 'owner_days', 12);
+  expect(patchWith({ owner_guests: 4 })).toEqual({ owner_days: 12, owner_guest_days: 48 });
+  expect(patchWith({ owner_guest_days: 60 })).toEqual({ owner_days: 12 });
 });
 
 test('the notes under a running year name the cash that waits, the market, and the lines to explain', () => {

@@ -31,7 +31,9 @@ function percent(bp: number): string {
 export function curveSumWords(shares: readonly (number | null)[]): string {
   if (!shares.every(isPresent)) return 'each month takes a number of zero or more';
   const total = sum(shares);
-  return total === WHOLE_BP ? 'adds up to 100%' : `adds up to ${percent(total)}% — it must be 100%`;
+  // To one decimal, 99.96% would read as the 100% that it is not.
+  const written = total % 10 === 0 ? percent(total) : formatNumber(total / 100, 2);
+  return total === WHOLE_BP ? 'adds up to 100%' : `adds up to ${written}% — it must be 100%`;
 }
 
 function monthStrip({ report }: YearContext, figures: readonly Content[]): HTMLElement {

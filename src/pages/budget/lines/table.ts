@@ -43,13 +43,19 @@ function linesOnScreen(ctx: YearContext): ReportLine[] {
   return ownLines(ctx.report.lines).filter((line) => bucket === 'single' || line.bucket === bucket);
 }
 
+function addButton(ctx: YearContext): HTMLElement | null {
+  const onClick = (anchor: HTMLElement) => addMenu(ctx, anchor, bucketOnScreen(ctx));
+  return editable(ctx) ? button('+ Add line', { onClick, attributes: { 'aria-haspopup': 'menu' } }) : null;
+}
+
 export function linesHead(ctx: YearContext): Head {
-  const add = button('+ Add line', {
-    onClick: (anchor) => addMenu(ctx, anchor, bucketOnScreen(ctx)),
-    attributes: { 'aria-haspopup': 'menu' },
-  });
   const copy = button('Copy CSV', { onClick: () => copyCsv(ctx, linesOnScreen(ctx)) });
-  return { actions: [editable(ctx) && add, copy, ...defaultActions(ctx)] };
+  return { actions: [addButton(ctx), copy, ...defaultActions(ctx)] };
+}
+
+/** For a running year, which takes new lines while it is being revised. */
+export function runningHead(ctx: YearContext): Head {
+  return { actions: [addButton(ctx), ...defaultActions(ctx)] };
 }
 
 export function linesView(ctx: YearContext): Child[] {

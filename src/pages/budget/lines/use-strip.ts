@@ -50,10 +50,14 @@ function countInput(count: number | null, label?: string): HTMLInputElement {
   return textInput({ value: String(count ?? ''), label, attributes: { inputmode: 'numeric' } });
 }
 
+/** The guest-days follow the owner's days, unless it is not known how many guests a day has. */
+export function usePatch(plan: ReportPlan, key: UseKey, count: number): Partial<Record<UseKey, number>> {
+  const guests = plannedUse(plan, 'owner_guests');
+  return { [key]: count, ...(key === 'owner_days' && guests !== null && { owner_guest_days: count * guests }) };
+}
+
 async function saveUse(ctx: YearContext, key: UseKey, label: string, count: number): Promise<void> {
-  const guests = plannedUse(ctx.report.plan, 'owner_guests') ?? 0;
-  const patch = { [key]: count, ...(key === 'owner_days' && { owner_guest_days: count * guests }) };
-  if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, patch)))) return;
+  if (!(await saved(bridge.budget2SaveUse(ctx.mcId, ctx.fy, usePatch(ctx.report.plan, key, count))))) return;
   await sayAndReload(ctx, `${label}: ${formatCount(count)} — the lines that follow it moved`);
 }
 
@@ -122,7 +126,9 @@ function doneForm(ctx: YearContext, close: () => void): HTMLElement {
   );
 }
 
-function doneEditor(ctx: YearContext): HTMLElement {
+/** Of a year that has begun. What was done moves the projection and no budget, so an approved plan takes it too. */
+export function doneEditor(ctx: YearContext): HTMLElement | null {
+  if (!notesOpen(ctx) || !hasBegun(ctx)) return null;
   return editorPlace(ctx, 'done', {
     show: (edit) => linkButton('Type the hours run and nights so far', edit),
     form: (close) => doneForm(ctx, close),
@@ -136,7 +142,7 @@ export function useStrip(ctx: YearContext): HTMLElement {
     { title },
     el('div', { class: 'b2-use-tiles' }, tiles),
     note(el('i', {}, WHERE_FROM)),
-    notesOpen(ctx) && hasBegun(ctx) && doneEditor(ctx),
+    doneEditor(ctx),
   );
   return labelled('Use this year', strip);
 }

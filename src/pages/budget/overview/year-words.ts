@@ -1,5 +1,5 @@
 /** The words of a running year's figures and of its state banner, whole or seen through a season. */
-import type { BudgetReport } from '#shared/budget/report/records';
+import type { Basis, BudgetReport } from '#shared/budget/report/records';
 import { dayParts, monthOf } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
 import type { YearContext } from '../frame/context';
@@ -18,7 +18,12 @@ export interface Figure {
   bad?: boolean;
 }
 
-const COMMITTED_WORDS = 'approved bills, orders, the payroll run';
+/** On the basis "incurred", an approved bill has been spent though it is not paid yet. */
+const COMMITTED_WORDS: Record<Basis, string> = {
+  paid: 'approved bills, orders, the payroll run',
+  incurred: 'ordered, not yet received',
+};
+export const SPENT_VERBS: Record<Basis, string> = { paid: 'paid', incurred: 'spent' };
 
 export function yearAsOf(year: Year): string {
   if (!isFiltered(year)) return asOfWords(year);
@@ -71,12 +76,12 @@ function wholeYearFigures(report: BudgetReport): Figure[] {
     {
       label: 'Committed',
       value: money0(committed_minor, ccy),
-      sub: isPaid ? COMMITTED_WORDS : 'ordered, not yet received',
+      sub: COMMITTED_WORDS[plan.basis],
     },
     {
       label: 'Plan to date',
       value: money2(plan_to_date_minor, ccy),
-      sub: `${isPaid ? 'paid' : 'spent'} + committed ${money0(used, ccy)} · ${signed0(used - plan_to_date_minor, ccy)}`,
+      sub: `${SPENT_VERBS[plan.basis]} + committed ${money0(used, ccy)} · ${signed0(used - plan_to_date_minor, ccy)}`,
     },
     {
       label: left_minor < 0 ? 'Over the budget' : 'Left',
@@ -100,7 +105,7 @@ function committedInSeason(report: BudgetReport): Figure {
     return { label, value: money2(0, plan.currency), sub: `nothing dated in ${offFuture(report)} yet` };
   }
   const [first, second] = months.filter((month) => month.committed_minor > 0);
-  const sub = first && !second ? `all of it dated in ${monthWord(first.month)}` : COMMITTED_WORDS;
+  const sub = first && !second ? `all of it dated in ${monthWord(first.month)}` : COMMITTED_WORDS[plan.basis];
   return { label, value: money0(totals.committed_minor, plan.currency), sub };
 }
 
@@ -109,6 +114,7 @@ function seasonFigures(year: Year): Figure[] {
   const { budget_minor, spent_minor, plan_to_date_minor, left_minor, projected_minor, delta_minor } = report.totals;
   const ccy = report.plan.currency;
   const kept = filterWord(year);
+  const verb = SPENT_VERBS[report.plan.basis];
   return [
     {
       label: `Budget · ${kept}`,
@@ -119,7 +125,7 @@ function seasonFigures(year: Year): Figure[] {
     {
       label: `Spent · ${kept}`,
       value: money0(spent_minor, ccy),
-      sub: season === 'off' ? `paid in ${spanSoFar(report) || 'the off-season months'}` : 'paid in the season months',
+      sub: `${verb} in ${(season === 'off' && spanSoFar(report)) || `the ${kept} months`}`,
     },
     committedInSeason(report),
     { label: 'Plan to date', value: mx(plan_to_date_minor, ccy), sub: ptdWords(year) },
@@ -143,6 +149,16 @@ export function pushersSentence({ plan, totals, lines }: BudgetReport): string {
   return pushers && ` ${capitalize(pushers)} push the year over.`;
 }
 
+/** Where the money stands against the plan line of the spend curve. The owner is also told how far what is paid lies from it. */
+export function standingWords({ plan, totals }: BudgetReport, namesGap: boolean): string {
+  const { spent_minor: spent, committed_minor: committed, plan_to_date_minor: planned } = totals;
+  const verb = SPENT_VERBS[plan.basis];
+  const apart = (minor: number) => money0(Math.abs(minor - planned), plan.currency);
+  const spentSide = `${namesGap ? `${apart(spent)} ` : ''}${spent <= planned ? 'below' : 'above'}`;
+  const bothSide = `${apart(spent + committed)} ${spent + committed >= planned ? 'above' : 'below'}`;
+  return `Today the plan line is at ${money0(planned, plan.currency)}. ${capitalize(verb)} money is ${spentSide} it; ${verb} + committed is ${bothSide} it.`;
+}
+
 /** What the state banner says under its counts. */
 export function stateWords(year: Year): string {
   const { report, season } = year;
@@ -150,7 +166,7 @@ export function stateWords(year: Year): string {
   if (!isFiltered(year)) {
     const ahead = totals.spent_minor + totals.committed_minor - totals.plan_to_date_minor;
     const standing = `${money0(Math.abs(ahead), plan.currency)} ${ahead >= 0 ? 'ahead of' : 'behind'}`;
-    return `${plan.basis === 'paid' ? 'Paid' : 'Spent'} + committed is ${standing} the plan to date.${pushersSentence(report)}`;
+    return `${capitalize(SPENT_VERBS[plan.basis])} + committed is ${standing} the plan to date.${pushersSentence(report)}`;
   }
   const namesOf = (state: string) =>
     ownLines(report.lines)

@@ -6,6 +6,7 @@ import { linkButton } from '#pages/kit/button';
 import { type Content, el } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
+import { changesAskedBanner } from '../frame/banners';
 import { isViewOnly, type YearContext } from '../frame/context';
 import { seriesOf, type WindowReports, windowReports } from '../frame/kept-reads';
 import { showSeason } from '../frame/toolbar';
@@ -35,6 +36,7 @@ export function yearView(ctx: YearContext): Content {
   );
   return [
     note(isOwners && isWhole ? lwYearAsOf(ctx) : yearAsOf(ctx)),
+    !isOwners && changesAskedBanner(ctx),
     !isWhole && notAddingCard(ctx),
     figureRow(figures),
     !isWhole && awaitingCard(ctx),

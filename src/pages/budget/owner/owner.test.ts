@@ -6,6 +6,7 @@ import { buildReport } from '#shared/budget/report/build';
 import type { MoneyItem } from '#shared/budget/report/records';
 import { lineRow } from '#testing/budget-rows';
 import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
+import { removedLines, unchangedLines } from '../approval/set-total';
 import { hasMoney, type YearContext } from '../frame/context';
 import { approvedYearWords } from './calendar-cards';
 import { historyOf, isLwYearPage } from './year-view';
@@ -78,6 +79,20 @@ test('the history tells a request once, though the proposal after it and the pla
   ]);
 });
 
+test('only one’s own approval is told as such', () => {
+  const told = (by: string) => {
+    const detail = {
+      plan: { body: { approved: { at: ASKED.at, by, by_label: 'Odile Ferrand' } } },
+      versions: [],
+      lines: [],
+    };
+    const more = { detail, st: { me: 'qz:person:helena' } } as unknown as Partial<YearContext>;
+    return historyOf(yearOf({ status: 'approved' }, more)).at(-1)?.[1];
+  };
+  expect(told('helena')).toMatch(/^Approved by you with Face ID on your iPhone · /);
+  expect(told('odile')).toMatch(/^Approved by Odile Ferrand · /);
+});
+
 test('a season on screen does not make the proposed total smaller', () => {
   const { report } = yearOf({ status: 'proposed', proposed: { by: null, at: ASKED.at } });
   const inSeason = { ...report, totals: { ...report.totals, budget_minor: 500_000 } };
@@ -85,6 +100,18 @@ test('a season on screen does not make the proposed total smaller', () => {
   expect(historyOf(yearOf({}, { report: inSeason, detail })).map(([, words]) => words)).toEqual([
     'Proposed by the captain · €12,000.00 · waiting for you',
   ]);
+});
+
+test('a line taken out is told of, and one that shares its head with a changed line is not called unchanged', () => {
+  const again = { ...lineRow('P02'), qzid: 'P02 again' };
+  const last = [lineRow('P02'), lineRow('P04'), lineRow('P09')];
+  const lines = last.map(({ qzid: line, body }) => ({ ...body, line }));
+  const against = { kind: 'previous_year', fiscal_year: 2026, version: 1, lines, bodies: last } as const;
+  const plan = { qzid: 'plan', rev: 1, body: newPlanBody({ fiscal_year: 2027, kind: 'vessel' }) };
+  const input = { plan, periods: [], apa: [], reserve: null, money: [], allocs: {}, as_of: TODAY, against };
+  const report = buildReport({ ...input, lines: [lineRow('P02'), again, lineRow('P04')] });
+  expect(removedLines(report.lines, report.changes)).toMatchObject([{ head: 'P09', from_minor: 1_200_000 }]);
+  expect(report.changes && unchangedLines(report.lines, report.changes)).toMatchObject([{ head: 'P04' }]);
 });
 
 test('last year is called approved only once it is, and in its own currency', () => {

@@ -9,6 +9,7 @@ import { table } from '#pages/kit/table';
 import { muted, strong } from '#pages/kit/text';
 import type { Bucket } from '#shared/budget/plan/records';
 import type { BudgetReport, ChangeRow, ReportLine } from '#shared/budget/report/records';
+import { say } from '#shared/budget/words/fill';
 import { pctSigned, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
@@ -16,8 +17,8 @@ import { addMonths } from '#shared/days';
 import { compareText, joinPresent, joinWords, plural } from '#shared/text';
 import { commentCounts } from '../approval/comments';
 import { otherYearOf } from '../approval/previous-year';
-import { wholeYear } from '../approval/set-total';
-import { approvalOf } from '../approval/stamp';
+import { amountBefore, removedLines, unchangedLines, wholeYear } from '../approval/set-total';
+import { approvalOf, approvedWords, approverWords } from '../approval/stamp';
 import { type BudgetContext, hasBegun, hasMoney, hasReport, isViewOnly, type YearContext } from '../frame/context';
 import { openAside } from '../frame/side-panel';
 import { yearWindow } from '../frame/windows';
@@ -31,7 +32,7 @@ import { quoted, versionInForce, whenWords } from '../words/approvals';
 import { asOfTime, dayLongWord, monWord, placeOf } from '../words/days';
 import { BUCKET_WORDS, ownLines } from '../words/lines';
 import { money0, money2, mx, sgn, signed0 } from '../words/money';
-import { personName } from '../words/people';
+import { isMe, personName } from '../words/people';
 import { isFiltered } from '../words/seasons';
 import { lwYearPeriods } from './calendar-cards';
 import { changesOf, whenWithYear, yearSpan } from './words';
@@ -100,10 +101,9 @@ function standingBanner(ctx: YearContext, standing: Standing): HTMLElement {
       text: `Sent to the captain and the manager${names && ` (${names})`}. The plan is a draft again until it is proposed to you. ${pointer('changes_asked')}`,
     });
   }
-  const stamp = approvalOf(ctx);
   return banner({
     tone: 'ok',
-    title: stamp ? pointer('approved_at', { at: stamp.at }, time_zone) : pointer('approved'),
+    title: approvedWords(ctx)?.title ?? pointer('approved'),
     text: `Budget ${fy} · ${total} · ${versionWords(ctx)}.`,
   });
 }
@@ -179,11 +179,6 @@ function againstFigures(ctx: YearContext, standing: Standing): (HTMLElement | fa
   ];
 }
 
-function unchangedLines({ report }: YearContext, changed: readonly ChangeRow[]): ReportLine[] {
-  const ids = new Set(changed.map(({ line }) => line));
-  return ownLines(report.lines).filter(({ qzid }) => !ids.has(qzid));
-}
-
 function headed({ head, name }: Pick<ReportLine, 'head' | 'name'>): string {
   return joinPresent([head, name], ' ');
 }
@@ -193,7 +188,7 @@ function changesCard(ctx: YearContext, standing: Standing): HTMLElement | null {
   if (!changes) return null;
   const ccy = ctx.ccy();
   const { against, delta_minor, delta_bp, lines } = changes;
-  const unchanged = unchangedLines(ctx, lines);
+  const unchanged = unchangedLines(ctx.report.lines, changes);
   const share = delta_bp === null ? '' : ` (${pctSigned(delta_bp)})`;
   const count = unchanged.length > 0 && `${plural(unchanged.length, 'line is', 'lines are')} unchanged.`;
   const rows = lines.map((line) =>
@@ -319,16 +314,23 @@ interface ComparedRow {
   why: string;
 }
 
-function comparedRow(ctx: YearContext, line: ReportLine, change: ChangeRow | undefined, count: number): ComparedRow {
+function comparedRow(ctx: YearContext, line: ReportLine, before: number, why: string, count: number): ComparedRow {
   const ccy = ctx.ccy();
+  const delta = line.budget_minor - before;
   return {
     name: [headed(line), count > 0 && [' ', threadLink(ctx, line, count)]].flat(),
     how: line.how,
-    from: mx(change?.from_minor ?? line.budget_minor, ccy),
+    from: mx(before, ccy),
     to: mx(line.budget_minor, ccy),
-    delta: change ? sgn(change.delta_minor, ccy) : '–',
-    why: change?.reason.text ?? 'Unchanged',
+    delta: delta === 0 ? '–' : sgn(delta, ccy),
+    why,
   };
+}
+
+function removedRow(line: ChangeRow, ccy: string): ComparedRow {
+  const { from_minor, delta_minor, reason } = line;
+  const figures = { from: mx(from_minor, ccy), to: '–', delta: sgn(delta_minor, ccy) };
+  return { name: headed(line), how: reason.text, ...figures, why: reason.text };
 }
 
 /** The reserve among the planned lines of a proposal. It is in no total. */
@@ -347,10 +349,15 @@ function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts:
   const standing = standingOf(ctx.report) ?? 'approved';
   const isProposed = standing === 'proposed';
   const changes = changesOf(ctx);
-  const year = changes?.against.fiscal_year ?? fy - 1;
+  // Without an earlier budget to compare with, there is nothing to set beside the plan.
+  const year = changes?.against.fiscal_year;
   const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
+  const before = amountBefore(changes);
+  const whyOf = (line: ReportLine) =>
+    changed.get(line.qzid)?.reason.text ?? (before(line) === line.budget_minor ? 'Unchanged' : say('reason.new'));
   const lines = wholeYear(ctx).lines.filter((line) => line.bucket === bucket);
-  const from = sumBy(lines, (line) => changed.get(line.qzid)?.from_minor ?? line.budget_minor);
+  const removed = removedLines(ctx.report.lines, changes).filter((line) => line.bucket === bucket);
+  const from = sumBy(lines, before) + sumBy(removed, (line) => line.from_minor);
   const to = sumBy(lines, (line) => line.budget_minor);
   const planTitle = { proposed: `${fy} proposed`, approved: `${fy} approved`, asked: `Draft ${fy}` };
   const setAside = isProposed && bucket === 'planned' ? reserveRow(ctx) : null;
@@ -359,13 +366,19 @@ function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts:
     columns: [
       { title: 'Line', wrap: true, cell: (row) => row.name, total: isProposed ? BUCKET_WORDS[bucket] : 'Total' },
       isProposed && { title: `How it is budgeted · ${fy}`, wrap: true, cell: (row) => howCell(row.how) },
-      { title: `${year} budget`, numeric: true, cell: (row) => row.from, total: mx(from, ccy) },
+      changes !== null && { title: `${year} budget`, numeric: true, cell: (row) => row.from, total: mx(from, ccy) },
       { title: planTitle[standing], numeric: true, cell: (row) => row.to, total: mx(to, ccy) },
-      { title: 'What changed', numeric: true, cell: (row) => row.delta, total: sgn(to - from, ccy) },
-      standing === 'approved' && { title: 'Why', wrap: true, cell: (row) => howCell(row.why) },
+      changes !== null && {
+        title: 'What changed',
+        numeric: true,
+        cell: (row) => row.delta,
+        total: sgn(to - from, ccy),
+      },
+      changes !== null && standing === 'approved' && { title: 'Why', wrap: true, cell: (row) => howCell(row.why) },
     ],
     rows: [
-      ...lines.map((line) => comparedRow(ctx, line, changed.get(line.qzid), counts[line.qzid] ?? 0)),
+      ...lines.map((line) => comparedRow(ctx, line, before(line), whyOf(line), counts[line.qzid] ?? 0)),
+      ...removed.map((line) => removedRow(line, ccy)),
       ...(setAside ? [setAside] : []),
     ],
   });
@@ -373,7 +386,11 @@ function linesTable(ctx: YearContext, bucket: 'planned' | 'operational', counts:
     'Lines are read only here. The captain and the manager change them; you see each change and its reason.';
   return card(
     {
-      title: joinPresent([BUCKET_WORDS[bucket], plural(lines.length, 'line'), isProposed && `${year} against ${fy}`]),
+      title: joinPresent([
+        BUCKET_WORDS[bucket],
+        plural(lines.length, 'line'),
+        isProposed && changes && `${year} against ${fy}`,
+      ]),
       flush: true,
       footer: bucket === 'operational' && note(readOnly),
     },
@@ -422,7 +439,8 @@ export function historyOf(ctx: YearContext): Event[] {
   if (approval) {
     const sha = ctx.facts?.proposals?.at(-1)?.lines_sha;
     const fingerprint = sha && `Fingerprint ${sha.slice(0, 8)}`;
-    events.push([approval.at, joinPresent([pointer('approved'), versionWords(ctx), fingerprint])]);
+    const who = isMe(ctx, approval.by) ? pointer('approved') : approverWords(ctx, approval);
+    events.push([approval.at, joinPresent([who, versionWords(ctx), fingerprint])]);
   }
   return events.sort(([one], [other]) => compareText(one, other));
 }

@@ -3,10 +3,10 @@ import { card } from '#pages/kit/card';
 import type { Content } from '#pages/kit/el';
 import { type Column, table } from '#pages/kit/table';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
-import { indexBy, sum, sumBy } from '#shared/collections';
+import { sum, sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { bucketLines, setLines, setTotalHow } from '../approval/set-total';
+import { amountBefore, bucketLines, removedLines, setLines, setTotalHow } from '../approval/set-total';
 import type { YearContext } from '../frame/context';
 import { howCell, moneyColumn, nameAndHead, sideways } from '../lines/rows';
 import { note } from '../parts/text';
@@ -18,21 +18,24 @@ import { commentsCell } from './thread';
 
 const BUCKETS = ['planned', 'operational', 'single'] as const;
 
-function inBuckets(lines: readonly ReportLine[]): ReportLine[] {
+type ReadOnlyLine = Pick<ReportLine, 'qzid' | 'head' | 'name' | 'bucket' | 'how' | 'budget_minor'>;
+
+function inBuckets<Line extends ReadOnlyLine>(lines: readonly Line[]): Line[] {
   return BUCKETS.flatMap((bucket) => lines.filter((line) => line.bucket === bucket));
 }
 
-function readOnlyGrid(
+function readOnlyGrid<Line extends ReadOnlyLine>(
   ctx: YearContext,
-  lines: readonly ReportLine[],
-  groupBy: (line: ReportLine) => string,
-  columns: readonly (Column<ReportLine> | false)[],
+  lines: readonly Line[],
+  groupBy: (line: Line) => string,
+  columns: readonly (Column<Line> | false)[],
 ): HTMLElement {
-  const first: Column<ReportLine> = {
+  const isInPlan = ({ qzid }: Line) => ctx.report.lines.some((line) => line.qzid === qzid);
+  const first: Column<Line> = {
     title: 'Line',
     wrap: true,
     cell: nameAndHead,
-    total: plural(lines.length, 'line'),
+    total: plural(lines.filter(isInPlan).length, 'line'),
   };
   return sideways(
     table({
@@ -40,6 +43,7 @@ function readOnlyGrid(
       columns: [first, ...columns],
       rows: lines,
       groupBy,
+      canOpen: isInPlan,
       onOpen: ({ bucket, qzid }) =>
         ctx.goTo(bucket === 'planned' || bucket === 'operational' ? bucket : 'lines', { line: qzid }),
     }),
@@ -49,25 +53,27 @@ function readOnlyGrid(
 export function readOnlyLines(ctx: YearContext, { lines, changes }: BudgetReport): HTMLElement {
   const ccy = ctx.ccy();
   const money = (minor: number) => mx(minor, ccy);
-  const own = inBuckets(ownLines(lines));
-  const changed = indexBy(changes?.lines ?? [], ({ line }) => line);
-  const before = ({ qzid, budget_minor }: ReportLine) => changed.get(qzid)?.from_minor ?? budget_minor;
-  const change = ({ qzid }: ReportLine): Content => {
-    const delta = changed.get(qzid)?.delta_minor;
-    return delta === undefined ? '–' : signed0(delta, ccy);
+  const removed = removedLines(lines, changes).map(({ line, head, name, bucket, reason }) => {
+    return { qzid: line, head, name, bucket, how: reason.text, budget_minor: 0 };
+  });
+  const own = inBuckets<ReadOnlyLine>([...ownLines(lines), ...removed]);
+  const before = amountBefore(changes);
+  const change = (line: ReadOnlyLine): Content => {
+    const delta = line.budget_minor - before(line);
+    return delta === 0 ? '–' : signed0(delta, ccy);
   };
   const sums = Object.fromEntries(
     BUCKETS.map((bucket) => [bucket, sumBy(own, (line) => (line.bucket === bucket ? line.budget_minor : 0))]),
   );
   const grid = readOnlyGrid(ctx, own, ({ bucket }) => `${BUCKET_WORDS[bucket]} · ${mx(sums[bucket] ?? 0, ccy)}`, [
     { title: 'How it is budgeted', wrap: true, cell: ({ how }) => howCell(how) },
-    moneyColumn(`${changes?.against.fiscal_year ?? ctx.fy - 1} budget`, own, before, money),
+    changes !== null && moneyColumn(`${changes.against.fiscal_year} budget`, own, before, money),
     moneyColumn(`${ctx.fy} proposed`, own, ({ budget_minor }) => budget_minor, money),
-    {
+    changes !== null && {
       title: 'What changed',
       numeric: true,
       cell: change,
-      total: changes ? signed0(changes.delta_minor, ccy) : '',
+      total: signed0(changes.delta_minor, ccy),
     },
     { title: 'Comments', cell: ({ qzid }) => commentsCell(ctx, qzid) },
   ]);

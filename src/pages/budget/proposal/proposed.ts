@@ -11,10 +11,10 @@ import type { Bucket } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { pctSigned, timeIn } from '#shared/budget/words/formats';
 import { pointer } from '#shared/budget/words/screen-formats';
-import { indexBy, sumBy } from '#shared/collections';
+import { sumBy } from '#shared/collections';
 import { dayAndMonth, daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { wholeYear } from '../approval/set-total';
+import { unchangedLines, wholeYear } from '../approval/set-total';
 import { changeRow } from '../approval/story';
 import {
   type BudgetContext,
@@ -30,11 +30,11 @@ import { donutCard } from '../overview/cards/donut';
 import { monthsCard } from '../overview/cards/months';
 import { bigMoney, figureRow, figureTile } from '../parts/figures';
 import { note } from '../parts/text';
-import { quoted } from '../words/approvals';
+import { quoted, shownVersion } from '../words/approvals';
 import { dayLongWord } from '../words/days';
-import { ownLines } from '../words/lines';
 import { money0, mx, signed0 } from '../words/money';
 import { firstName, isMe, norm, ownerName, personName } from '../words/people';
+import { isFiltered } from '../words/seasons';
 import { readOnlyLines } from './lines';
 import { threadOf } from './thread';
 
@@ -102,9 +102,11 @@ function figures(ctx: YearContext, report: BudgetReport): HTMLElement {
   const budgetOf = (wanted: Bucket) => mx(buckets.find(({ bucket }) => bucket === wanted)?.budget_minor ?? 0, ccy);
   const target = reserve?.target_annual_minor ?? 0;
   const monthly = money0(Math.round(target / 12), ccy);
-  const against = changes
-    ? `${changeWords(report)} on the ${changes.against.fiscal_year} budget`
+  // The year before may itself still wait for the owner, or be in another currency.
+  const first = ctx.st.years.includes(fy - 1)
+    ? `no approved ${fy - 1} budget to compare with`
     : 'the first budget of this yacht';
+  const against = changes ? `${changeWords(report)} on the ${changes.against.fiscal_year} budget` : first;
   const owner = ownerName(ctx);
   const readOnly = isViewOnly(ctx)
     ? pointer('approve_elsewhere')
@@ -158,8 +160,7 @@ function changedCard(ctx: YearContext, report: BudgetReport): HTMLElement | null
   const { changes } = report;
   if (!changes) return null;
   const ccy = ctx.ccy();
-  const changed = indexBy(changes.lines, ({ line }) => line);
-  const unchanged = ownLines(report.lines).filter(({ qzid }) => !changed.has(qzid));
+  const unchanged = unchangedLines(report.lines, changes);
   const names = unchanged.map(({ head, name }) => head ?? name).join(', ');
   const rows = changes.lines.map(({ head, name, reason, delta_minor }) =>
     changeRow(joinPresent([name, head]), reason.text, strong(signed0(delta_minor, ccy))),
@@ -183,9 +184,10 @@ function toldWords(ctx: YearContext): string {
 }
 
 function nextCard(ctx: YearContext): HTMLElement {
-  const { fiscal_year: fy, version } = ctx.report.plan;
+  const { plan } = ctx.report;
+  const fy = plan.fiscal_year;
   const owner = ownerName(ctx);
-  const approved = `Approved v${version || 1}`;
+  const approved = `Approved v${shownVersion(plan)}`;
   return card(
     { title: 'What happens next', flush: true },
     list([
@@ -219,7 +221,7 @@ function charts(ctx: YearContext, report: BudgetReport): HTMLElement {
     el(
       'div',
       { class: 'b2-columns' },
-      donutCard(ctx, { title: `Where the ${ctx.fy} money goes · plan` }),
+      donutCard(ctx, isFiltered(ctx) ? {} : { title: `Where the ${ctx.fy} money goes · plan` }),
       monthsCard(ctx),
     ),
     note(words),

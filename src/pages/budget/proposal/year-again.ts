@@ -79,7 +79,8 @@ function standingBanner(ctx: YearContext): HTMLElement | null {
     return banner({ tone: 'ok', title: approved.title, text });
   }
   const { proposed } = lifeOf(ctx);
-  if (!proposed) return null;
+  // The proposal of an approved plan waits for nobody, though its approval may not be known here.
+  if (!proposed || ctx.report.plan.status === 'approved') return null;
   const owner = ownerName(ctx);
   const said = joinPresent([
     `Proposed again to the owner at ${timeIn(proposed.at, time_zone)}`,

@@ -3,7 +3,7 @@ import type { FleetAnswer } from '#shared/budget/service-reports/fleet';
 import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { range } from '#shared/collections';
 import { fleetScreen } from '../fleet/page';
-import { newSet, setValues } from '../fleet/set-sheet';
+import { newSet, setValues, unreadPrice } from '../fleet/set-sheet';
 import { startingState } from './audit-export';
 import { ownerReportScreen } from './owner-report';
 import { calWhen, spanWords } from './priced-maintenance/words';
@@ -108,4 +108,6 @@ test('a yacht without a rate keeps her own currency, and a typed price is read a
   expect(JSON.stringify(fleetScreen(answer))).toContain('$50,000');
   const typed = { ...newSet(answer), fuel: '1,45', berth: '1,200.00', crew: '0' };
   expect(setValues(typed, 'EUR')).toEqual({ fuel_l_minor: 145, berth_night_minor: 120_000 });
+  expect(unreadPrice(typed, 'EUR')).toBeNull();
+  expect(unreadPrice({ ...typed, fuel: '1.455' }, 'EUR')).toMatch(/^Fuel price a litre: /);
 });

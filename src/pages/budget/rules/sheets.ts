@@ -11,7 +11,7 @@ import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/
 import { fromMinor } from '#shared/money';
 import { typedMoney } from '../draft/typed';
 import { money0, money2 } from '../words/money';
-import { dayOrDash, INCOME_WORDS } from './words';
+import { dayOrDash, INCOME_WORDS, reserveChoices } from './words';
 
 export interface RulesSheet {
   mcId: number;
@@ -124,10 +124,9 @@ export function openReserve(options: RulesSheet): void {
     value: shown,
     onInput: reckon,
   });
-  const choice = select(
-    accounts.filter(({ apa }) => !apa).map(({ qzid, label: name }) => ({ value: qzid, label: name })),
-    { label: 'Account', value: account },
-  );
+  // The first account listed is the one that pays: taken for the reserve's, its money would count as set aside.
+  const placeholder = account ? undefined : 'Not chosen yet';
+  const choice = select(reserveChoices(reserve, accounts), { label: 'Account', value: account, placeholder });
   // The field shows whole units, so a target with cents would differ from itself.
   const target = () => (shown && amount.value === shown ? current : typedMoney(amount.value, currency));
 

@@ -175,6 +175,16 @@ export function reserveCard({ reserve, currency }: RulesAnswer): RulesCard {
   };
 }
 
+/** The accounts that the reserve can lie in. Its own stays one of them, even where its bank is not on this Mac. */
+export function reserveChoices(
+  reserve: RulesAnswer['reserve'],
+  accounts: readonly AccountChoice[],
+): { value: string; label: string }[] {
+  const choices = accounts.filter(({ apa }) => !apa).map(({ qzid, label }) => ({ value: qzid, label }));
+  if (!reserve?.account || choices.some(({ value }) => value === reserve.account)) return choices;
+  return [{ value: reserve.account, label: reserve.account_label ?? 'The reserve’s account' }, ...choices];
+}
+
 /** Whether the company follows the default limits of who approves what. */
 export function hasDefaultMatrix({ defaults }: RulesAnswer): boolean {
   return defaults.includes('matrix');

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
+import type { VersionBody } from '#shared/budget/plan/records';
+import { planTotals, versionLines } from '#shared/budget/plan/versions';
+import { sumBy } from '#shared/collections';
+import { lineRow } from '#testing/budget-rows';
+import type { BudgetContext } from '../frame/context';
 import { type MoveLine, type MoveScene, presetLines, routingOf } from './move-model';
+import { comparedLines } from './summary';
 import { type Move, pendingMoveFor } from './waiting-move';
 
 function move(qzid: string, by: string, role: string, rule: string, state: Move['state'] = 'asked'): Move {
@@ -42,6 +48,19 @@ test.each([
     move('of the chef', 'qz:person:chef', 'crew', 'captain'),
   ];
   expect(pendingMoveFor({ st: { me, role }, detail: { moves } })?.qzid).toBe(shown);
+});
+
+test('a line that a revision took out still counts in the original', () => {
+  const [kept, gone] = [lineRow('P01'), lineRow('P02')];
+  const bodies = [kept, gone].map((row) => row.body);
+  const original: VersionBody = {
+    ...planTotals(bodies),
+    ...{ plan: 'p', version: 1, kind: 'approved', lines: versionLines([kept, gone]) },
+  };
+  const ctx = { ccy: () => 'EUR', detail: { lines: [kept], moves: [] } } as unknown as BudgetContext;
+  const lines = comparedLines(ctx, [original]);
+  expect(sumBy(lines, (line) => line.original)).toBe(original.total_minor);
+  expect(lines[1]).toMatchObject({ sub: 'P02 · removed after v1', current: 0 });
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { type Content, el } from '#pages/kit/el';
 import { list } from '#pages/kit/list';
 import { muted, toned } from '#pages/kit/text';
 import { SERVICE_NAME } from '#shared/addresses';
-import type { Bucket } from '#shared/budget/heads';
+import { type Bucket, headInfo } from '#shared/budget/heads';
 import { sortLines } from '#shared/budget/plan/bodies';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { format, type TimeZone } from '#shared/budget/words/formats';
@@ -46,9 +46,9 @@ export function reasonsOf(line: string, versions: readonly VersionBody[], moves:
   return joinPresent([...moved, ...revised]);
 }
 
-function comparedLines(ctx: BudgetContext, versions: readonly VersionBody[]): ComparedLine[] {
+export function comparedLines(ctx: BudgetContext, versions: readonly VersionBody[]): ComparedLine[] {
   const { lines = [], moves = [] } = ctx.detail ?? {};
-  return sortLines(lines).map(({ qzid, body: { name, head, bucket, annual_minor, note: remark } }) => {
+  const live = sortLines(lines).map(({ qzid, body: { name, head, bucket, annual_minor, note: remark } }) => {
     const original = figureIn(versions[0], qzid);
     const unexplained = annual_minor === (original ?? 0) ? '' : remark || 'Changed in a revision';
     return {
@@ -60,6 +60,18 @@ function comparedLines(ctx: BudgetContext, versions: readonly VersionBody[]): Co
       why: reasonsOf(qzid, versions, moves, ctx.ccy()) || unexplained,
     };
   });
+  // Without the lines taken out since, the first column would not add up to the original.
+  const removed = (versions[0]?.lines ?? [])
+    .filter(({ line }) => !lines.some(({ qzid }) => qzid === line))
+    .map(({ line, head, bucket, annual_minor: original }) => ({
+      name: headInfo(head)?.name ?? 'A line',
+      sub: joinPresent([head, 'removed after v1']),
+      bucket,
+      original,
+      current: 0,
+      why: reasonsOf(line, versions, moves, ctx.ccy()) || 'Changed in a revision',
+    }));
+  return [...live, ...removed];
 }
 
 function comparisonRows(ctx: BudgetContext, lines: readonly ComparedLine[]): TableRow[] {

@@ -1,6 +1,6 @@
 /** A plan's seasons, and the words of the filter that narrows the screen to them. */
 import type { Season } from '#shared/budget/plan/records';
-import { seasonsOf } from '#shared/budget/plan/seasons';
+import { seasonMask, seasonsOf } from '#shared/budget/plan/seasons';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { range } from '#shared/collections';
 import { pad2 } from '#shared/days';
@@ -30,6 +30,12 @@ export function seasonsNamed(ctx: Seasoned, token = ctx.season): Season[] {
   return seasonList(ctx).filter(({ key }) => token === 'season' || token === `season:${key}`);
 }
 
+/** Whether the filter names seasons that were taken out of the plan, here or on another Mac. */
+export function isFilterGone(ctx: Seasoned): boolean {
+  if (!ctx.report || !isFiltered(ctx)) return false;
+  return (ctx.season === 'off' ? seasonList(ctx) : seasonsNamed(ctx)).length === 0;
+}
+
 /** The filter's tokens with their words; none for a plan without seasons. */
 export function seasonChoices(ctx: Omit<Seasoned, 'season'>): [token: string, words: string][] {
   const seasons = seasonList(ctx);
@@ -50,25 +56,23 @@ export function seasonSpans(seasons: readonly Season[]): string {
   return joinWords(seasons.map(({ from, to }) => `${md(from)} – ${md(to)}`));
 }
 
-function covers({ from, to }: Season, month: number): boolean {
-  const [first, last] = [Number(from.slice(0, 2)), Number(to.slice(0, 2))];
-  return from <= to ? month >= first && month <= last : month >= first || month <= last;
+/** The calendar months that the report's figures keep, in the plan's order. */
+function keptMonths(ctx: Omit<Seasoned, 'season'>, token: string): number[] {
+  if (!ctx.report) return [];
+  const { fiscal_year, start_month } = ctx.report.plan;
+  const isKept = seasonMask({ fiscal_year, start_month, seasons: seasonList(ctx) }, token);
+  return range(12).flatMap((index) => (isKept[index] ? ((start_month - 1 + index) % 12) + 1 : []));
 }
 
-/** How many months the filter's seasons touch. */
+/** How many months the filter keeps. */
 export function seasonMonths(ctx: Seasoned): number {
-  const seasons = seasonsNamed(ctx);
-  return range(12).filter((index) => seasons.some((season) => covers(season, index + 1))).length;
+  return keptMonths(ctx, ctx.season).length;
 }
 
 /** "Jan – May, Oct – Dec": the months outside every season, in the plan's order. */
 export function offWindowWords(ctx: Omit<Seasoned, 'season'>): string {
-  if (!ctx.report) return '';
-  const seasons = seasonList(ctx);
   const runs: number[][] = [];
-  for (const index of range(12)) {
-    const month = ((ctx.report.plan.start_month - 1 + index) % 12) + 1;
-    if (seasons.some((season) => covers(season, month))) continue;
+  for (const month of keptMonths(ctx, 'off')) {
     const run = runs.at(-1);
     if (run?.at(-1) === month - 1) run.push(month);
     else runs.push([month]);

@@ -1,12 +1,13 @@
 import { describe, expect, test } from 'vitest';
 import type { Season } from '#shared/budget/plan/records';
+import { seasonMask } from '#shared/budget/plan/seasons';
 import type { ProjectionWorking, ReportPlan, WorkedComponent } from '#shared/budget/report/records';
 import type { BudgetContext } from '../frame/context';
 import { asOfWords } from './days';
 import { lineStateWord, matchSentence, needsWords, pushersWords } from './lines';
 import { money0, money2, signed0, to100 } from './money';
 import { doneFromWords, projectionRows0250 } from './projection';
-import { monthsWords, offWindowWords, seasonChoices, seasonLabel, seasonMonths } from './seasons';
+import { isFilterGone, monthsWords, offWindowWords, seasonChoices, seasonLabel, seasonMonths } from './seasons';
 import { aheadWords, bannerParts, statusWords } from './sentences';
 
 test('money keeps its minus, rounds halves up and survives an unknown currency', () => {
@@ -103,12 +104,23 @@ describe('seasons', () => {
   const SUMMER = { key: 'med', label: 'Med', from: '06-01', to: '09-30' };
   const WINTER = { key: 'carib', label: 'Caribbean', from: '12-01', to: '03-31' };
   const year = (season: string, seasons: Season[], start_month = 1) =>
-    ({ season, report: { plan: { start_month } }, detail: { plan: { body: { seasons } } } }) as BudgetContext;
+    ({
+      season,
+      report: { plan: { fiscal_year: 2026, start_month } },
+      detail: { plan: { body: { seasons } } },
+    }) as BudgetContext;
 
   test('the off-season runs in the plan’s order and never over the new year', () => {
     expect(offWindowWords(year('off', [SUMMER]))).toBe('Jan – May, Oct – Dec');
     expect(offWindowWords(year('off', [SUMMER], 4))).toBe('Apr – May, Oct – Dec, Jan – Mar');
     expect(monthsWords(year('off', [SUMMER, WINTER]))).toBe('Apr – May and Oct – Nov');
+  });
+
+  test('a month belongs to a season when its first day does, as in the figures', () => {
+    const plan = { fiscal_year: 2026, start_month: 1, seasons: [{ ...SUMMER, from: '05-15' }] };
+    expect(seasonMask(plan, 'off').indexOf(false)).toBe(5);
+    expect(offWindowWords(year('off', plan.seasons))).toBe('Jan – May, Oct – Dec');
+    expect(seasonMonths(year('season', plan.seasons))).toBe(4);
   });
 
   test('each of several seasons is a choice, and "season" names them all', () => {
@@ -121,5 +133,11 @@ describe('seasons', () => {
     ]);
     expect(seasonLabel(winter, 'season')).toBe('Med and Caribbean');
     expect(seasonChoices(year('all', []))).toEqual([]);
+  });
+
+  test('a filter is gone once the plan has none of its seasons', () => {
+    const isGone = (season: string, seasons: Season[]) => isFilterGone(year(season, seasons));
+    expect([isGone('season:med', [WINTER]), isGone('season', []), isGone('off', [])]).toEqual([true, true, true]);
+    expect([isGone('season:med', [SUMMER]), isGone('off', [SUMMER]), isGone('all', [])]).toEqual([false, false, false]);
   });
 });

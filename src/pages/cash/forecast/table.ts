@@ -39,8 +39,9 @@ export function firmItems(periods: readonly CashPeriod[], group: string): CashIt
 
 function weekFoot(periods: readonly CashPeriod[]): string {
   const count = firmItems(periods, 'bills').length;
+  const bills = joinPresent([count > 0 && numWord(count), pluralWord(count, 'bill')], ' ');
   return (
-    `Out, firm: the payroll run, reserve transfers and the ${numWord(count)} ${pluralWord(count, 'bill')} in To Pay on their due dates. ` +
+    `Out, firm: the payroll run, reserve transfers and the ${bills} in To Pay on their due dates. ` +
     'Out, planned: the plan’s remaining money on its pay days and orders waiting for approval.'
   );
 }

@@ -1,6 +1,7 @@
 /** The list of top-ups: those that the forecast proposes, among the requests that have been sent. */
 import { dayLongWord } from '#pages/budget/words/days';
 import { dayOf, money0, timeIn } from '#shared/budget/words/formats';
+import { span0250 } from '#shared/budget/words/screen-formats';
 import { type CashAnswer, type CashCall, type CashSeat, type CashTopUp, callFor, isAsked } from '#shared/cash/forecast';
 import { compareText, joinPresent } from '#shared/text';
 import type { CashAct, CashChip } from '../records';
@@ -108,7 +109,8 @@ function requestRow(call: CashCall, { time_zone }: CashAnswer, now: string): Top
     title: `Top-up · ${amount}`,
     line: joinPresent([
       `due ${dayLongWord(call.due_on)}`,
-      call.covers && coversWords(call.covers, { short: true }),
+      // Its weeks were numbered in the forecast of the day on which it was drafted.
+      call.covers && `covers ${span0250(call.covers.from, call.covers.to)}`,
       sentAt && `sent ${sentWords(sentAt)}`,
       state === 'received' && lastReceipt && `received ${dayLongWord(lastReceipt.on)}`,
       state === 'part_paid' && `${money0(call.received_minor, currency)} received`,

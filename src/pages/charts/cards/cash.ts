@@ -16,6 +16,7 @@ import { joinPresent } from '#shared/text';
 import {
   type ChartState,
   currencySwitch,
+  follow,
   type MoneyCardOptions,
   moneyCardFrame,
   periodSwitch,
@@ -38,8 +39,8 @@ export function cashChartCard(options: MoneyCardOptions): HTMLElement {
     title: `Cash · ${ccy}`,
     tools: [
       banksHolding(facts, ccy).length > 1 ? bankToggle : null,
-      currencySwitch(facts, state, repaint),
-      periodSwitch(state, repaint),
+      currencySwitch(facts, options.key),
+      periodSwitch(options.key),
     ],
   });
 
@@ -51,6 +52,7 @@ export function cashChartCard(options: MoneyCardOptions): HTMLElement {
       (host) => drawTable(host, view),
     );
   }
+  follow(options.key, frame.card, repaint);
   repaint();
   return frame.card;
 }

@@ -11,7 +11,15 @@ import { type CategoryRow, OTHER_KEY } from '#shared/chart-series/categories';
 import { historyStart } from '#shared/chart-series/facts';
 import { shortDayText } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { currencySwitch, type MoneyCardOptions, moneyCardFrame, periodSwitch, settleCurrency, stateOf } from './state';
+import {
+  currencySwitch,
+  follow,
+  type MoneyCardOptions,
+  moneyCardFrame,
+  periodSwitch,
+  settleCurrency,
+  stateOf,
+} from './state';
 
 /** The compact card has no tools, legend, note or table, and at most four rows. */
 type CategoryCardOptions = MoneyCardOptions & { compact?: boolean };
@@ -31,7 +39,7 @@ export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
   const state = stateOf(options.key);
   const frame = moneyCardFrame(options, 'cat', {
     title: 'Spending by category',
-    tools: compact ? [] : [currencySwitch(facts, state, repaint), periodSwitch(state, repaint)],
+    tools: compact ? [] : [currencySwitch(facts, options.key), periodSwitch(options.key)],
     tableButton: !compact,
   });
 
@@ -50,6 +58,7 @@ export function categoryChartCard(options: CategoryCardOptions): HTMLElement {
       (host) => table(host, COLUMNS, categoryTableRows(rows, ccy)),
     );
   }
+  follow(options.key, frame.card, repaint);
   repaint();
   return frame.card;
 }

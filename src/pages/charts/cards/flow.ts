@@ -7,7 +7,7 @@ import { COLORS } from '#pages/charts/slots';
 import { segSwitch } from '#pages/charts/switches';
 import { addDays, addMonths, mondayOf, startOfMonth } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
-import { currencySwitch, type MoneyCardOptions, moneyCardFrame, settleCurrency, stateOf } from './state';
+import { currencySwitch, follow, type MoneyCardOptions, moneyCardFrame, settleCurrency, stateOf } from './state';
 
 const UNIT_CHOICES = [
   ['day', 'Days'],
@@ -37,7 +37,7 @@ export function flowChartCard(options: MoneyCardOptions): HTMLElement {
   });
   const frame = moneyCardFrame(options, 'flow', {
     title: 'Money in and out',
-    tools: [currencySwitch(facts, state, repaint), unitSwitch],
+    tools: [currencySwitch(facts, options.key), unitSwitch],
   });
   const hint = openLedger && 'click a bar for its payments';
   frame.setSub(joinPresent(['In above the line, out below; the short bar is what was left', hint]));
@@ -69,6 +69,7 @@ export function flowChartCard(options: MoneyCardOptions): HTMLElement {
       (host) => table(host, [{ label: capitalize(unit) }, ...FIGURE_COLUMNS], flowTableRows(buckets, ccy)),
     );
   }
+  follow(options.key, frame.card, repaint);
   repaint();
   return frame.card;
 }

@@ -2,7 +2,7 @@ import { type ChartCard, type ChartCardOptions, chartCard } from '#pages/charts/
 import type { FlowDirection, FlowUnit } from '#pages/charts/series/flow';
 import { PERIOD_LABEL, PERIODS, type PeriodKind } from '#pages/charts/series/periods';
 import type { Height } from '#pages/charts/sizing';
-import { segSwitch } from '#pages/charts/switches';
+import { seg } from '#pages/charts/switches';
 import type { ChartFacts } from '#shared/chart-facts';
 import { currenciesOf } from '#shared/chart-series/facts';
 
@@ -32,6 +32,36 @@ export function stateOf(key: string, defaults: Partial<ChartState> = {}): ChartS
   return state;
 }
 
+const CHOSEN = 'qzc-chosen';
+
+/** Paints an element again whenever any card of the key changes a choice that they share. */
+export function follow(key: string, element: HTMLElement, paint: () => void): void {
+  element.dataset.choices = key;
+  element.addEventListener(CHOSEN, paint);
+}
+
+/** A switch of a choice that all cards of a key share. */
+function sharedSwitch<Field extends 'ccy' | 'period'>(
+  key: string,
+  field: Field,
+  label: string,
+  choices: readonly (readonly [ChartState[Field], string])[],
+): HTMLElement {
+  const state = stateOf(key);
+  const group = seg<ChartState[Field]>(label, choices, state[field], (value) => {
+    state[field] = value;
+    for (const element of document.querySelectorAll(`[data-choices="${CSS.escape(key)}"]`)) {
+      element.dispatchEvent(new Event(CHOSEN));
+    }
+  });
+  follow(key, group, () => {
+    for (const [place, button] of [...group.children].entries()) {
+      button.setAttribute('aria-pressed', String(choices[place]?.[0] === state[field]));
+    }
+  });
+  return group;
+}
+
 /** The currency to chart: the chosen one while the company has it, else its first. */
 export function settleCurrency(facts: ChartFacts, state: ChartState): string {
   const currencies = currenciesOf(facts);
@@ -40,21 +70,16 @@ export function settleCurrency(facts: ChartFacts, state: ChartState): string {
 }
 
 /** Null for a company with one currency. */
-export function currencySwitch(facts: ChartFacts, state: ChartState, repaint: () => void): HTMLElement | null {
+export function currencySwitch(facts: ChartFacts, key: string): HTMLElement | null {
   const choices = currenciesOf(facts).map((code) => [code, code] as const);
   if (choices.length < 2) return null;
-  return segSwitch('Currency — each on its own, never added together', choices, settleCurrency(facts, state), (ccy) => {
-    state.ccy = ccy;
-    repaint();
-  });
+  settleCurrency(facts, stateOf(key));
+  return sharedSwitch(key, 'ccy', 'Currency — each on its own, never added together', choices);
 }
 
-export function periodSwitch(state: ChartState, repaint: () => void): HTMLElement {
+export function periodSwitch(key: string): HTMLElement {
   const choices = PERIODS.map((kind) => [kind, PERIOD_LABEL[kind]] as const);
-  return segSwitch('Period', choices, state.period, (period) => {
-    state.period = period;
-    repaint();
-  });
+  return sharedSwitch(key, 'period', 'Period', choices);
 }
 
 /** The frame of a money card. `kind` keeps apart the table choice of cards that share a key. */

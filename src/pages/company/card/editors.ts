@@ -6,7 +6,7 @@ import { type Choice, field, fieldGrid, select, textArea, textInput } from '#pag
 import { row, stack } from '#pages/kit/layout';
 import { errorLine } from '#pages/kit/sheets/card';
 import { strong } from '#pages/kit/text';
-import { hasDayShape } from '#shared/days';
+import { hasDayShape, isDay } from '#shared/days';
 import { type JsonRecord, text } from '#shared/values';
 import { redraw } from '../parts';
 import type { CardContext } from './context';
@@ -80,7 +80,9 @@ export function editable(
 
 function inputFor(kind: InputKind, value: string, label?: string): HTMLInputElement | HTMLTextAreaElement {
   if (kind === 'multiline') return textArea({ value, label, attributes: { spellcheck: 'false', autocomplete: 'off' } });
-  if (kind !== 'country') return textInput({ type: kind, value, label });
+  // A date field shows nothing of a date that is written otherwise, and saving it would clear that.
+  const type = kind === 'date' && value && !isDay(value) ? 'text' : kind;
+  if (type !== 'country') return textInput({ type, value, label });
   const input = textInput({ value, label, maxLength: 2, placeholder: 'MT', attributes: { spellcheck: 'false' } });
   input.addEventListener('input', () => {
     const caret = input.selectionStart;

@@ -8,7 +8,7 @@ import { row } from '#pages/kit/layout';
 import { isPersonalCard, labelsOf } from '#shared/company/card/paths';
 import type { CardConflict, CardRefusal } from '#shared/company/card/records';
 import type { CardContext } from './context';
-import { valueWords } from './words';
+import { conflictWords, valueWords } from './words';
 
 export function banners(context: CardContext): Content {
   const { refusal, conflicts, can, card } = context.view;
@@ -33,13 +33,14 @@ function refusalBanner(context: CardContext, { paths, words }: CardRefusal): HTM
   return banner({ tone: 'bad', text: `Not saved: ${labels}. ${why}`, actions: linkButton('OK', dismiss) });
 }
 
-function conflictBanner(context: CardContext, { path, label, mine, theirs }: CardConflict): HTMLElement {
+function conflictBanner(context: CardContext, conflict: CardConflict): HTMLElement {
+  const { path, mine, theirs } = conflict;
   const { mcId, show } = context;
   const keepMine = async () => show(await bridge.companyCardResolve(mcId, path, 'mine'));
   const keepTheirs = async () => show((await orNull(bridge.companyCardResolve(mcId, path, 'theirs'))) ?? context.view);
   return banner({
     tone: 'warn',
-    title: `${label} was changed elsewhere while you edited it`,
+    title: conflictWords(conflict),
     text: [el('div', {}, `Yours: ${valueWords(mine)}`), el('div', {}, `On the card: ${valueWords(theirs)}`)],
     actions:
       context.view.can.edit &&

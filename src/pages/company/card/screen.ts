@@ -24,7 +24,7 @@ import { contact, identity } from './sections/identity';
 import { accessSection, accountSection, pointers } from './sections/pointers';
 import { tax } from './sections/tax';
 import { verification } from './sections/verification';
-import { cardTitle, refusalOf, savedWords } from './words';
+import { cardTitle, conflictOf, conflictWords, refusalOf, savedWords } from './words';
 
 interface ScreenOptions {
   context?: 'sheet' | 'company';
@@ -102,6 +102,7 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
   }
 
   async function edit(shown: CardContext, ops: CardOp[], key: string): Promise<void> {
+    const { conflicts } = shown.view;
     shown.notes.delete(key);
     try {
       shown.view = await bridge.companyCardEdit(mcId, ops);
@@ -109,7 +110,8 @@ export function companyCardScreen(mcId: number, options: ScreenOptions = {}): { 
       if (refusal) {
         shown.notes.set(key, refusal);
       } else {
-        toast(savedWords(shown.view, navigator.onLine));
+        const conflict = conflictOf(shown.view, ops, conflicts);
+        toast(conflict ? conflictWords(conflict) : savedWords(shown.view, navigator.onLine));
         shown.announce();
       }
     } catch (error) {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { clock } from '#pages/sync/time-words';
-import { expiryWords, isPending, refusalOf, valueWords } from './words';
+import { conflictOf, expiryWords, isPending, refusalOf, valueWords } from './words';
 
 test.each([
   ['2026-06-14', 'Expired'],
@@ -30,6 +30,15 @@ test('a refusal or a queued change counts only for its own path', () => {
   expect(refusalOf({ refusal }, [{ kind: 'set', path: 'contact.phone', value: null }])).toBeNull();
   const paths = ['addresses.list', 'addresses.list[a1]', 'addresses.list[a', 'addresses.registered'];
   expect(paths.filter((path) => isPending({ pendingPaths: refusal.paths }, path))).toEqual(paths.slice(0, 2));
+});
+
+test('a change that has met a conflict was not saved', () => {
+  const phone = { path: 'contact.phone', label: 'Phone', mine: '1', theirs: '2', at: '10:00' };
+  const change = { kind: 'set', path: 'contact.phone', value: '1' } as const;
+  const view = { conflicts: [{ ...phone, path: 'contact.website' }, phone] };
+  expect(conflictOf(view, [change], [])).toBe(phone);
+  expect(conflictOf(view, [change], [{ ...phone, at: '09:00' }])).toBe(phone);
+  expect(conflictOf(view, [change], [phone])).toBeUndefined();
 });
 
 test('the sides of a conflict', () => {

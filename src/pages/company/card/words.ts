@@ -5,6 +5,7 @@ import { ago } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { isPersonalCard } from '#shared/company/card/paths';
 import type {
+  CardConflict,
   CardConnection,
   CardDocument,
   CardOp,
@@ -75,10 +76,27 @@ export function savedWords({ pending, mode }: Pick<CardView, 'pending' | 'mode'>
     : `Saved — sending to ${SERVICE_NAME}…`;
 }
 
+function isAbout(path: string, ops: readonly CardOp[]): boolean {
+  return ops.some((op) => path.startsWith(op.kind === 'set' ? op.path : op.list));
+}
+
 /** The words of the view's refusal, when that is about one of these changes. */
 export function refusalOf({ refusal }: Pick<CardView, 'refusal'>, ops: readonly CardOp[]): string | null {
-  const sent = ops.map((op) => (op.kind === 'set' ? op.path : op.list));
-  return refusal?.paths.some((path) => sent.some((start) => path.startsWith(start))) ? refusal.words : null;
+  return refusal?.paths.some((path) => isAbout(path, ops)) ? refusal.words : null;
+}
+
+export function conflictWords({ label }: CardConflict): string {
+  return `${label} was changed elsewhere while you edited it`;
+}
+
+/** The conflict that one of these changes has met, and so was not saved. Those of `before` are older. */
+export function conflictOf(
+  { conflicts }: Pick<CardView, 'conflicts'>,
+  ops: readonly CardOp[],
+  before: readonly CardConflict[],
+): CardConflict | undefined {
+  const isOld = ({ path, at }: CardConflict) => before.some((old) => old.path === path && old.at === at);
+  return conflicts.find((conflict) => isAbout(conflict.path, ops) && !isOld(conflict));
 }
 
 export function isPending({ pendingPaths }: Pick<CardView, 'pendingPaths'>, path: string): boolean {

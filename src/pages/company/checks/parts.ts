@@ -32,7 +32,8 @@ export function smallButton(label: string, onClick: Action, kind?: 'primary'): H
 /** Opens a check in the provider's window, and answers what to say once that has closed. */
 export async function runHere(url: string, title: string): Promise<string> {
   try {
-    const { finished } = await bridge.verificationOpen(url, title);
+    const { finished, closed } = await bridge.verificationOpen(url, title);
+    if (!finished && !closed) return 'The check is open in its own window.';
     return finished
       ? 'Done — Didit is deciding; the result shows here as soon as it is in.'
       : 'Closed before the end — the check waits; continue it any time.';

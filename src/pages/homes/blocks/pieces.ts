@@ -72,7 +72,7 @@ export function card(cls: string, label: string, ...children: Content[]): HTMLEl
 
 export function chip(text: string, tone: HomeTone = 'none', withIcon = false): HTMLElement {
   const sign = withIcon && tone !== 'rose' && toneIcon(tone);
-  const element = kitChip(text, toneOf(tone));
+  const element = kitChip(text, toneOf(tone), { title: text });
   if (sign) element.prepend(sign);
   if (tone === 'ghost') element.classList.add('hb-ghost');
   return element;

@@ -20,8 +20,6 @@ export interface CloseRow {
   complete: boolean;
 }
 
-type ClosingCompany = Omit<CloseCompanyFacts, 'vat'> & { vat: VatGlance | null };
-
 /** What of the month is done. */
 interface Done {
   bank: boolean;
@@ -30,7 +28,7 @@ interface Done {
 
 const ASKED = ' · asked ';
 
-export function closeRow(company: ClosingCompany, month: CloseMonth, now: number): CloseRow {
+export function closeRow(company: CloseCompanyFacts, month: CloseMonth, now: number): CloseRow {
   const { mcId, label, bankAt, documents, vat, openQuestions } = company;
   const readOn = dayOf(bankAt);
   const done = {
@@ -75,7 +73,7 @@ function isVatInOrder(vat: VatGlance | null, done: Done, month: CloseMonth): boo
 }
 
 function questionsCell(
-  { bankAt, documents, openQuestions, askedAt }: ClosingCompany,
+  { bankAt, documents, openQuestions, askedAt }: CloseCompanyFacts,
   done: Done,
   now: number,
 ): CloseCell {

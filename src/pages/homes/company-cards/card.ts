@@ -18,6 +18,7 @@ import {
   opening,
 } from '../blocks/pieces';
 import { weekly } from '../rules/cash';
+import { isToday } from '../rules/words';
 import { type PlaceWords, positionWords } from './position';
 
 const KINDS: Record<CompanyKind | 'none', { card: string; row: string; icon: IconName }> = {
@@ -32,7 +33,7 @@ export interface FleetCardInput {
   name: string;
   kind: CompanyKind | null;
   extra: Pick<HomeExtra, 'position' | 'series'> | null;
-  cash: Pick<HomeCash, 'byCurrency'> | null;
+  cash: HomeCash | null;
   main: string | null;
   /** How many banks it has. */
   accounts: number;
@@ -109,10 +110,10 @@ export function placeDot({ known, moving }: PlaceWords): HTMLElement {
 }
 
 function cashWords(input: FleetCardInput): HTMLElement {
-  const { cash, accounts, main } = input;
+  const { cash, accounts, main, now } = input;
   const values = weekly((main !== null && input.extra?.series.balance[main]) || []);
   const known = values.filter(isPresent);
-  const isNew = cash !== null && known.length < 2;
+  const isNew = known.length < 2 && isToday(cash?.asOf, now);
   const caption = joinPresent(['MONEY IN BANKS', isNew && 'FIRST READ TODAY', accounts > 1 && `${accounts} BANKS`]);
   return el(
     'div',

@@ -1,4 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { loadSyncOverview, worstCachedStatus } from '#pages/sync/feed';
+import { WIDGETS } from './catalogue';
+import { layoutEditor } from './editor';
 import { cleanLayout, defaultsFor, knownFor, loneSmalls, type Placed, usualFor, withMoved } from './layout';
 import { docPct, paceOf } from './widgets/pieces';
 import { needRows, waitsElsewhere } from './widgets/work';
@@ -42,7 +45,12 @@ test('defaults that the person has never seen come in beside their neighbours', 
   expect(idsOf(cleanLayout({ widgets: [place('docs')], known }, 'none'))).toEqual(['cash', 'docs']);
 });
 
-test('widgets that would stay empty for the person are not among the usual ones', () => {
+test('widgets that would stay empty for the person are neither usual, nor offered, nor kept', () => {
+  const editor = layoutEditor(() => {});
+  editor.receive('vessel', { widgets: [place('payroll'), place('docs')], known: knownFor('vessel') }, ['docs.read']);
+  expect(idsOf(editor.layout)).toEqual(['docs']);
+  expect(WIDGETS.filter(editor.offers).map(({ id }) => id)).not.toContain('payroll');
+  expect(editor.finish().known).not.toContain('payroll');
   expect(idsOf(usualFor('vessel', ['crew.read', 'prov.request']))).toEqual(['coming', 'auto']);
   expect(usualFor('vessel', null)).toEqual(defaultsFor('vessel'));
   expect(idsOf(usualFor('personal', null))).not.toContain('budget');
@@ -77,6 +85,18 @@ test('spending is judged against what was expected by today', () => {
   expect(words).toEqual(['Below plan', 'Below plan', 'On track', 'On track', 'Watch', 'Watch', 'Over plan']);
   expect([paceOf(0, 0).label, paceOf(5, 0).label]).toEqual(['On track', 'Spending early']);
   expect([docPct(0, 0), docPct(3, 10), docPct(null, 10)]).toEqual([null, 0.7, null]);
+});
+
+test('a company with several banks is as its worst one is', async () => {
+  const account = (managedClientId: number, companyId: number, level: string) => ({
+    managedClientId,
+    companyId,
+    level,
+  });
+  const accounts = [account(2, 1, 'warn'), account(1, 1, 'ok'), account(3, 1, 'warn'), account(4, 4, 'bad')];
+  Object.assign(globalThis.quendrill, { syncOverview: async () => ({ accounts }) });
+  await loadSyncOverview();
+  expect([1, 4, 5].map((id) => worstCachedStatus(id)?.managedClientId)).toEqual([2, 4, undefined]);
 });
 
 test('what needs the person leads only to screens that the company has', () => {

@@ -1,13 +1,24 @@
 /** The layout on screen and the edit of it. Nothing is stored before the edit is done. */
 
 import type { JsonRecord } from '#shared/values';
-import { cleanLayout, knownFor, type Placed, usualFor, widgetOf, withAdded, withMoved } from './layout';
-import type { KindKey, WidgetSize } from './view';
+import {
+  cleanLayout,
+  isShownTo,
+  knownFor,
+  offers,
+  type Placed,
+  usualFor,
+  widgetOf,
+  withAdded,
+  withMoved,
+} from './layout';
+import type { HomeWidget, KindKey, WidgetSize } from './view';
 
 export interface LayoutEditor {
   readonly layout: readonly Placed[];
-  readonly kind: KindKey;
   readonly isEditing: boolean;
+  /** Whether the company has the widget, and the person sees what it draws. */
+  offers(widget: HomeWidget): boolean;
   /** Whether the widget was added during this edit. */
   isNew(id: string): boolean;
   indexOf(id: string): number;
@@ -28,6 +39,7 @@ export interface LayoutEditor {
 
 export function layoutEditor(paint: () => void): LayoutEditor {
   let kind: KindKey = 'none';
+  let abilities: readonly string[] | null = null;
   let saved: readonly Placed[] | null = null;
   let usual: readonly Placed[] = [];
   let layout: readonly Placed[] = [];
@@ -48,12 +60,10 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     get layout() {
       return layout;
     },
-    get kind() {
-      return kind;
-    },
     get isEditing() {
       return isEditing;
     },
+    offers: (widget) => offers(widget, kind) && isShownTo(abilities, widget),
     isNew: (id) => added.has(id),
     indexOf: (id) => layout.findIndex((placed) => placed.id === id),
     start() {
@@ -70,7 +80,8 @@ export function layoutEditor(paint: () => void): LayoutEditor {
     finish() {
       end();
       paint();
-      return { widgets: layout.map(({ id, size }) => ({ id, size })), forType: kind, known: knownFor(kind) };
+      const known = knownFor(kind).filter((id) => isShownTo(abilities, { id }));
+      return { widgets: layout.map(({ id, size }) => ({ id, size })), forType: kind, known };
     },
     add(id, place = layout.length) {
       const widget = widgetOf(id);
@@ -84,10 +95,11 @@ export function layoutEditor(paint: () => void): LayoutEditor {
       added.delete(id);
       show(layout.filter((placed) => placed.id !== id));
     },
-    receive(nextKind, stored, abilities) {
+    receive(nextKind, stored, nextAbilities) {
       kind = nextKind;
+      abilities = nextAbilities;
       usual = usualFor(kind, abilities);
-      saved = stored && cleanLayout(stored, kind);
+      saved = stored && cleanLayout(stored, kind, abilities);
       if (!isEditing) layout = saved ?? usual;
     },
     saved(widgets) {

@@ -6,7 +6,7 @@ import { openBanking } from '#pages/navigation/ledger-link';
 import { emptyLine } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { modulesFor } from '#pages/shell/tabs';
-import { cachedSyncStatus } from '#pages/sync/feed';
+import { worstCachedStatus } from '#pages/sync/feed';
 import { isOneOf } from '#shared/values';
 import type { DashboardView } from './view';
 
@@ -34,14 +34,14 @@ export function viewOf(
     type,
     events,
     owed,
-    sync: cachedSyncStatus(mcId) ?? d.sync,
+    sync: worstCachedStatus(mcId) ?? d.sync,
     go: (module, to = mcId, params) => navigate({ mcId: to, module, params }),
     has: (module) => offered.includes(module),
     ledger: (filter) => openBanking(mcId, { filter }),
   };
 }
 
-export function followRecords(mcId: number, signal: AbortSignal, onChange: (kind: string | null) => void): void {
+export function followRecords(mcId: number, signal: AbortSignal, onChange: (kind: string) => void): void {
   until(
     signal,
     bridge.onRecordsChanged((changed, kind) => {

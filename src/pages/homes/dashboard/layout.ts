@@ -83,6 +83,7 @@ const SHOWN_TO: Partial<Record<string, readonly Ability[]>> = {
   where: ['txn.read'],
   flow: ['txn.read'],
   spend: ['txn.read'],
+  month: ['txn.read'],
   tax: ['txn.read'],
   docs: ['docs.read'],
   budget: ['budget.read'],
@@ -122,14 +123,17 @@ export function defaultsFor(kind: KindKey): Placed[] {
   return Object.entries(sizes).map(([id, size]) => ({ id, size }));
 }
 
-/** What a person sees who has arranged nothing. Without a role in the company, nothing is left out. */
+/** Without a role in the company, nothing is left out. */
+export function isShownTo(abilities: readonly string[] | null, { id }: Pick<Placed, 'id'>): boolean {
+  const needed = SHOWN_TO[id];
+  return !abilities || !needed || needed.some((ability) => abilities.includes(ability));
+}
+
+/** What a person sees who has arranged nothing. */
 export function usualFor(kind: KindKey, abilities: readonly string[] | null): Placed[] {
-  return defaultsFor(kind).filter(({ id }) => {
-    // A personal account has no budget.
-    if (kind === 'personal' && id === 'budget') return false;
-    const needed = SHOWN_TO[id];
-    return !abilities || !needed || needed.some((ability) => abilities.includes(ability));
-  });
+  // A personal account has no budget.
+  const hasBudget = kind !== 'personal';
+  return defaultsFor(kind).filter((placed) => (hasBudget || placed.id !== 'budget') && isShownTo(abilities, placed));
 }
 
 export function knownFor(kind: KindKey): string[] {
@@ -137,12 +141,17 @@ export function knownFor(kind: KindKey): string[] {
 }
 
 /** The layout that a stored record still gives; null for one that cannot be used. */
-export function cleanLayout(body: JsonRecord, kind: KindKey): Placed[] | null {
+export function cleanLayout(
+  body: JsonRecord,
+  kind: KindKey,
+  abilities: readonly string[] | null = null,
+): Placed[] | null {
   if (!Array.isArray(body.widgets)) return null;
   if (typeof body.forType === 'string' && body.forType !== kind) return null;
   const usable = records(body.widgets).flatMap(({ id, size }) => {
     const widget = widgetOf(String(id));
-    return widget && offers(widget, kind) ? { id: widget.id, size: oneOf(size, widget.sizes) ?? widget.size } : [];
+    if (!widget || !offers(widget, kind) || !isShownTo(abilities, widget)) return [];
+    return { id: widget.id, size: oneOf(size, widget.sizes) ?? widget.size };
   });
   // Whoever took every widget away keeps an empty grid.
   if (body.widgets.length === 0) return [];
@@ -152,7 +161,7 @@ export function cleanLayout(body: JsonRecord, kind: KindKey): Placed[] | null {
     : knownFor(kind).filter((id) => !ADDED_2026_10.includes(id));
   return withNewDefaults(
     uniqueBy(usable, ({ id }) => id),
-    defaultsFor(kind),
+    usualFor(kind, abilities),
     known,
   );
 }

@@ -23,7 +23,7 @@ import { followRecords, readSummary, unreadable, viewOf } from './facts';
 import { editCell, keepingFocus, widgetFrame } from './frame';
 import { dashboardHeader } from './header';
 import { kindPrompts } from './kind-prompts';
-import { isViewOnly, loneSmalls, offers, widgetOf } from './layout';
+import { isViewOnly, loneSmalls, widgetOf } from './layout';
 import { widgetShelf } from './shelf';
 import { type DashboardView, kindKeyOf } from './view';
 
@@ -118,10 +118,10 @@ export async function mountOverview(surface: Surface, { mcId, label, signal }: M
   until(signal, onSyncOverview(paintSync));
 }
 
-function widgetsOf({ layout, kind }: LayoutEditor) {
-  return layout.flatMap((placed) => {
+function widgetsOf(editor: LayoutEditor) {
+  return editor.layout.flatMap((placed) => {
     const widget = widgetOf(placed.id);
-    return widget && offers(widget, kind) ? { widget, placed } : [];
+    return widget && editor.offers(widget) ? { widget, placed } : [];
   });
 }
 

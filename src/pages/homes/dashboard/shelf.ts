@@ -8,7 +8,7 @@ import { eyebrow, muted, strong } from '#pages/kit/text';
 import { SHELF, WIDGETS } from './catalogue';
 import { carryWidget } from './drag';
 import type { LayoutEditor } from './editor';
-import { offers, widgetOf } from './layout';
+import { widgetOf } from './layout';
 import type { HomeWidget } from './view';
 
 const OPEN_MARK = 'db-shelf-open';
@@ -88,7 +88,7 @@ export function widgetShelf(editor: LayoutEditor): { paint(): void; close(): voi
     );
 
     function paint(): void {
-      const listed = WIDGETS.filter((widget) => offers(widget, editor.kind) && isListed(widget));
+      const listed = WIDGETS.filter((widget) => editor.offers(widget) && isListed(widget));
       const none = query ? 'No widget matches.' : 'Every widget is on the overview.';
       repaint(list, listed.length > 0 ? listed.map(rowOf) : el('li', { class: 'k-muted' }, none));
       const titles = editor.layout.map(({ id }) => widgetOf(id)?.title).join(' · ');

@@ -10,6 +10,7 @@ import { type KpiCardInput, kpiCard } from '../blocks/cards';
 import { budgetOver } from '../rules/budget';
 import { daysLate } from '../rules/due';
 import { categoryWords, shortDate } from '../rules/words';
+import { hasBank } from '../signals/day';
 import { overPlan } from '../signals/glance';
 import { type FleetCompany, largestSum } from './company';
 import { fleetTotals } from './rows';
@@ -101,6 +102,10 @@ function budgetsFigure(companies: readonly FleetCompany[]): KpiCardInput {
     )
     .sort((one, other) => other.percent - one.percent);
   const [worst] = over;
+  if (!worst && !planned.some(hasBank)) {
+    const sub = 'What is spent fills in once a bank is connected.';
+    return { label, figure: 'Set', sub, chip: 'no bank yet', tone: 'ghost', ghost: true };
+  }
   if (!worst) {
     const have = `${planned.length} ${pluralWord(planned.length, 'company has', 'companies have')} a budget`;
     const sub = `${have} · no category is over where it should be today`;
@@ -119,7 +124,8 @@ export function cashFleetSlot(mcIds: readonly number[], signal: AbortSignal): HT
   async function show(): Promise<void> {
     const switches = await bridge.featureFlags().catch(() => null);
     if (!switches?.cash_book || signal.aborted) return;
-    const books = (await bridge.cashFleet().catch(() => [])).filter(({ mcId }) => mcIds.includes(mcId));
+    const fleet = await bridge.cashFleet().catch(() => []);
+    const books = fleet.filter(({ mcId, boxes }) => mcIds.includes(mcId) && boxes > 0);
     const [first] = books;
     if (!first || signal.aborted) return;
     fill(slot, kpiCard(booksFigure(books, () => navigate({ mcId: first.mcId, module: 'cash' }))));

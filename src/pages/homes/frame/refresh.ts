@@ -16,6 +16,7 @@ const REFRESHING = 'Refreshing…';
 /** The words and the button for a home's header. `reload` draws the home again, with a new button. */
 export function refreshEverything(signal: AbortSignal, reload: () => unknown): HTMLElement[] {
   let pressed = false;
+  let isFollowing = false;
   const words = el('span', { class: 'rh-meta hb-upd', 'aria-live': 'polite' });
   const control = button('Refresh everything', {
     icon: RotateCw,
@@ -37,11 +38,14 @@ export function refreshEverything(signal: AbortSignal, reload: () => unknown): H
     else show(failureWords(answer?.failedFiles ?? 0), false);
   }
 
-  /** Follows a refresh that was started elsewhere. One started here has words of its own. */
+  /** Follows a refresh that was started before this home was drawn. One started here has words of its own. */
   async function readStatus(): Promise<void> {
     const status = await bridge.companyRefreshStatus(null).catch(() => null);
     if (!status || signal.aborted || pressed) return;
     const { running, at } = status;
+    // What the home shows was read before it ended.
+    if (isFollowing && !running && control.isConnected) return void reload();
+    isFollowing = running;
     const idle = at ? updatedWords(at, now()) : '';
     show(running ? REFRESHING : idle, running);
   }

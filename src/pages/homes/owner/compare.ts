@@ -138,8 +138,9 @@ function compareTile(row: ComparedCompany, { ccy, days }: Comparison, stale: str
   return element;
 }
 
-function tileWords({ values, change }: ComparedCompany, ccy: string | null, stale: string | null): string {
-  if (!values) return ccy ? `No ${ccy} here — its other currencies are in the switch above` : 'No balance here';
+function tileWords(row: ComparedCompany, ccy: string | null, stale: string | null): string {
+  const { values, hasBalance, change } = row;
+  if (!values) return hasBalance ? `No ${ccy} here — its other currencies are in the switch above` : 'No balance here';
   const isOneDay = values.filter(isPresent).length === 1;
   return joinPresent([
     change?.text ?? (isOneDay && 'One day read so far — the line draws itself from the next'),

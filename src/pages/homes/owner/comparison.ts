@@ -17,6 +17,8 @@ export interface ComparedCompany {
   entityType: CompanyKind | null;
   /** Day by day in the shown currency; null when the company has no balance in it. */
   values: Values | null;
+  /** Whether it has a balance in any currency. */
+  hasBalance: boolean;
   /** The last that is known. */
   today: number | null;
   change: Change | null;
@@ -77,6 +79,7 @@ export function fleetCompare(
       slot: slots.get(String(mcId)) ?? 'other',
       entityType: extra?.entityType ?? null,
       values,
+      hasBalance: currencies.some((currency) => lineOf(company, currency)),
       today: values?.findLast(isPresent) ?? null,
       change: values && ccy !== null ? changeWords(values, ccy) : null,
     };

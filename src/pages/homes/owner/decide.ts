@@ -8,7 +8,7 @@ import { button } from '#pages/kit/button';
 import { type Content, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { row } from '#pages/kit/layout';
-import { muted, toned } from '#pages/kit/text';
+import { mono, muted, toned } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { noteBox } from '#pages/payments/approval-cards';
 import { isOpenApproval } from '#pages/payments/approval-cards/words';
@@ -19,7 +19,7 @@ import { isoUtc } from '#shared/stamps';
 import { capitalize, compareText, joinPresent } from '#shared/text';
 import { card, chip } from '../blocks/pieces';
 import { shortDate } from '../rules/words';
-import { bankWaitChip, decideContextLine } from './words/decide';
+import { bankWaitChip, destinationWords } from './words/decide';
 
 type Decision = Extract<DecisionWord, 'approved' | 'declined' | 'question'>;
 
@@ -37,9 +37,13 @@ const STATE_LINES: Partial<Record<ApprovalItem['state'], string>> = {
 const NOTHING =
   'Nothing waits for your decision. When an operator asks you about a payment, or a bank holds one for your approval, it appears here.';
 
+/** A payment may lie on any bank of its company, so the company's name goes with it. */
+interface Asked extends ApprovalItem {
+  company: string;
+}
+
 interface DecideOptions {
   facts: OwnerHomeFacts;
-  companyOf(mcId: number): string | null;
   now: number;
   signal: AbortSignal;
   /** How many payments wait; null while they are being read. */
@@ -48,16 +52,16 @@ interface DecideOptions {
 
 /** Fills the host now, again once the asked payments are read, and after every decision. */
 export function decideSection(host: HTMLElement, options: DecideOptions): void {
-  const { facts, companyOf, now, signal, onCount } = options;
+  const { facts, now, signal, onCount } = options;
   const waits = facts.companies.flatMap(({ label, bankWaits }) => bankWaits.map((wait) => bankWaitCard(wait, label)));
-  let asked: ApprovalItem[] | null = facts.companies.length > 0 ? null : [];
+  let asked: Asked[] | null = facts.companies.length > 0 ? null : [];
 
   // A card stays while its payment does, with the note that is being written in it.
-  const cards = new Map<ApprovalItem, HTMLElement>();
-  const cardOf = (item: ApprovalItem) => {
-    const about = { company: companyOf(item.managedClientId), context: facts.decide[item.paymentRecordId], now };
-    return askedCard(item, about, (decision, note) => decide(item, decision, note));
-  };
+  const cards = new Map<Asked, HTMLElement>();
+  const cardOf = (item: Asked) =>
+    askedCard(item, { context: facts.decide[item.paymentRecordId], now }, (decision, note) =>
+      decide(item, decision, note),
+    );
 
   function paint(): void {
     const total = asked && asked.length + waits.length;
@@ -75,13 +79,14 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
   }
 
   /** Answers whether the decision was taken. */
-  async function decide(item: ApprovalItem, decision: Decision, note: string): Promise<boolean> {
+  async function decide(item: Asked, decision: Decision, note: string): Promise<boolean> {
+    const { managedClientId, paymentRecordId, version } = item;
     const answer = await bridge
-      .approvalDecide(item.managedClientId, item.paymentRecordId, decision, note || undefined)
-      .catch((error: unknown) => ({ ok: false, error: ipcErrorText(error) }));
+      .approvalDecide(managedClientId, paymentRecordId, decision, note || undefined, version)
+      .catch((error: unknown) => ({ ok: false as const, error: ipcErrorText(error), code: undefined }));
     if (!answer.ok) {
-      const refusal = 'error' in answer && answer.error;
-      toast(refusal || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
+      toast(answer.error || `${SERVICE_NAME} did not take the decision`, { tone: 'error' });
+      if (answer.code === 'changed') await showAsItIs(item);
       return false;
     }
     toast(DONE[decision]);
@@ -93,13 +98,19 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
     return true;
   }
 
-  async function read(): Promise<void> {
-    const lists = await Promise.all(facts.companies.map(({ mcId }) => bridge.approvalsList(mcId).catch(() => [])));
+  /** Shows the payment anew, which was changed since it was read. The other cards stay. */
+  async function showAsItIs(item: Asked): Promise<void> {
+    const items = await waitingOf(item.managedClientId, item.company);
     if (signal.aborted) return;
-    asked = lists
-      .flat()
-      .filter((item) => isOpenApproval(item) && item.canDecide)
-      .sort((one, other) => compareText(askedAt(one), askedAt(other)));
+    const current = items.filter(({ paymentRecordId }) => paymentRecordId === item.paymentRecordId);
+    asked = (asked ?? []).flatMap((each) => (each === item ? current : each));
+    paint();
+  }
+
+  async function read(): Promise<void> {
+    const lists = await Promise.all(facts.companies.map(({ mcId, label }) => waitingOf(mcId, label)));
+    if (signal.aborted) return;
+    asked = lists.flat().sort((one, other) => compareText(askedAt(one), askedAt(other)));
     paint();
   }
 
@@ -107,32 +118,40 @@ export function decideSection(host: HTMLElement, options: DecideOptions): void {
   if (asked === null) void read();
 }
 
+/** Those on which the person can decide. */
+async function waitingOf(mcId: number, company: string): Promise<Asked[]> {
+  const items = await bridge.approvalsList(mcId).catch(() => []);
+  return items.filter((item) => isOpenApproval(item) && item.canDecide).map((item) => ({ ...item, company }));
+}
+
 function askedAt({ askedAt: at, payment }: ApprovalItem): string {
   return isoUtc(at) ?? isoUtc(payment.createdAt) ?? '';
 }
 
 interface About {
-  company: string | null;
   context: ApprovalFacts | undefined;
   now: number;
 }
 
 function askedCard(
-  item: ApprovalItem,
-  { company, context, now }: About,
+  item: Asked,
+  { context, now }: About,
   decide: (decision: Decision, note: string) => Promise<boolean>,
 ): HTMLElement {
-  const { payment, askedBy, askNote, state } = item;
+  const { company, payment, askedBy, askNote, decisions, state } = item;
+  const last = decisions.at(-1);
   const asker = askedBy && joinPresent([`asked by ${askedBy}`, clockOrDay(item.askedAt, now)], ', ');
   const line = STATE_LINES[state];
-  const known = decideContextLine(context);
+  const { payee, account, known } = destinationWords(payment, context);
   const withNote = (decision: Decision, label: string, goLabel: string, required: boolean) => () =>
     noteBox(element, label, goLabel, (note) => decide(decision, note), required);
   const element: HTMLElement = paymentCard(
-    payment,
+    { ...payment, beneficiaryName: payee },
     joinPresent([company, payment.reference, asker]),
+    account && muted(mono(account)),
     line && toned('warn', line),
     askNote && el('p', {}, `“${askNote}”`),
+    last?.decision === 'answer' && last.note && el('p', {}, `${last.by || 'The operator'} answered: “${last.note}”`),
     known && muted(capitalize(known)),
     row(
       { wrap: true, justify: 'end' },

@@ -101,7 +101,6 @@ function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: numb
     facts,
     now: at,
     signal: context.signal,
-    companyOf: (mcId) => companyName(facts, mcId),
     async onCount(waiting) {
       const words = waiting === null ? NO_BREAK_SPACE : ownerLead(waiting, notToday, await elsewhere);
       lead?.replaceChildren(words);
@@ -117,11 +116,6 @@ function ownerPage(facts: OwnerHomeFacts, { person, elsewhere }: Owner, at: numb
     compareSection(companies, (mcId) => stale.get(mcId) ?? null),
     overviewLink(context.showOverview),
   );
-}
-
-function companyName({ companies }: OwnerHomeFacts, mcId: number): string | null {
-  const covered = companies.find((company) => company.mcId === mcId);
-  return covered?.label ?? allAccess().find(({ managedClientId }) => managedClientId === mcId)?.companyName ?? null;
 }
 
 function updatedWords({ updatedAt }: OwnerHomeFacts, at: number): string {

@@ -3,7 +3,7 @@ import type { HomeExtra, HomeTxn, OwnerCompanyFacts, VatGlance } from '#core/hom
 import { addDays } from '#shared/days';
 import { fleetCompare } from './comparison';
 import { cashAcross, cashAsOfWords } from './words/cash';
-import { decideContextLine, ownerLead } from './words/decide';
+import { destinationWords, ownerLead } from './words/decide';
 import { monthBefore, monthLetter } from './words/letter';
 import { vatSentence } from './words/vat';
 import { companySentence, inWords, sinceMonday, spendSentence } from './words/week';
@@ -141,18 +141,32 @@ test('the lead and the line under a payment say what an owner asks first', () =>
   );
   expect(ownerLead(1, ['Boreas'])).toBe('One payment waits for you. Boreas’s bank was not read today.');
   expect(ownerLead(3, ['A', 'B'])).toBe('Three payments wait for you. Two banks were not read today.');
-  expect(
-    decideContextLine({
-      invoiceNumber: 'F-12',
-      invoiceChecked: false,
-      budget: { category: 'Fuel & bunkering', used: 1.064 },
-      iban: 'MT84 MALT 0110 0001 2345 MTLC AST0 01S',
-      ibanSeen: 1,
-    }),
-  ).toBe(
-    'Invoice F-12 read · not checked yet · over the fuel & bunkering budget (106% used) · IBAN MT84 MALT … 001S paid once before',
-  );
-  expect(decideContextLine(undefined)).toBe('');
+});
+
+test('the owner reads where the money goes, and the history of that account only', () => {
+  const IBAN = 'MT84 MALT 0110 0001 2345 MTLC AST0 01S';
+  const facts = {
+    invoiceNumber: 'F-12',
+    invoiceChecked: false,
+    budget: { category: 'Fuel & bunkering', used: 1.064 },
+    iban: IBAN,
+    ibanSeen: 1,
+  };
+  const asked = { beneficiaryName: 'Zammit', beneficiaryIban: IBAN, toAccount: null, reference: null } as const;
+  const bill = 'Invoice F-12 read · not checked yet · over the fuel & bunkering budget (106% used)';
+  expect(destinationWords({ ...asked, paymentType: 'sepa' }, facts)).toEqual({
+    payee: 'Zammit',
+    account: null,
+    known: `${bill} · IBAN MT84 MALT … 001S paid once before`,
+  });
+  const elsewhere = { ...asked, paymentType: 'sepa', beneficiaryIban: 'DE89370400440532013000' } as const;
+  expect(destinationWords(elsewhere, facts)).toMatchObject({ account: 'DE89 3704 0044 0532 0130 00', known: bill });
+  expect(destinationWords({ ...asked, paymentType: 'internal', toAccount: '77' }, facts)).toEqual({
+    payee: 'Transfer within the bank',
+    account: 'Account 77',
+    known: bill,
+  });
+  expect(destinationWords({ ...asked, paymentType: 'sepa' }, undefined).known).toBe('');
 });
 
 test('the letter sums up the month before', () => {
@@ -194,10 +208,11 @@ test('balances are compared by day, in one currency at a time', () => {
   ];
   expect(fleetCompare(companies, null)).toMatchObject({ currencies: ['EUR', 'USD'], ccy: 'EUR', days });
   expect(fleetCompare(companies, 'GBP')?.ccy).toBe('EUR');
-  expect(fleetCompare(companies, 'USD')?.rows.map(({ label, values, today }) => [label, values, today])).toEqual([
-    ['Aurelia', [1, 2, 3], 3],
-    ['Boreas', [null, 7, 8], 8],
-    ['Cetus', null, null],
+  const rows = fleetCompare(companies, 'USD')?.rows;
+  expect(rows?.map(({ label, values, today, hasBalance }) => [label, values, today, hasBalance])).toEqual([
+    ['Aurelia', [1, 2, 3], 3, true],
+    ['Boreas', [null, 7, 8], 8, true],
+    ['Cetus', null, null, false],
   ]);
   expect(fleetCompare([company('Cetus', [])], null)).toBeNull();
 });

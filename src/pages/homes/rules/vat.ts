@@ -1,7 +1,7 @@
 import type { HomeExtra, VatGlance } from '#core/homes/records';
 
 /** A quarter that ended before the bank's history began has nothing to keep here. */
-export function vatInScope(vat: VatGlance, extra: HomeExtra | undefined): VatGlance | null {
+export function vatInScope(vat: VatGlance | null, extra: HomeExtra | undefined): VatGlance | null {
   const from = extra?.series.historyFrom;
-  return !extra || (from && from <= vat.to) ? vat : null;
+  return !extra || (vat && from && from <= vat.to) ? vat : null;
 }

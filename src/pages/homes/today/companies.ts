@@ -1,5 +1,6 @@
 /** Every company of the operator's day as a card or a row, what needs a look first. */
 
+import { can } from '#pages/account/identity';
 import { el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { segmented } from '#pages/kit/tabs';
@@ -87,6 +88,8 @@ function viewSwitch(view: FleetView, repaint: () => void): HTMLElement {
 function cardInput(group: CardGroup, { now, runRow }: CompaniesOptions): FleetCardInput {
   const { mcId, company, extra, cash, accounts } = group;
   const kind = cardAction(group);
+  // A captain opens the same sheet, and asks the owner.
+  const label = CARD_ACTION_WORDS[kind === 'pay' && !can(mcId, 'payments.execute') ? 'ask' : kind];
   const status: { text: string; tone: HomeTone } = groupChip(group);
   return {
     name: company.label,
@@ -96,7 +99,7 @@ function cardInput(group: CardGroup, { now, runRow }: CompaniesOptions): FleetCa
     main: cash && mainCurrency(cash.byCurrency),
     accounts,
     status,
-    action: { kind, label: CARD_ACTION_WORDS[kind], run: actionsOf(group, runRow)[kind] },
+    action: { kind, label, run: actionsOf(group, runRow)[kind] },
     ashore: ashoreWords(company),
     onMmsi: () => navigate({ mcId, module: 'company' }),
     onOpen: () => navigate({ mcId, module: 'dashboard' }),

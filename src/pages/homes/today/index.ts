@@ -27,12 +27,13 @@ import { payrollDue } from '../rules/due';
 import { answeredWords } from '../rules/money';
 import { isToday, longDay, sumByCurrency } from '../rules/words';
 import { timelineEvents } from '../signals/calendar';
+import { CARD_ACTION_WORDS } from '../signals/cards';
 import { type DayItem, dayItems, hasBank, hasEnded, type LeadPhrase, leadPhrases, quarterWord } from '../signals/day';
 import { companiesSection } from './companies';
 import { crewCard } from './crew';
 import { dayCard, setupCard } from './day';
 import { payCard } from './pay';
-import { type ApprovedPayment, type PayRow, payRows, type TodayCompany } from './rows';
+import { type ApprovedPayment, type PayRow, payRows, SUPPLIER_NOT_READ, type TodayCompany } from './rows';
 
 /** What one drawing of the home knows. */
 interface Today extends HomeReading<TodayCompanyFacts> {
@@ -231,7 +232,10 @@ function yourDay(today: Today, runRow: (row: PayRow | undefined) => unknown): HT
   };
   // To somebody who may not see the payroll, there would seem to be none.
   const seesPay = companies.some(({ mcId }) => can(mcId, 'payroll.read'));
-  const items = dayItems(companies, toPay, at).filter(({ key }) => seesPay || key !== 'payroll');
+  const asks = rows[0] && !can(rows[0].sheetMc, 'payments.execute');
+  const items = dayItems(companies, toPay, at)
+    .filter(({ key }) => seesPay || key !== 'payroll')
+    .map((item) => (asks && item.key === 'pay' && item.action ? { ...item, action: CARD_ACTION_WORDS.ask } : item));
   return dayCard(items, (key) => goTo[key]());
 }
 
@@ -240,7 +244,11 @@ function calendar({ at, companies, rows, chosen }: Today): HTMLElement {
   const events = timelineEvents({
     now: at,
     several,
-    companies: companies.map(({ extra, ...company }) => ({ ...company, nextDue: extra?.nextDue })),
+    companies: companies.map(({ extra, ...company }) => {
+      const next = extra?.nextDue;
+      // By the name that its row has, so that it is told once.
+      return { ...company, nextDue: next && { ...next, supplier: next.supplier || SUPPLIER_NOT_READ } };
+    }),
     invoices: rows.filter(({ action }) => action !== 'send').map((row) => ({ ...row, supplier: row.name })),
   });
   const meta = `payroll, renewals, the VAT and invoices due${several ? ' — all companies' : ''}`;

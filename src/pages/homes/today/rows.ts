@@ -9,6 +9,8 @@ import type { InScope } from '../frame/reading';
 import { dueNote, dueWords } from '../rules/due';
 import { dayOf, firstNameOf, shortDate } from '../rules/words';
 
+export const SUPPLIER_NOT_READ = 'Supplier not read';
+
 export type TodayCompany = InScope<TodayCompanyFacts>;
 
 /** The owner approved it, and nobody has sent it yet. */
@@ -68,7 +70,7 @@ function invoiceRow(
   const row = {
     mcId,
     company: label,
-    name: supplier || 'Supplier not read',
+    name: supplier || SUPPLIER_NOT_READ,
     amount,
     currency,
     dueDate,

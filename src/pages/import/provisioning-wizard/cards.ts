@@ -78,6 +78,7 @@ function columnSelect(wizard: Wizard, { field, label, column }: ColumnRow, names
 export function columnsCard(wizard: Wizard, answer: Checked, draw: Draw): HTMLElement {
   const header = wizard.file?.header ?? [];
   const { columns, rows } = checkWords(answer, header);
+  const names = header.length > 0 ? header : rows.map(({ column }) => column);
   const shown = rows.map((each) =>
     each.field !== null && each.field in wizard.mapping ? { ...each, column: wizard.mapping[each.field] ?? '' } : each,
   );
@@ -98,7 +99,7 @@ export function columnsCard(wizard: Wizard, answer: Checked, draw: Draw): HTMLEl
         { title: 'State', cell: ({ state, field }) => (field ? chip(state, 'ok') : muted(state)) },
         {
           title: 'From your file',
-          cell: (each) => columnSelect(wizard, each, header.length > 0 ? header : [each.column], draw),
+          cell: (each) => columnSelect(wizard, each, names, draw),
         },
       ],
     }),

@@ -10,8 +10,12 @@ import { dateLong, localParts } from '#pages/provisioning/words/time';
 import { zoneCity } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { joinPresent } from '#shared/text';
-import { startOver, type Wizard } from './state';
+import { categoriesInForce, startOver, type Wizard } from './state';
 import { type Checked, doneWords, KINDS } from './words';
+
+const APPLIED = 'Import applied exactly the last check.';
+/** Opening stock is the one list that does bring counts. */
+const COUNTS_STAY = ' Stock is not counted by an import: places keep their counts.';
 
 function nowWords({ label }: Wizard): string {
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -20,9 +24,10 @@ function nowWords({ label }: Wizard): string {
 }
 
 export function donePage(wizard: Wizard, done: Checked, draw: () => void): Content {
-  const { kind, file, answer, categories } = wizard;
+  const { kind, file, answer } = wizard;
   const { title, text } = KINDS[kind];
   const header = file?.header ?? [];
+  const categories = categoriesInForce(wizard);
   const { tiles, mapped } = doneWords({ kind, done, check: answer ?? done, header, categories });
   const back = () => {
     startOver(wizard);
@@ -33,7 +38,7 @@ export function donePage(wizard: Wizard, done: Checked, draw: () => void): Conte
     stack(
       { gap: 1 },
       strong(`${file?.name ?? 'The file'} imported · ${done.summary}`),
-      muted('Import applied exactly the last check. Stock is not counted by an import: places keep their counts.'),
+      muted(`${APPLIED}${kind === 'stock' ? '' : COUNTS_STAY}`),
     ),
     card(
       { title: 'Imported' },

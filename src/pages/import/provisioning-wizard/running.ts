@@ -2,7 +2,7 @@
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { toast } from '#pages/kit/toast';
-import { forgetCheck, takeCheck, type Wizard } from './state';
+import { categoriesInForce, forgetCheck, takeCheck, type Wizard } from './state';
 
 /** The file or the yacht's records are no longer what was checked. */
 const NOT_AS_CHECKED = 2883;
@@ -51,9 +51,9 @@ export async function pickFile(wizard: Wizard, draw: () => void): Promise<void> 
 /** Applies exactly the last check. */
 export function importChecked(wizard: Wizard, draw: () => void): Promise<void> {
   return whileBusy(wizard, draw, async () => {
-    const { file, kind, answer: checked, choice } = wizard;
+    const { file, kind, answer: checked } = wizard;
     if (!file || !checked) return;
-    const categories = choice === 'choose' ? wizard.categories : {};
+    const categories = categoriesInForce(wizard);
     const { import_uid } = checked;
     const answer = await run(wizard, { kind, token: file.token, dry_run: false, import_uid, categories });
     if (answer.ok) {

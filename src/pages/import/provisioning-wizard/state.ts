@@ -74,6 +74,11 @@ export function takeCheck(wizard: Wizard, answer: Checked): void {
   wizard.categories = Object.fromEntries(kept);
 }
 
+/** The categories that the import applies: none while the lines with such a word stay out. */
+export function categoriesInForce({ choice, categories }: Wizard): Record<string, string> {
+  return choice === 'choose' ? categories : {};
+}
+
 /** Why the checked file cannot be imported yet, or null. */
 export function whyNotImported({ dirty, choice, answer, categories }: Wizard): string | null {
   if (dirty) return 'Check it again first';

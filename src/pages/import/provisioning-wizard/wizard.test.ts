@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mapColumn, newWizard, stepOf, takeCheck, whyNotImported } from './state';
+import { categoriesInForce, mapColumn, newWizard, stepOf, takeCheck, whyNotImported } from './state';
 import { type Checked, checkWords, doneWords } from './words';
 
 const HEADER = ['Place', 'Nom', 'Prix', 'Colour'];
@@ -49,6 +49,12 @@ test('what was checked is imported, and nothing else', () => {
   expect(whyNotImported(wizard)).toBe('Choose a category for each first');
   takeCheck(wizard, checked(['Divers']));
   expect(wizard.categories).toEqual({});
+
+  // Choices made before the lines were left out after all are neither sent nor told.
+  wizard.categories = { Divers: 'wine' };
+  expect(categoriesInForce(wizard)).toEqual({ Divers: 'wine' });
+  wizard.choice = 'leave';
+  expect(categoriesInForce(wizard)).toEqual({});
 });
 
 test('the import is summed up', () => {

@@ -34,8 +34,9 @@ export async function startImportPage(): Promise<void> {
   bridge.onImportFocus(async (mcId) => {
     // The company may be newer than the window.
     await readCompanies();
-    if (!mcId || state.step !== 'source' || state.session) return;
-    state.mcId = mcId;
+    if (state.step !== 'source' || state.session) return;
+    const isKnown = state.companies.some(({ id }) => id === mcId);
+    state.mcId = isKnown ? mcId : (state.mcId ?? firstCompany(state.companies));
     page.paint();
   });
   await readCompanies();

@@ -42,13 +42,19 @@ test('each currency has a sum of its own, and part paid invoices are among the s
 });
 
 test('without a list the failure shows, and who may not issue is told who does', () => {
-  const captain = { ...invoicing(), role: 'captain', can: { ...invoicing().can, issue: false } };
-  const { body, actions } = listScreen(captain, { ...DATA, list: null, error: 'No connection' });
-  expect(actions).toEqual([false]);
+  const captain = { ...invoicing(), readAt: null, role: 'captain', can: { ...invoicing().can, issue: false } };
+  const { body, actions, status } = listScreen(captain, { ...DATA, list: null, error: 'No connection' });
+  expect([actions, status]).toEqual([[false], '']);
   expect(textsIn(body)).toEqual(
     expect.arrayContaining(['No connection', 'New invoices · issued by the manager Marco']),
   );
-  expect(textsIn(body)).not.toContain('No invoices yet');
+  const offline = textsIn(listScreen({ ...captain, offline: true }, { ...DATA, list: null }).body);
+  expect(offline).toContain('Not connected · nothing kept on this Mac yet');
+  const supplier = { ...invoicing({ kind: 'supplier' }), readAt: null, offline: true };
+  const ofSupplier = textsIn(listScreen(supplier, { ...DATA, list: null }).body);
+  for (const texts of [textsIn(body), offline, ofSupplier]) {
+    expect(texts.filter((text) => text.startsWith('No invoices yet'))).toEqual([]);
+  }
 });
 
 test('a supplier sees what an order comes to as it was received', () => {

@@ -27,16 +27,21 @@ export function listScreen(context: InvoiceContext, data: ListData): Screen<Invo
   });
   const shown = { ...data, details };
   const isSupplier = ctx.kind === 'supplier';
-  const failure: InvoiceNode | false = data.error !== null &&
-    !data.list && { k: 'banner', tone: 'warn', c: [data.error] };
+  const failure: InvoiceNode | false = !data.list && {
+    k: 'banner',
+    tone: 'warn',
+    c: [data.error ?? statusWords(ctx)],
+  };
+  // The failure then stands for both, which would go on saying that the list is being read.
+  const isRefused = data.error !== null && ctx.readAt === null && !ctx.offline;
   return {
     crumbs: crumbsOf(ctx),
     title: 'Invoices',
     chips: isSupplier ? [`${ctx.company} · supplier on Tolvik`, asOf(ctx)] : [numberedWords(ctx, data.list)],
     actions: [canIssue(ctx) && btn('New invoice', { a: 'new' }, { primary: true })],
-    status: statusWords(ctx),
-    body: [failure, ...(isSupplier ? [supplierList(ctx, shown, items)] : yachtList(ctx, shown, items))],
-    foot: footWords(ctx, isSupplier ? undefined : `invoices are kept on ${SERVICE_NAME}`),
+    status: isRefused ? '' : statusWords(ctx),
+    body: [failure, ...(isSupplier ? supplierList : yachtList)(ctx, shown, items)],
+    foot: isRefused ? '' : footWords(ctx, isSupplier ? undefined : `invoices are kept on ${SERVICE_NAME}`),
   };
 }
 

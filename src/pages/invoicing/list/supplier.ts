@@ -12,7 +12,14 @@ import { clientName, kindLabel, sourceWords } from '../words/invoice';
 import { emptyNote, filterOf, type ListData, tabs } from './filter';
 import { menuCard } from './menu';
 
-export function supplierList(ctx: InvoiceContext, data: ListData, items: SalesInvoice[]): InvoiceNode {
+export function supplierList(ctx: InvoiceContext, data: ListData, items: SalesInvoice[]): InvoiceNodes {
+  const { list, orders } = data;
+  const side = [
+    orders && ordersCard(ctx, orders, items),
+    menuCard(ctx, list, `New invoice · for a ${kindLabel(ctx.kind)}`, orders),
+  ];
+  // An empty table would say that the company has no invoices.
+  if (!list) return side;
   const shown = filterOf(items, data.filter);
   const table: InvoiceNode = {
     k: 'table',
@@ -37,19 +44,17 @@ export function supplierList(ctx: InvoiceContext, data: ListData, items: SalesIn
     })),
   };
   const none = items.length > 0 ? 'No invoice is in this state' : `${iw('list.empty')} · ${emptyNote(ctx)}`;
-  const { list, orders } = data;
-  return {
-    k: 'grid',
-    main: [
-      card('Invoices', [shown.length > 0 ? table : p(none, 'note'), ...linkedNote(ctx, items, orders ?? [])], {
-        right: [tabs(data, items)],
-      }),
-    ],
-    side: [
-      orders && ordersCard(ctx, orders, items),
-      menuCard(ctx, list, `New invoice · for a ${kindLabel(ctx.kind)}`, orders),
-    ],
-  };
+  return [
+    {
+      k: 'grid',
+      main: [
+        card('Invoices', [shown.length > 0 ? table : p(none, 'note'), ...linkedNote(ctx, items, orders ?? [])], {
+          right: [tabs(data, items)],
+        }),
+      ],
+      side,
+    },
+  ];
 }
 
 function clientCell(invoice: SalesInvoice): InvoiceNodes {

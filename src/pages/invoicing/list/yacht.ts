@@ -15,10 +15,10 @@ import { menuCard } from './menu';
 import { previewCard } from './preview';
 
 export function yachtList(ctx: InvoiceContext, data: ListData, items: SalesInvoice[]): InvoiceNodes {
-  const { filter, selected, details, list, error } = data;
+  const { filter, selected, details, list } = data;
   const menu = menuCard(ctx, list, `New invoice · ${ctx.company} is a ${kindLabel(ctx.kind)}`, null);
   // Sums of nothing would say that the company has no invoices.
-  if (!list && error !== null) return [menu];
+  if (!list) return [menu];
   const shown = filterOf(items, filter);
   const counted =
     filter === 'all' ? `All ${items.length} shown · pick a tab to filter` : `${shown.length} of ${items.length} shown`;

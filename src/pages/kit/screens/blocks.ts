@@ -59,6 +59,8 @@ export interface FieldDecl {
   sub?: string;
   hint?: string;
   placeholder?: string;
+  /** The longest text that a text area takes. */
+  max?: number;
   half?: boolean;
   options?: readonly { value: string; label: string }[];
 }
@@ -215,9 +217,9 @@ function fieldNode(field: FieldDecl, vals: Values): Node {
   return { k: 'field', name: id, label, input, sub, hint: [hint], width: half ? 'half' : 'full' };
 }
 
-function inputOf({ kind, label, placeholder, options = [] }: FieldDecl, value: string): FieldInput {
+function inputOf({ kind, label, placeholder, max, options = [] }: FieldDecl, value: string): FieldInput {
   if (kind === 'check') return { t: 'check', value: value === '1', s: label };
   if (kind === 'select') return { t: 'select', value, options: options.map((option) => [option.value, option.label]) };
-  if (kind === 'textarea') return { t: 'textarea', value, placeholder, rows: 3 };
+  if (kind === 'textarea') return { t: 'textarea', value, placeholder, max, rows: 3 };
   return { t: kind === 'number' ? 'qty' : kind, value, placeholder };
 }

@@ -97,8 +97,16 @@ export function openBlockSheet(build: () => ScreenRecord, context: DrawContext):
     const c = blocks.map((block) => blockNode(block, context.vals));
     return { eyebrow: label, title: [title], c, acts: acts.map(actNode) };
   };
-  const onAct = (id: string, origin: HTMLElement) =>
-    id === 'cancel' && origin.closest('.sheet-footer') ? sheet.close() : context.on(id);
+  // Typing draws a fresh button in place of the busy one.
+  const underWay = new Set<string>();
+  const onAct = (id: string, origin: HTMLElement) => {
+    if (id === 'cancel' && origin.closest('.sheet-footer')) return sheet.close();
+    if (underWay.has(id)) return;
+    const answer = context.on(id);
+    if (!(answer instanceof Promise)) return answer;
+    underWay.add(id);
+    return answer.finally(() => underWay.delete(id));
+  };
   const sheetHandlers = { ...handlers, act: onAct };
   const sheet: RecordSheet = openRecordSheet(content(), sheetHandlers, () => sheet.close());
 

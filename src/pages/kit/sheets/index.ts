@@ -60,6 +60,7 @@ export function openSheet({ card, onDismiss, label, focus, backdropCloses = true
   });
   const entry: SheetEntry = { busy: false, dismiss: onDismiss, back, opener: document.activeElement };
   const life = new AbortController();
+  card.addEventListener('keydown', ignoreHeldEnter, true);
   sheets.push(entry);
   document.body.append(back);
   setTimeout(() => {
@@ -143,6 +144,11 @@ function installEscape(): void {
 function onTopOfPage(back: HTMLElement): boolean {
   const last = modalLayers().findLast((layer) => !back.contains(layer));
   return !last || !(back.compareDocumentPosition(last) & Node.DOCUMENT_POSITION_FOLLOWING);
+}
+
+/** Enter repeats while it is held: the press that opened a sheet would go on to answer it. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) swallow(event);
 }
 
 function markAsDialog(card: HTMLElement, label: string | undefined): void {

@@ -141,7 +141,9 @@ describe('a payment’s chain', () => {
   });
 
   test('a part payment says how much it covers', () => {
-    expect([exceedsPayment(800, -500), exceedsPayment(502, -500)]).toEqual([true, false]);
+    const exceeds = (total: number, currency = 'EUR') =>
+      exceedsPayment({ total, currency }, { amount: -500, currency: 'EUR' });
+    expect([exceeds(800), exceeds(502), exceeds(800, 'USD')]).toEqual([true, false, false]);
     expect(amountLine({ ...link('proforma'), allocatedAmount: 500 })).toEqual({
       words: '€500.00 allocated of €800.00',
       share: 0.63,
@@ -168,7 +170,7 @@ describe('matching every document', () => {
       [run({ checked: 5, linked: 2, unlinked: 3, remaining: 1 }), run({ checked: 1, bankReceipts: 1 })],
       '3 matched · 3 left for you',
     ],
-    [[run({ remaining: 4 })], '0 matched · 0 left for you · 4 could not be checked now — try again later'],
+    [[run({ remaining: 4 })], '0 matched · 4 could not be checked now — try again later'],
     [[run({ checked: 1, remaining: 1 }), { ok: false, error: 'no-api-key' }], NOT_SET_UP],
   ])('repeats only while it gets further %#', async (answers, expected) => {
     const { words } = await matchAll(async () => answers.shift() ?? { ok: false, error: 'one run too many' });

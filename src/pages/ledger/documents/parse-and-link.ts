@@ -8,7 +8,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { showProgressOverlay } from '#pages/kit/surfaces';
 import { toast, toastError } from '#pages/kit/toast';
 import type { BankMoney, StoredTransaction } from '#shared/bank-records';
-import { exceedsPayment } from './allocation';
+import { type DocumentTotal, exceedsPayment } from './allocation';
 import { NOT_SET_UP } from './library/model';
 import { isLinkedTo, linkedBankOf } from './linked';
 import { openCandidatesPicker } from './review/picker';
@@ -151,11 +151,10 @@ export async function autoAllocateProforma(
   invoiceId: number,
   transferId: string,
   txn: BankMoney | null | undefined,
-  docTotal: number | null | undefined,
+  docTotal: DocumentTotal,
 ): Promise<void> {
-  if (!txn || !docTotal) return;
+  if (!txn || !exceedsPayment(docTotal, txn)) return;
   const paid = Math.abs(txn.amount);
-  if (!exceedsPayment(docTotal, paid)) return;
   const link = (await activeLinks(mcId, transferId)).find((active) => active.invoiceId === invoiceId);
   if (!link || link.allocatedAmount !== null) return;
   await bridge.docLinksSetAllocation(link.id, paid, txn.currency).then(

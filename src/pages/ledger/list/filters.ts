@@ -1,6 +1,7 @@
 /** The ledger's filter. It lasts as long as the window, also from one company to the next. */
 import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import type { StoredTransaction, TransactionFilter } from '#shared/bank-records';
+import { NOT_CATEGORISED } from '#shared/categories';
 import { joinPresent } from '#shared/text';
 import { isOneOf, oneOf } from '#shared/values';
 
@@ -78,6 +79,13 @@ function hasDocumentation(status: string | undefined, wanted: string): boolean {
   return wanted === 'undocumented' ? !status || isUndocumented(status) : status === wanted;
 }
 
+/** As the store has it: also by the split of its invoice, unless a person chose another category. */
+function isInCategory({ category, categorySource, categorySplit }: StoredTransaction, wanted: string): boolean {
+  if (wanted === NOT_CATEGORISED) return !category;
+  const parts = categorySource === 'manual' ? null : categorySplit;
+  return category === wanted || Boolean(parts?.some((part) => part.category === wanted));
+}
+
 export function applyFilters(rows: readonly StoredTransaction[], context: FilterContext): StoredTransaction[] {
   const { search, direction, type, state, category, compliance, dateFrom, dateTo } = filters;
   const terms = context.searchesHere ? (search.toLowerCase().match(/\S+/g) ?? []) : [];
@@ -86,7 +94,7 @@ export function applyFilters(rows: readonly StoredTransaction[], context: Filter
       (direction === 'all' || txn.direction === direction) &&
       (!type || txn.type === type) &&
       (!state || txn.state === state) &&
-      (!category || txn.category === category) &&
+      (!category || isInCategory(txn, category)) &&
       (!dateFrom || (txn.date ?? '') >= dateFrom) &&
       (!dateTo || (txn.date ?? '') <= dateTo) &&
       (!compliance || hasDocumentation(context.statusOf(txn), compliance)) &&

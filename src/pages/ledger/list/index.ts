@@ -3,6 +3,7 @@ import { CircleAlert, ReceiptText, SearchX } from 'lucide';
 import { refreshComplianceMaps } from '#pages/bank/chips/documentation';
 import { flushPendingFocus } from '#pages/bank/chips/focus';
 import { loadMore, PAGE_SIZE, reloadLedger, takeDocuments } from '#pages/bank/loading';
+import { pressedRefresh } from '#pages/bank/loading/refresh';
 import {
   bankKindOf,
   bankNameOf,
@@ -10,6 +11,7 @@ import {
   complianceMap,
   hasSelection,
   hasSeveralBanks,
+  isSignedInInView,
   litBank,
   rowHeadRepaint,
   rowKey,
@@ -142,7 +144,9 @@ function tableOf(rows: readonly StoredTransaction[]): HTMLElement {
 function listContent(): Child[] {
   const { lastTxnError } = bankState;
   if (lastTxnError === null) return [filterRow(), tableOf(passing())];
-  const actions = button('Try again', { onClick: () => reloadLedger() });
+  // What is missing may be what the bank did not give.
+  const retry = () => (isSignedInInView() ? pressedRefresh() : reloadLedger());
+  const actions = button('Try again', { onClick: retry });
   return [emptyState({ icon: CircleAlert, tone: 'bad', title: `Failed to load: ${lastTxnError}`, actions })];
 }
 
@@ -168,6 +172,8 @@ export function appendTxns(page: readonly StoredTransaction[]): void {
     table.append(...rows.map(rowFor));
   }
   appendSentinelOrFooter(table);
+  const count = document.getElementById('bank-count');
+  if (count) fillCountLine(count);
 }
 
 /** Brings newly found categories into the loaded rows. A category that was taken away stays on screen. */

@@ -15,7 +15,16 @@ const ROWS = [
     amount: -12.5,
   }),
   storedTransaction({ id: 'b', date: null, type: null, direction: 'neutral', amount: 0, narrative: 'Teak deck' }),
-  storedTransaction({ id: 'c', date: '2026-06-02', time: '17:30', type: 'CARD_PAYMENT', direction: 'in', amount: 40 }),
+  storedTransaction({
+    id: 'c',
+    date: '2026-06-02',
+    time: '17:30',
+    type: 'CARD_PAYMENT',
+    direction: 'in',
+    amount: 40,
+    category: 'Refunds',
+    categorySplit: [{ category: 'Fuel & bunkering', cents: 4000, share: 1 }],
+  }),
 ];
 const STATUSES: Record<string, string> = { a: 'missing', c: 'complete' };
 const statusOf = ({ id }: StoredTransaction) => STATUSES[String(id)];
@@ -30,6 +39,8 @@ test.each<[Partial<Filters>, boolean, string]>([
   [{ search: ' DECK  teak' }, true, 'b'],
   [{ search: '12.5' }, true, 'a'],
   [{ search: 'deck' }, false, 'abc'],
+  [{ category: 'Fuel & bunkering' }, false, 'c'],
+  [{ category: 'Not categorised yet' }, false, 'ab'],
 ])('%o, with a tile selected: %s, leaves %s', (patch, searchesHere, left) => {
   Object.assign(filters, patch);
   expect(applyFilters(ROWS, { statusOf, searchesHere }).map(({ id }) => id)).toEqual([...left]);
@@ -49,7 +60,7 @@ test('pills count the loaded rows and show only when there is a choice', () => {
   expect(facets.map(({ options }) => options.map(({ label, count }) => `${label} ${count}`))).toEqual([
     ['All 3', 'Card Payment 2', 'Other 1'],
     ['All 3', 'Undocumented 1', 'Documented 1'],
-    ['All 3', 'Insurance 0'],
+    ['All 3', 'Refunds 1', 'Insurance 0'],
   ]);
   const presets = [{ label: 'This month', from: '2026-06-01', to: '2026-06-15' }];
   expect(dateWords({ ...NO_FILTERS, dateFrom: '2026-06-01' }, presets)).toBe('2026-06-01 → …');

@@ -1,6 +1,6 @@
 /** One line of the ledger. It asks the core nothing until it is opened or a file is dropped on it. */
 import { ChevronDown } from 'lucide';
-import { drawerDocsRefresh, rowHeadRepaint, rowKey, rowMc } from '#pages/bank/state';
+import { bankKindOf, drawerDocsRefresh, rowHeadRepaint, rowKey, rowMc } from '#pages/bank/state';
 import { openCategoryMenu } from '#pages/bank/wallets/sheets/category-menu';
 import { bridge } from '#pages/kit/bridge';
 import { iconButton } from '#pages/kit/button';
@@ -15,7 +15,7 @@ import { keepingFocus } from '../keep-focus';
 import { acceptRowDrops } from './drops';
 import { type HeadActions, headCells, headFactsOf } from './head';
 import { rowMenuEntries } from './menu';
-import { expanderLabel, titleOf, transferIdOf, withDetail } from './words';
+import { expanderLabel, tellsFee, titleOf, transferIdOf, withDetail } from './words';
 import './row.css';
 
 /** A click on one of these is not a click on the line. */
@@ -64,12 +64,16 @@ class LedgerRow {
     return withDetail(this.#stored, this.#detail);
   }
 
+  get #feeKnown(): boolean {
+    return this.#detail !== null && tellsFee(this.#detail, this.#stored.bankKind ?? bankKindOf(this.#mcId));
+  }
+
   get #isOpen(): boolean {
     return this.#drawer !== null && !this.#drawer.hidden;
   }
 
   #renderHead(): void {
-    const facts = headFactsOf(this.#txn, this.#detail !== null);
+    const facts = headFactsOf(this.#txn, this.#feeKnown);
     const written = JSON.stringify(facts);
     if (written === this.#paintedFacts) return;
     this.#paintedFacts = written;
@@ -126,7 +130,7 @@ class LedgerRow {
   async #paintDrawer(): Promise<void> {
     if (!this.#drawer) return;
     const payment = { managedId: this.#mcId, transferId: this.#transferId, txn: this.#txn };
-    await renderDetails(this.#drawer, { ...payment, feeKnown: this.#detail !== null });
+    await renderDetails(this.#drawer, { ...payment, feeKnown: this.#feeKnown });
   }
 
   async #reveal(part: string, control?: string): Promise<void> {

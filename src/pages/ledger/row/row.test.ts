@@ -2,7 +2,16 @@ import { expect, test } from 'vitest';
 import { joinPresent } from '#shared/text';
 import { storedTransaction } from '#testing/fixtures/ledger-rows';
 import { docsMark, lineVatMark } from './marks';
-import { amountLineOf, categoryNotes, referenceOf, stateClass, subLineOf, unsettledState, withDetail } from './words';
+import {
+  amountLineOf,
+  categoryNotes,
+  referenceOf,
+  stateClass,
+  subLineOf,
+  tellsFee,
+  unsettledState,
+  withDetail,
+} from './words';
 
 const share = (category: string, part: number) => ({ category, share: part, cents: part * 1000 });
 
@@ -47,6 +56,12 @@ test('the detail fills in the party and a missing time, and never overrules the 
   });
   expect(withDetail({ ...row, time: null }, detail).time).toBe('23:59');
   expect([amountLineOf(row, false), amountLineOf(row, true)]).toEqual(['', 'no fee']);
+});
+
+test('the stored copy of a portal’s payment does not tell that there was no fee', () => {
+  const stored = storedTransaction();
+  const { firstSeenAt, ...live } = stored;
+  expect([tellsFee(stored, 'tolvik'), tellsFee(live, 'tolvik'), tellsFee(stored, 'wise')]).toEqual([false, true, true]);
 });
 
 test('a split shows three parts, and a choice by hand that differs from the invoice is flagged', () => {

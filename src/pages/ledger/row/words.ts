@@ -4,6 +4,7 @@ import { ArrowDownRight, ArrowRightLeft, ArrowUpRight, CreditCard, Dot, Percent,
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import type { Icon } from '#pages/kit/icon';
 import type { Tone } from '#pages/kit/tone';
+import { isPortalKind } from '#shared/bank-kinds';
 import {
   type BankMoney,
   type BankTransaction,
@@ -35,6 +36,11 @@ const SHARES_SHOWN = 3;
 
 export function withDetail(row: StoredTransaction, detail: BankTransaction | null): StoredTransaction {
   return detail ? { ...withTransferDetail(row, detail), time: row.time || detail.time } : row;
+}
+
+/** A portal lists payments without their fees, so the stored copy of one does not tell that there was none. */
+export function tellsFee(detail: BankTransaction, bankKind: string | null): boolean {
+  return !isPortalKind(bankKind) || !('firstSeenAt' in detail);
 }
 
 /** Empty for a row that the bank gave no id. */

@@ -23,7 +23,11 @@ interface Decisions {
 
 const CONFIRMED = 'Confirmed from Tolvik’s suggestion';
 
-function decisionsOn({ invoiceId, supplier }: VatSuggestion, mcId: number, onSaved: () => Promise<void>): Decisions {
+function decisionsOn(
+  { invoiceId, supplier, rule }: VatSuggestion,
+  mcId: number,
+  onSaved: () => Promise<void>,
+): Decisions {
   async function save(write: Promise<{ ok: true } | { ok: false; error: string }>, saved: string): Promise<void> {
     const answer = await write.catch((error: unknown) => ({ ok: false, error }) as const);
     if (!answer.ok) return toastError(answer.error, 'Could not save');
@@ -43,7 +47,9 @@ function decisionsOn({ invoiceId, supplier }: VatSuggestion, mcId: number, onSav
       const saved = nature
         ? `Saved: ${supplier.name}’s invoices are read this way at this company`
         : `${supplier.name}: back to Tolvik’s own reading`;
-      return save(bridge.vatSupplierRuleSet(mcId, supplier, nature, nature && CONFIRMED), saved);
+      // The rule in force may stand under another number than the document's.
+      const named = nature || !rule ? supplier : { name: rule.name || supplier.name, vat: rule.vat };
+      return save(bridge.vatSupplierRuleSet(mcId, named, nature, nature && CONFIRMED), saved);
     },
   };
 }

@@ -32,7 +32,7 @@ import {
 } from './words';
 
 interface CardOptions {
-  /** Runs after every decision that the network service took. */
+  /** Runs after every decision that the network service took, and when the payment is no longer the one shown. */
   onChanged: () => unknown;
   /** Turns on the operator's buttons. */
   onSend?: (item: ApprovalItem) => void;
@@ -87,17 +87,19 @@ function actionButtons(
   item: ApprovalItem,
   options: CardOptions,
 ): Record<ApprovalAction, HTMLElement> {
-  async function settle(answer: { ok: boolean; error?: string }, done: string, failed: string): Promise<boolean> {
-    if (answer.ok) {
-      toast(done);
-      await options.onChanged();
-    } else {
-      toast(answer.error || failed, { tone: 'error' });
-    }
+  async function settle(
+    answer: { ok: boolean; error?: string; code?: string },
+    done: string,
+    failed: string,
+  ): Promise<boolean> {
+    if (answer.ok) toast(done);
+    else toast(answer.error || failed, { tone: 'error' });
+    if (answer.ok || answer.code === 'changed') await options.onChanged();
     return answer.ok;
   }
   const decide = (decision: DecisionWord, done: string) => async (note?: string) => {
-    const answer = await bridge.approvalDecide(item.managedClientId, item.paymentRecordId, decision, note || undefined);
+    const { managedClientId, paymentRecordId, version } = item;
+    const answer = await bridge.approvalDecide(managedClientId, paymentRecordId, decision, note || undefined, version);
     return settle(answer, done, `${SERVICE_NAME} did not take the decision`);
   };
   const recordProof = (path: string) =>

@@ -2,8 +2,10 @@ import type { ApprovalItem } from '#core/payments/approval';
 import type { Tone } from '#pages/kit/tone';
 import { dayParts, localDay, localTime, SHORT_MONTH_NAMES } from '#shared/days';
 import { groupIban } from '#shared/iban';
+import { OPEN_APPROVALS } from '#shared/payment-states';
 import { isoUtc } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
+import { isOneOf } from '#shared/values';
 import { paysToIban, TYPE_LABELS } from '../sheet/form/model';
 
 export type Decision = ApprovalItem['decisions'][number];
@@ -41,7 +43,7 @@ const VIA: Record<string, string> = {
 
 /** Whether the owner can still decide. */
 export function isOpenApproval({ state }: Pick<ApprovalItem, 'state'>): boolean {
-  return state === 'waiting' || state === 'question' || state === 'changed';
+  return isOneOf(state, OPEN_APPROVALS);
 }
 
 /** "3 Oct", of a day "YYYY-MM-DD". */

@@ -70,6 +70,8 @@ export function openFinalPay({ status, finalPay, payslips }: PayRun): (FinalPay 
   });
 }
 
-export function settlementNote({ employees, payroll, fees, ref }: Settlement): string {
-  return joinPresent([plural(employees, 'employee'), `payroll ${fmt(payroll)} + fees ${fmt(fees)}`, ref]);
+export function settlementNote({ employees, payroll, fees, lines, ref }: Settlement): string {
+  const recovered = -sumBy(lines, ({ kind, amount }) => (kind === 'recovery' ? amount : 0));
+  const sums = `payroll ${fmt(payroll)} + fees ${fmt(fees)}${recovered > 0 ? ` − recovered ${fmt(recovered)}` : ''}`;
+  return joinPresent([plural(employees, 'employee'), sums, ref]);
 }

@@ -12,6 +12,7 @@ import { zoneCity } from '#shared/budget/words/formats';
 import { nowIso } from '#shared/clock';
 import { sumBy } from '#shared/collections';
 import { money2 } from '#shared/minor-money';
+import { pw } from '#shared/provisioning/words/fill';
 import { joinPresent, plural } from '#shared/text';
 import type { ProvContext } from '../frame/context';
 import { deptWord } from '../words/tables';
@@ -85,7 +86,7 @@ function toConfirmWords(count: number, supplier: string, currency: string): stri
   return `${count} ${lines} at ${money2(0, currency)} until ${supplier} confirms ${them}.`;
 }
 
-function setHead(ctx: ProvContext, { cur }: BuilderFacts, dept: string, apaChip: HTMLElement): void {
+function setHead(ctx: ProvContext, { cur }: BuilderFacts, chips: HTMLElement[]): void {
   const number = cur && (cur.answer.order.number || 'Draft');
   const isSentBack = cur?.answer.order.state === 'submitted';
   ctx.head({
@@ -93,8 +94,7 @@ function setHead(ctx: ProvContext, { cur }: BuilderFacts, dept: string, apaChip:
     crumbs: ['Provisioning', number ?? 'New order'],
     chips: [
       chip(cur ? joinPresent([cur.answer.order.number, isSentBack ? 'Sent back' : 'Draft']) : 'New · not saved'),
-      chip(deptWord(dept)),
-      apaChip,
+      ...chips,
     ],
   });
 }
@@ -120,6 +120,7 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
   const submit = reasoned(button('Submit', { kind: 'primary', busyLabel: 'Submitting…', onClick: submitNow }));
   const title = el('span');
   const toConfirm = muted();
+  const deptChip = chip('');
   const apaChip = chip('Paid from the APA');
   const noLines = emptyState({ compact: true, title: 'No lines yet', text: NO_LINES });
 
@@ -140,17 +141,25 @@ export async function builderView(ctx: ProvContext): Promise<Content> {
     noLines.hidden = lines.length > 0;
     table.setTotal(joinPresent(['Total', plural(lines.length, 'line'), withFees]), money2(estimate, code));
     const unpriced = lines.filter((line) => priceIn(line, code) === null).length;
-    toConfirm.textContent = toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code);
+    const isForCaptain = unpriced > 0 && fees === 0 && ctx.st.lead && ctx.st.role === 'crew';
+    toConfirm.textContent = joinPresent(
+      [
+        toConfirmWords(unpriced, choices.supplier?.name ?? 'the supplier', code),
+        isForCaptain && `${pw('rules.order_unpriced')}.`,
+      ],
+      ' ',
+    );
     const lacks = lackOf(choices, lines, facts.trips);
     save.setReason(lacks[0] ?? null);
     const isUncounted = lines.some((line) => line.qty_milli === 0);
     submit.setReason(lacks.at(-1) ?? (isUncounted ? 'Give every line a quantity' : null));
+    deptChip.textContent = deptWord(choices.dept);
     apaChip.hidden = choices.advance === null;
     check.show(choices, lines, estimate, code);
   }
 
   fields.element.dataset.unsaved = '';
-  setHead(ctx, facts, fields.read().dept, apaChip);
+  setHead(ctx, facts, [deptChip, apaChip]);
   const headOf = (id: string) => budget?.find((line) => line.id === id)?.head ?? null;
   table.add(seed.lines ?? (cur ? savedLines(cur, items, headOf) : []));
   const sources = addPanel(ctx, {

@@ -106,6 +106,16 @@ test('advances of different currencies are never added', () => {
   expect(screen).toContain('over the 2 charters, plus a’s €50 top-up.');
 });
 
+test('goods that came without their bill are not told as spent and as committed', () => {
+  const open = week('trip', '2026-06-03', '2026-06-10', { state: 'open' });
+  const notes = (detail: CharterDetail) => JSON.stringify(tripsScreen(FACTS, yearOf(open), detail, null).body);
+  expect(notes(ended())).toContain('"€450 spent."');
+  const detail = ended();
+  const open_orders = [{ order: 'qz:prov:next', number: 'AUR-GAL-0002', amount_minor: 20_000 }];
+  const figures = { ...detail.figures, committed_minor: 65_000 };
+  expect(notes({ ...detail, open_orders, figures })).toContain('€450 spent. €200 is committed (AUR-GAL-0002).');
+});
+
 test('a settled advance tells of its refund, and an open one of what is left', () => {
   const refund = {
     kind: 'refund',

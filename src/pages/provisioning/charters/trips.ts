@@ -120,6 +120,7 @@ function advanceCard(detail: CharterDetail): ApaNode {
   const [receipt] = apa?.received ?? [];
   const supplierOf = (order: string) => orders.find((each) => each.order === order)?.supplier;
   const open = open_orders.map(({ order, number }) => joinPresent([number ?? 'an order', supplierOf(order)]));
+  const isBillToCome = figures.committed_minor > 0 && (open.length === 0 || statement.estimated_minor > 0);
   const preview = !frozen && `refund now ${money(statement.refund_now_minor)} (preview)`;
   return card(`${nameOf(period)} · ${spanOf(period)} · APA`, [
     p(joinPresent([charterNo(period), period.charter?.broker?.name, daysWords(period), partyWords(period)]), 'sub'),
@@ -133,7 +134,7 @@ function advanceCard(detail: CharterDetail): ApaNode {
       {
         k: 'Committed',
         v: money(figures.committed_minor),
-        sub: [open.join(', ') || (figures.committed_minor > 0 ? 'bills to come' : 'nothing open')],
+        sub: [[...open, ...(isBillToCome ? ['bills to come'] : [])].join(', ') || 'nothing open'],
       },
       { k: 'APA left', v: money(figures.balance_minor), sub: [preview], tot: true },
     ]),
@@ -170,13 +171,14 @@ function ordersCard(detail: CharterDetail): ApaNode {
 function groupsCard({ today }: ApaFacts, detail: CharterDetail): ApaNode {
   const { period, figures, open_orders } = detail;
   const money = (minor: number) => money0(minor, currencyOf(detail));
-  const groups = statementOf(detail).statement.by_group_minor;
+  const { by_group_minor: groups, estimated_minor } = statementOf(detail).statement;
   const spent = sumBy(GROUPS, (group) => groups[group] ?? 0);
   const numbers = open_orders.flatMap(({ number }) => number ?? []).join(', ');
   const unnumbered = open_orders.length > 0 ? 'open orders' : 'bills to come';
   const begins = period.starts_on > today ? `: the charter starts on ${dayLong(period.starts_on)}` : '';
-  const committed =
-    figures.committed_minor > 0 && `${money(figures.committed_minor)} is committed (${numbers || unnumbered}).`;
+  // What came without its bill is committed too, and stands among the groups already.
+  const ahead = figures.committed_minor - estimated_minor;
+  const committed = ahead > 0 && `${money(ahead)} is committed (${numbers || unnumbered}).`;
   return card('Spent by group', [
     kv(GROUPS.map((group) => ({ k: GROUP_SHORT[group], v: money(groups[group] ?? 0) }))),
     p(joinPresent([spent === 0 ? `Nothing spent yet${begins}.` : `${money(spent)} spent.`, committed], ' '), 'note'),

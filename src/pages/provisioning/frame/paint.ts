@@ -22,13 +22,19 @@ export function tabsOf({ flavor }: Pick<ProvContext, 'flavor'>) {
   return provTabs(flavor).filter(([view]) => view in VIEWS);
 }
 
+/** The trip that is open, unless it is over: nobody means to add a guest's allergies to the sheets of a past charter. */
+function tripAhead({ home, openPeriod }: ProvContext): string | null {
+  return home?.trips.find(({ qzid }) => qzid === openPeriod)?.qzid ?? null;
+}
+
 function tabBar(ctx: ProvContext): HTMLElement {
   const { view } = ctx;
   const choices = tabsOf(ctx).map(([value, label]) => ({ value, label }));
   const marked = TAB_OF[view] ?? view;
   const value = choices.find((choice) => choice.value === marked)?.value ?? 'home';
   // The tabs call only for a new choice, and the marked one also leads back from an order to the list.
-  const bar = tabs(choices, { label: 'Provisioning', value, onChange: (next) => ctx.go(next, { count: null }) });
+  const choose = (next: ProvView) => ctx.go(next, { count: null, period: tripAhead(ctx) });
+  const bar = tabs(choices, { label: 'Provisioning', value, onChange: choose });
   if (view !== marked) bar.querySelector('[aria-selected="true"]')?.addEventListener('click', () => ctx.go(value));
   return bar;
 }

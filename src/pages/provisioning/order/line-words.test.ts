@@ -43,6 +43,11 @@ test.each([
     [{ text: 'Turbot', price_to_confirm: true }],
     ['Turbot has its price to confirm: it is counted at its estimate in the total.'],
   ],
+  [
+    'a price that nobody has estimated',
+    [{ text: 'Turbot', price_to_confirm: true, price_minor: null }],
+    ['Turbot has its price to confirm: it is not counted yet in the total.'],
+  ],
 ])('under the lines of %s', (_what, lines, notes) => {
   expect(lineNotes(orderPage({ lines }))).toEqual(notes);
 });

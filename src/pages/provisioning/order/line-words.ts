@@ -54,6 +54,11 @@ function allergenChips({ answer }: OrderDetail, { n, allergens = [] }: OrderLine
   });
 }
 
+/** Of a line whose price is to be confirmed. */
+function countedWords({ est_minor }: OrderLine): string {
+  return est_minor > 0 ? 'counted at its estimate' : 'not counted yet';
+}
+
 export function lineRows(page: OrderDetail): { rows: LineRow[]; allergens: boolean; total: string } {
   const { order } = page.answer;
   const rows = order.lines.map((line): LineRow => {
@@ -63,7 +68,7 @@ export function lineRows(page: OrderDetail): { rows: LineRow[]; allergens: boole
       line,
       qty: qtyWords(qty_milli, unit),
       price: isPriced ? sum(page, price_minor) : 'price to confirm',
-      amount: price_to_confirm ? 'counted at its estimate' : sum(page, est_minor),
+      amount: price_to_confirm ? countedWords(line) : sum(page, est_minor),
       to_confirm: price_to_confirm === true,
       allergens: allergenChips(page, line),
     };
@@ -142,7 +147,7 @@ export function lineNotes(page: OrderDetail): string[] {
     ...allergenNotes(page),
     ...order.lines
       .filter((line) => line.price_to_confirm)
-      .map(({ text }) => `${text} has its price to confirm: it is counted at its estimate in the total.`),
+      .map((line) => `${line.text} has its price to confirm: it is ${countedWords(line)} in the total.`),
     ...page.critical.map(({ name, on_hand_milli, min_milli, qty_milli }) =>
       joinPresent([
         `Critical spare: ${name}`,

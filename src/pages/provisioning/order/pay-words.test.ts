@@ -41,6 +41,20 @@ test('an order on a pro forma is told in three steps', () => {
   ]);
 });
 
+test('an invoice that was withdrawn leaves a pro forma to the next', () => {
+  const page = orderPage({ order: { state: 'sent', pay_by: 'proforma' } });
+  const withdrawn = { ...FACTS, number: 'PF-6', state: 'withdrawn' };
+  const titlesWith = (known: OrderBillFacts[]) => {
+    const words = payWords(page, known, 'UTC');
+    return words?.kind === 'proforma' && words.steps.map(({ title }) => title).slice(1);
+  };
+  expect(titlesWith([withdrawn])).toEqual(['The supplier’s invoice · waiting', 'Paid · closed']);
+  expect(titlesWith([withdrawn, { ...FACTS, paid: PAID }])).toEqual([
+    'Invoice PF-7 from Noordzee · in To Pay · approved',
+    'Paid Fri 12 Jun',
+  ]);
+});
+
 test('an order that is paid and not delivered is not said to be closed', () => {
   expect(steps('sent', { paid: PAID }).at(-1)).toBe(
     '✓ Paid Fri 12 Jun | €950.00 paid by Mia Borg with RF18 · PF-7 paid',

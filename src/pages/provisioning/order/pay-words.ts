@@ -1,14 +1,15 @@
 /** How an order is paid, or was: from a pro forma in three steps, or by the bills that came for it. */
 import type { OrderDetail } from '#core/provisioning/orders/reads';
+import { DROPPED_BILLS } from '#shared/bills/vocabulary';
 import type { TimeZone } from '#shared/budget/words/formats';
 import { money2 } from '#shared/minor-money';
 import { bareBill } from '#shared/provisioning/ids';
-import { capitalize, joinPresent, plural } from '#shared/text';
-import { isPresent } from '#shared/values';
+import { capitalize, joinPresent } from '#shared/text';
+import { isOneOf, isPresent } from '#shared/values';
 import { lineWords, viaWords } from '../words/order';
 import { nameOf } from '../words/people';
 import { dayLong, dayTime, localParts } from '../words/time';
-import { differing, sum, supplierName } from './words/context';
+import { comparedWords, sum, supplierName } from './words/context';
 import type { OrderBillFacts } from './words/history';
 
 interface BillLink {
@@ -36,6 +37,11 @@ export type PayWords =
 
 type Bill = OrderDetail['answer']['bills'][number];
 
+/** A bill that will never be paid leaves the order waiting for the next. */
+function standing<Known extends { state: string }>(bills: readonly Known[]): Known | undefined {
+  return bills.find(({ state }) => !isOneOf(state, DROPPED_BILLS));
+}
+
 function spaced(key: string): string {
   return key.replaceAll('_', ' ');
 }
@@ -47,7 +53,7 @@ function approvedBy({ approved }: OrderBillFacts, separator: string, zone: TimeZ
 
 function orderStep(page: OrderDetail, isPaid: boolean, zone: TimeZone): PayStep {
   const { order, receipts } = page.answer;
-  const { send, lines, deliver } = order;
+  const { send, deliver } = order;
   const receipt = isPaid ? receipts.at(-1) : null;
   if (!receipt?.at) {
     const at = send?.at && dayTime(send.at, zone);
@@ -59,7 +65,6 @@ function orderStep(page: OrderDetail, isPaid: boolean, zone: TimeZone): PayStep 
       link: null,
     };
   }
-  const different = differing(receipt.lines).length;
   const { day, time } = localParts(receipt.at, zone);
   return {
     done: true,
@@ -67,9 +72,7 @@ function orderStep(page: OrderDetail, isPaid: boolean, zone: TimeZone): PayStep 
     sub: joinPresent([
       `Delivered ${time}`,
       deliver?.berth,
-      different > 0
-        ? plural(different, 'line differs', 'lines differ')
-        : `all ${plural(lines.length, 'line')} as ordered`,
+      comparedWords(page, receipt),
       `received by ${nameOf(page.people, receipt.by) ?? 'the crew'}`,
     ]),
     link: null,
@@ -83,7 +86,7 @@ function addsWords({ adds_minor }: OrderBillFacts, currency: string): string | n
 
 function invoiceStep(page: OrderDetail, facts: OrderBillFacts | undefined, zone: TimeZone): PayStep {
   const { order, bills } = page.answer;
-  const [bill] = bills;
+  const bill = standing(bills);
   if (facts) {
     const { number, payee, on_tolvik, state, issue_date, due_date, reference } = facts;
     const invoice = joinPresent(['Invoice', number], ' ');
@@ -185,7 +188,7 @@ function billBlock(page: OrderDetail, bill: Bill, known: readonly OrderBillFacts
 export function payWords(page: OrderDetail, known: readonly OrderBillFacts[], zone: TimeZone): PayWords | null {
   const { order, bills } = page.answer;
   if (order.pay_by === 'proforma') {
-    const [facts] = known;
+    const facts = standing(known);
     const isClosed = order.state === 'closed';
     const isPaid = isClosed || Boolean(facts?.paid);
     const end = isClosed ? ', then this order: nothing is left to do on it.' : '.';

@@ -80,10 +80,12 @@ function stateCell(row: OrderListRow, words: string, reader: ListReader): HTMLEl
   );
 }
 
-function columnsOf(rows: readonly OrderListRow[], currency: string, reader: ListReader): Column<OrderListRow>[] {
+function columnsOf(ctx: ProvContext, rows: readonly OrderListRow[], currency: string): Column<OrderListRow>[] {
+  const { me } = ctx.st;
+  const reader = readerOf(ctx);
   const cells = new WeakMap<OrderListRow, ReturnType<typeof orderCells>>();
   const of = (row: OrderListRow) => {
-    const known = cells.get(row) ?? orderCells(row, deptWord);
+    const known = cells.get(row) ?? orderCells(row, deptWord, me);
     cells.set(row, known);
     return known;
   };
@@ -123,7 +125,7 @@ function ordersTable(ctx: ProvContext, rows: readonly OrderListRow[], currency: 
   const first = rowsAtOnce(ctx.s.root);
   const list = table({
     label: groupTitle(ctx.group),
-    columns: columnsOf(rows, currency, readerOf(ctx)),
+    columns: columnsOf(ctx, rows, currency),
     rows: rows.slice(0, first),
     onOpen: ({ order }) => ctx.go('order', { order }),
   });

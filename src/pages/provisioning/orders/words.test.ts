@@ -93,9 +93,15 @@ test('sums keep each currency apart', () => {
 
 test('a row says for whom it waits, unless it is back with its author', () => {
   const waiting = { status_words: 'To approve', waiting_for: 'manager+second' } as const;
-  const stateOf = (changes: object) => orderCells(row('submitted', { ...waiting, ...changes }), String).state;
+  const stateOf = (changes: object, me = 'chef') =>
+    orderCells(row('submitted', { ...waiting, ...changes }), String, me).state;
   expect(stateOf({})).toBe('To approve · waiting for the manager and a second approver');
   expect(stateOf({ review: { state: 'returned' } })).toBe('To approve');
+  const own = { waiting_for: 'self', submitted: { by: 'captain', name: 'James Reed' } };
+  expect([stateOf(own, 'captain'), stateOf(own)]).toEqual([
+    'To approve · waiting for you',
+    'To approve · waiting for James Reed',
+  ]);
 });
 
 test.each([

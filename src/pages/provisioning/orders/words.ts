@@ -4,6 +4,7 @@ import type { TimeZone } from '#shared/budget/words/formats';
 import { say0250 } from '#shared/budget/words/screen-formats';
 import { sumBy } from '#shared/collections';
 import { money0, money2 } from '#shared/minor-money';
+import { bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval, COUNTING, ORDER_ENDS, UNDELIVERED } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isKeyOf, isOneOf } from '#shared/values';
@@ -56,11 +57,17 @@ export function shortNote({ kind, note }: { kind: string; note: string }): strin
   return kind === 'apa' ? note.split(' · ').slice(0, 2).join(' · ') : note;
 }
 
-export function orderCells(row: OrderListRow, deptWord: (dept: string) => string): OrderCells {
-  const { state, number, supplier, lines, est_minor, currency, funding, pay_by, waiting_for, review } = row;
+/** A submitter who may decide alone has still to give a reason. Only to them is that "you". */
+function awaited({ waiting_for, submitted }: OrderListRow, me: string | null): string | null {
+  if (!waiting_for) return null;
+  const isOthers = waiting_for === 'self' && bareUid(submitted?.by) !== bareUid(me);
+  return isOthers ? submitted?.name || 'its author' : waitsFor(waiting_for);
+}
+
+export function orderCells(row: OrderListRow, deptWord: (dept: string) => string, me: string | null): OrderCells {
+  const { state, number, supplier, lines, est_minor, currency, funding, pay_by, review } = row;
   const check = isOneOf(state, ['draft', 'billed', 'closed', ...ORDER_ENDS]) ? null : tableCheck(row);
-  const isWaiting = awaitsApproval({ state, review });
-  const waiting = isWaiting && waiting_for ? `waiting for ${waitsFor(waiting_for)}` : null;
+  const whom = awaitsApproval({ state, review }) && awaited(row, me);
   return {
     order: number || 'Not numbered yet',
     supplier: supplier?.name || 'No supplier yet',
@@ -69,7 +76,7 @@ export function orderCells(row: OrderListRow, deptWord: (dept: string) => string
     lines: String(lines),
     estimate: money2(est_minor, currency),
     paid_by: funding === 'apa' ? 'the APA' : isKeyOf(pay_by, PAY) ? PAY[pay_by] : '—',
-    state: joinPresent([row.status_words, waiting]),
+    state: joinPresent([row.status_words, whom && `waiting for ${whom}`]),
     check: (check && shortNote(check)) || '—',
     check_chip: check && check.level !== 'ok' ? check.label : null,
   };

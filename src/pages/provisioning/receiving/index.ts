@@ -108,12 +108,13 @@ export async function openReceiving(ctx: ProvContext, id: string): Promise<void>
       rest.words,
       marked.length > 0
         ? `${plural(asOrdered.length, 'line')} as ordered`
-        : `All ${plural(open.length, 'line')} as ordered · nothing short, no credit`,
+        : `${open.length === 1 ? 'The line' : `All ${open.length} lines`} as ordered · nothing short, no credit`,
     );
-    fill(rest.state, marked.length > 0 && 'As ordered');
+    const isSome = marked.length > 0 && asOrdered.length > 0;
+    fill(rest.state, isSome && 'As ordered');
     fill(
       rest.amount,
-      marked.length > 0 &&
+      isSome &&
         money2(
           sumBy(asOrdered, ({ line }) => line.est_minor),
           currency,

@@ -8,7 +8,7 @@ import { row, stack } from '#pages/kit/layout';
 import { muted } from '#pages/kit/text';
 import { type Difference, MAX_SERIAL_LENGTH } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
-import { oneOf } from '#shared/values';
+import { isOneOf, oneOf } from '#shared/values';
 import { guestBadge } from '../kit/marks';
 import { parseDecimal, qtyWords } from '../words/amounts';
 import { allergenTag } from '../words/preferences';
@@ -115,6 +115,10 @@ export function lineRow(facts: LineFacts, onChange: () => void): LineRow {
     difference,
     serial: () => serial.value.trim(),
     why() {
+      const found = difference();
+      if (found && isOneOf(found.outcome, ['short', 'damaged']) && found.received_milli === line.qty_milli) {
+        return `Type how many of ${text} came${found.outcome === 'damaged' ? ' undamaged' : ''}`;
+      }
       const isUnread = outcome.value === 'substituted' && Number.isNaN(parseDecimal(price.value));
       return isUnread ? `The price of the substitute for ${text} cannot be read` : null;
     },

@@ -14,7 +14,7 @@ import { money2 } from '#shared/minor-money';
 import { joinPresent, plural } from '#shared/text';
 import { suggestDraft } from '../builder/suggest';
 import { deptPills, pills, viewBar } from '../frame/bar';
-import type { ProvContext } from '../frame/context';
+import { mayOrder, type ProvContext } from '../frame/context';
 import { twoLines } from '../kit/marks';
 import { unreadCard } from '../kit/unread';
 import { deptWord } from '../words/tables';
@@ -70,7 +70,7 @@ function tiles(ctx: ProvContext, items: Catalogue, around: Awaited<ReturnType<ty
     ),
     plain('Items', String(items.of), joinPresent([places, suppliers])),
     plain('Need attention', String(short.length), shortWords(short)),
-    suggestions && !ctx.readOnly
+    suggestions && mayOrder(ctx)
       ? tile({ onClick: () => suggestDraft(ctx) }, suggest)
       : el('div', { class: 'k-card p6-tile' }, suggest),
   );

@@ -58,28 +58,26 @@ function filters(
   );
 }
 
-function lastOrderCell(supplier: SupplierRow, currency: string): Content {
-  const words = lastOrderWords(supplier, currency);
+function lastOrderCell(supplier: SupplierRow): Content {
+  const words = lastOrderWords(supplier);
   return words ? twoLines(keepNumber(words[0]), muted(words[1])) : muted('No orders yet');
 }
 
-function columnsOf(currency: string): Column<SupplierRow>[] {
-  return [
-    {
-      title: 'Supplier',
-      cell: (supplier) =>
-        twoLines(
-          row({}, strong(supplier.name), supplier.on_tolvik && chip('On Tolvik', 'ok')),
-          muted(supplierSub(supplier)),
-        ),
-      wrap: true,
-    },
-    { title: 'Ports', cell: ({ ports }) => joinPresent(ports) || '—', wrap: true },
-    { title: 'Last order', cell: (supplier) => lastOrderCell(supplier, currency), wrap: true },
-    { title: 'On time', cell: ({ on_time_bp }) => shareWords(on_time_bp) ?? muted('No deliveries yet'), numeric: true },
-    { title: 'Short', cell: ({ short_bp }) => shareWords(short_bp) ?? '—', numeric: true },
-  ];
-}
+const COLUMNS: Column<SupplierRow>[] = [
+  {
+    title: 'Supplier',
+    cell: (supplier) =>
+      twoLines(
+        row({}, strong(supplier.name), supplier.on_tolvik && chip('On Tolvik', 'ok')),
+        muted(supplierSub(supplier)),
+      ),
+    wrap: true,
+  },
+  { title: 'Ports', cell: ({ ports }) => joinPresent(ports) || '—', wrap: true },
+  { title: 'Last order', cell: lastOrderCell, wrap: true },
+  { title: 'On time', cell: ({ on_time_bp }) => shareWords(on_time_bp) ?? muted('No deliveries yet'), numeric: true },
+  { title: 'Short', cell: ({ short_bp }) => shareWords(short_bp) ?? '—', numeric: true },
+];
 
 function suppliersCard(ctx: ProvContext, shown: readonly SupplierRow[]): HTMLElement {
   return card(
@@ -87,7 +85,7 @@ function suppliersCard(ctx: ProvContext, shown: readonly SupplierRow[]): HTMLEle
     table<SupplierRow>({
       label: 'Suppliers',
       rows: shown,
-      columns: columnsOf(ctx.ccy()),
+      columns: COLUMNS,
       empty: 'No supplier of this kind in this port.',
       isSelected: ({ supplier }) => supplier === chosen.open,
       onOpen: ({ supplier }) => choose(ctx, { open: supplier === chosen.open ? null : supplier }),

@@ -8,7 +8,7 @@ const SUPPLIER = {
   payment_days: 30,
   deliveries: 3,
   on_time_bp: 6667,
-  last_order: { number: null, on: '2026-06-12', est_minor: 120_000 },
+  last_order: { number: null, on: '2026-06-12', est_minor: 120_000, currency: 'USD' },
 } as unknown as SupplierRow;
 
 test('a supplier is told in a line', () => {
@@ -17,5 +17,5 @@ test('a supplier is told in a line', () => {
   expect(termsWords({ ...SUPPLIER, terms: 'proforma' })).toBe('Pro-forma');
   expect(termsWords({ ...SUPPLIER, terms: null })).toBe('—');
   expect(deliveriesWords(SUPPLIER)).toBe('3 deliveries · 67% on time');
-  expect(lastOrderWords(SUPPLIER, 'EUR')).toEqual(['Not numbered yet', 'Fri 12 Jun · €1,200']);
+  expect(lastOrderWords(SUPPLIER)).toEqual(['Not numbered yet', 'Fri 12 Jun · US$1,200']);
 });

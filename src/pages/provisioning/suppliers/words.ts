@@ -53,12 +53,12 @@ export function supplierSub(row: SupplierRow): string {
 }
 
 /** The last order's number, and its day and amount. */
-export function lastOrderWords({ last_order: last }: SupplierRow, currency: string): [string, string] | null {
+export function lastOrderWords({ last_order: last }: SupplierRow): [string, string] | null {
   if (!last) return null;
   const money = last.est_minor % 100 === 0 ? money0 : money2;
   return [
     last.number || 'Not numbered yet',
-    joinPresent([last.on && dayLong(last.on), money(last.est_minor, currency)]),
+    joinPresent([last.on && dayLong(last.on), money(last.est_minor, last.currency)]),
   ];
 }
 

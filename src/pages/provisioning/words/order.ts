@@ -54,7 +54,7 @@ export function deliveryWords(deliver: Delivery | null | undefined, zone?: TimeZ
 /** "2 lines, 18 bottles" */
 export function linesCount({ lines }: Pick<OrderBody, 'lines'>): string {
   const bottles = lines.every(({ unit }) => unit === 'btl') ? sumBy(lines, ({ qty_milli }) => qty_milli) / 1000 : 0;
-  return joinPresent([plural(lines.length, 'line'), bottles !== 0 && `${bottles} bottles`], ', ');
+  return joinPresent([plural(lines.length, 'line'), bottles !== 0 && plural(bottles, 'bottle')], ', ');
 }
 
 /** Up to how much the head of a department approves alone. */

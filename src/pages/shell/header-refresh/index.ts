@@ -6,6 +6,7 @@ import { button, setButtonLabel } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
 import { onHeadRefreshNote } from '#pages/kit/refresh-note';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
 import { isModalOpen } from '#pages/kit/sheets';
 import { region } from '#pages/navigation/frame';
 import { getRoute, navigate } from '#pages/navigation/routes';
@@ -15,12 +16,15 @@ import { type RefreshStatus, refreshWords } from './words';
 
 const REPAINT_MS = 30 * SECOND_MS;
 const RESTORE_SCROLL_MS = 50;
-const NEVER_REFRESHED: RefreshStatus = { running: false, at: null, ok: null, failedFiles: 0, error: null };
+const NEVER_REFRESHED: RefreshStatus = { running: false, at: null, ok: null, failedFiles: 0, error: null, bank: null };
 const HINT_ALL = 'Bring every company up to date from the network service (⌘R)';
 const HINT_ONE =
   'Bring this company up to date from the network service — its bank too, if it is already signed in (⌘R)';
 
-let control: { box: HTMLElement; line: HTMLElement; press: HTMLButtonElement } | undefined;
+/** Forms that are being filled in. */
+const UNSAVED = '[data-unsaved], [data-lasting] :is(input, textarea)';
+
+let control: { box: HTMLElement; line: HTMLElement; press: HTMLButtonElement; redraw: () => void } | undefined;
 let mcId: number | null = null;
 let status: RefreshStatus | null = null;
 let note: string | null = null;
@@ -30,8 +34,9 @@ export function initHeadRefresh(): void {
   if (control) return;
   const line = el('span', { class: 'tc-refresh-line', 'aria-live': 'polite' });
   const pressButton = button('Refresh', { kind: 'quiet', icon: RotateCw, onClick: () => void press() });
-  control = { box: el('div', { id: 'tc-refresh', hidden: '' }, line, pressButton), line, press: pressButton };
-  region('tc-actions').after(control.box);
+  const box = el('div', { id: 'tc-refresh', hidden: '' }, line, pressButton);
+  control = { box, line, press: pressButton, redraw: sparingTypedText(region('tc-panel'), redrawScreen) };
+  region('tc-actions').after(box);
 
   document.addEventListener('keydown', (event) => {
     // Banking has a refresh of its own on the same keys.
@@ -97,15 +102,19 @@ async function press(): Promise<void> {
   const answer = await bridge.companyRefresh(company).catch(() => null);
   if (company !== mcId) return;
   const error = 'The network service could not be reached';
-  status = answer ?? { running: false, at: before.at, ok: false, failedFiles: 0, error };
+  status = answer ?? { ...NEVER_REFRESHED, at: before.at, ok: false, error };
   paint();
   // Drawing again reads the status again, which would wipe out a failure that the core never heard of.
-  if (answer) redrawScreen();
+  if (answer) control?.redraw();
 }
 
-/** What is being filled in would be lost. It takes up what is new by itself. */
+/**
+ * Not while something is being filled in, on the screen or in a sheet over it: that would be lost. Such a screen takes up
+ * what is new by itself, as Banking does.
+ */
 function redrawScreen(): void {
-  if (region('tc-body').querySelector('[data-unsaved]')) return;
+  const panel = region('tc-panel');
+  if (panel.hidden || isModalOpen() || panel.querySelector(UNSAVED)) return;
   const scroller = () => region('tc-body').querySelector('.tc-module');
   const top = scroller()?.scrollTop ?? 0;
   navigate(getRoute(), 'event');

@@ -1,7 +1,7 @@
 import type { CompanyRefreshState } from '#core/sync/refresh/company';
 import { localDay, localTime, MINUTE_MS, SHORT_MONTH_NAMES } from '#shared/days';
 
-export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error'>;
+export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'bank'>;
 
 interface RefreshWords {
   line: string;
@@ -19,6 +19,8 @@ export function refreshWords(status: RefreshStatus | null, pressedAt: number | u
     return { line: updatedWords(status?.at, now), button: 'Refresh', tone: 'quiet' };
   }
   if (!status.ok) return { line: failureWords(status.failedFiles), button: 'Retry', tone: 'warn' };
+  // The rest did come, but the balances and the ledger are as old as before.
+  if (status.bank === 'failed') return { line: 'A bank could not be read', button: 'Retry', tone: 'warn' };
   return { line: `Up to date · ${localTime(Date.parse(status.at ?? '') || now)}`, button: 'Refresh', tone: 'ok' };
 }
 

@@ -26,11 +26,12 @@ const companyListeners = listeners();
 
 export const onCompanies = companyListeners.add;
 
+/** A read that fails keeps what was known: without its company, the screen that is open would close. */
 const readCompanies = coalesced(async () => {
   [clients, profiles, relations] = await Promise.all([
-    bridge.listManagedClients().catch(() => []),
-    bridge.accountProfilesAll().catch(() => []),
-    pageEdition() === 'quendrill' ? [] : bridge.recordsListAll('relation').catch(() => []),
+    bridge.listManagedClients().catch(() => clients),
+    bridge.accountProfilesAll().catch(() => profiles),
+    pageEdition() === 'quendrill' ? [] : bridge.recordsListAll('relation').catch(() => relations),
   ]);
   companyListeners.tell();
 });

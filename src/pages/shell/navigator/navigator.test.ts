@@ -1,8 +1,20 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LinkRecord } from '#shared/company/relations';
 import { TAB_UNIVERSE } from '../tabs/tables';
+import { reloadNav } from './companies';
 import { arrangeTabs, loadOrder, loadTabOrder, moveInOrder, saveTabOrder } from './order';
 import { companyTree, ordered } from './tree';
+
+const core = vi.hoisted(() => {
+  const reads = {
+    capabilities: { app: 'thistlecomb' },
+    listManagedClients: vi.fn(async () => [{ id: 1 }]),
+    accountProfilesAll: vi.fn(async () => [{ managedClientId: 1 }]),
+    recordsListAll: vi.fn(async () => []),
+  };
+  vi.stubGlobal('quendrill', reads);
+  return reads;
+});
 
 const MINE = { view: 'mine', levels: {}, recent: {} } as const;
 const COMPANIES = [
@@ -84,4 +96,12 @@ test('broken storage reads as the defaults', () => {
   useStorage({ 'tc.nav.order.v2': '{"levels":{"0":7},"view":"x","hidden":3}', 'tc.nav.tabs.v1': '{"ann":["bank",1]}' });
   expect(loadOrder()).toEqual({ levels: { 0: [] }, tabs: {}, hidden: {}, view: 'mine', recent: {} });
   expect(loadTabOrder('ann')).toBeNull();
+});
+
+test('companies that cannot be read again stay', async () => {
+  const known = await reloadNav();
+  core.listManagedClients.mockRejectedValueOnce(new Error('busy'));
+  core.accountProfilesAll.mockRejectedValueOnce(new Error('busy'));
+  expect(await reloadNav()).toEqual(known);
+  expect(known.clients).toHaveLength(1);
 });

@@ -1,12 +1,15 @@
 /** Turns each route into a mounted screen, or says why it cannot. */
 import './panel-host.css';
-import { onIdentity } from '#pages/account/identity';
+import { Lock } from 'lucide';
+import { onIdentity, reloadIdentity } from '#pages/account/identity';
 import { showForClient } from '#pages/bank/frame/show';
 import { bridge } from '#pages/kit/bridge';
+import { button } from '#pages/kit/button';
 import { fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
 import { runApart } from '#pages/kit/listeners';
 import { onPageEvent } from '#pages/kit/page-events';
+import { emptyState } from '#pages/kit/states';
 import { type WindowSurface, windowSurface } from '#pages/kit/surfaces';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { region } from '#pages/navigation/frame';
@@ -14,12 +17,14 @@ import { ledgerFilterOf, openBanking } from '#pages/navigation/ledger-link';
 import { type Dispose, emptyLine, loadWhenIdle, type ModuleDefinition } from '#pages/navigation/modules';
 import { getRoute, isTopLevel, navigate, type Origin, onRoute, type Route } from '#pages/navigation/routes';
 import { setSelectedManagedClient } from '#pages/navigation/selection';
+import { NOT_LISTED } from '#shared/abilities';
 import { after } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
+import { removeManagedClientFlow } from '../companies/remove';
 import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } from '../frame/head';
 import { setHeaderKind } from '../frame/kind-eyebrow';
 import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
-import { companyModules, onCompanies } from '../navigator/companies';
+import { companyModules, companyRows, onCompanies } from '../navigator/companies';
 import { onSeats } from '../seats';
 import { moduleFor } from '../tabs';
 import { bankingParts, paintBankingTabs } from './banking';
@@ -81,7 +86,8 @@ async function mount(route: Route, origin: Origin): Promise<void> {
   bridge.syncLogPrefer(mcId).catch(() => null);
   if (mcId !== null) after(LOAD_OTHERS_AFTER_MS, () => void loadWhenIdle(companyModules(mcId)));
 
-  if (visit.panel === 'refused') showRefusal(visit);
+  if (visit.panel === 'colleagues') showColleagues(visit);
+  else if (visit.panel === 'refused') showRefusal(visit);
   else if (visit.panel === 'bank' && mcId !== null) await showBanking(mcId, visit);
   else await showModule(visit);
 }
@@ -144,6 +150,18 @@ function showRefusal({ route, kind, grant }: Visit): void {
       : `Your role in ${label || 'this company'} doesn’t include ${title} — ask a manager to change your role.`;
   surface.setTitle(title);
   fill(surface.root, emptyLine(sentence));
+}
+
+/** Whoever has just been given a part in the company sees it as soon as the service says so. */
+function showColleagues({ route }: Visit): void {
+  const { surface } = activateModulePanel(route, () => '');
+  surface.setTitle(companyLabelOf(route.mcId));
+  const company = companyRows().find(({ id }) => id === route.mcId);
+  const remove = company && (() => removeManagedClientFlow(company.primary, company.banks));
+  const actions = remove && button('Remove it from this Mac…', { onClick: remove });
+  const text = 'It came to this Mac when somebody else signed in.';
+  fill(surface.root, emptyState({ icon: Lock, title: NOT_LISTED, text, actions }));
+  bridge.companiesRefresh().then(reloadIdentity, () => null);
 }
 
 async function showBanking(company: number, visit: Visit): Promise<void> {

@@ -1,6 +1,6 @@
 /** What a route comes to for this person, worked out before anything is drawn. */
 import type { AccessRecord } from '#core/identity/access';
-import { accessFor } from '#pages/account/identity';
+import { accessFor, isColleagues } from '#pages/account/identity';
 import { isTopLevel, type Route } from '#pages/navigation/routes';
 import type { CompanyKind } from '#shared/company-kind';
 import { companyModules, entityTypeFor } from '../navigator/companies';
@@ -13,7 +13,7 @@ export interface Plan {
   subs: ('bank' | 'cash')[];
   /** The module to open in place of the one asked for. */
   instead: string | undefined;
-  panel: 'module' | 'bank' | 'refused';
+  panel: 'module' | 'bank' | 'refused' | 'colleagues';
   hidesRefresh: boolean;
 }
 
@@ -27,15 +27,21 @@ export function planOf(route: Route): Plan {
   const isBuilt = module === 'bank' || moduleFor(module, kind) !== undefined;
   const isRefused = grant !== null && isBuilt && module !== 'dashboard' && module !== 'home' && !ids.includes(module);
   const isBanking = mcId !== null && (module === 'bank' || (module === 'cash' && subs.length >= 2));
-  const offered = isBanking ? 'bank' : 'module';
+  const isTheirs = mcId !== null && kind !== 'personal' && isColleagues(mcId);
   return {
     kind,
     grant,
     subs,
     instead: substitute(module, ids),
-    panel: isRefused ? 'refused' : offered,
-    hidesRefresh: grant?.state === 'frozen' || hasNothingToRefresh(route, kind),
+    panel: panelOf({ isTheirs, isRefused, isBanking }),
+    hidesRefresh: isTheirs || grant?.state === 'frozen' || hasNothingToRefresh(route, kind),
   };
+}
+
+function panelOf(is: Record<'isTheirs' | 'isRefused' | 'isBanking', boolean>): Plan['panel'] {
+  if (is.isTheirs) return 'colleagues';
+  if (is.isRefused) return 'refused';
+  return is.isBanking ? 'bank' : 'module';
 }
 
 function substitute(module: string, ids: readonly string[]): string | undefined {

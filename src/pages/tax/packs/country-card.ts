@@ -46,9 +46,11 @@ function statsRow(stats: Stat[], { lead }: { lead?: boolean } = {}): Child {
   return stats.length > 0 && el('div', { class: 'tax-stats', 'data-lead': flag(lead) }, stats.map(statFigure));
 }
 
-function worksheetNote({ authority, currency, outputVat, deductibleVat, netDue }: VatReturnWorksheet): HTMLElement {
+function worksheetNote(worksheet: VatReturnWorksheet): HTMLElement {
+  const { authority, currency, outputVat, selfAssessed, deductibleVat, netDue } = worksheet;
   const [output, deductible, net] = [outputVat, deductibleVat, netDue].map((amount) => packAmount(amount, currency));
-  return muted(`Return worksheet · ${authority} — output ${output}, deductible ${deductible}, net ${net}.`);
+  const owed = selfAssessed === 0 ? '' : ` with ${packAmount(selfAssessed, currency)} self-assessed`;
+  return muted(`Return worksheet · ${authority} — output ${output}${owed}, deductible ${deductible}, net ${net}.`);
 }
 
 export function countryCard(

@@ -37,11 +37,14 @@ function packBlocks(company: TaxCompany, pack: TaxPack, filters: GapFilters, rel
     const text = 'No invoices, transactions or payslips fall in this period. Pick another period above.';
     return emptyState({ icon: Landmark, title: `Nothing in ${pack.rangeLabel}`, text });
   }
+  const selfAssesses = pack.countries.some(({ vat }) => vat.positions.some(({ selfAssessed }) => selfAssessed));
   return [
     !pack.homeCountry && homeMissingStrip(company.managedClientId, reload),
     ...pack.countries.map((entry) => countryCard(company, pack, entry, filters)),
     muted(
       `VAT rates as of ${pack.kbAsOf} (${pack.kbVersion}). Output VAT is assigned by place of supply (home fallback); input VAT by supplier country; transactions by merchant/counterparty country or IBAN. Reclaimable counts only fiscally verified invoices.`,
+      selfAssesses &&
+        ' VAT on purchases under reverse charge is self-assessed, and deducted, in the company’s own return.',
     ),
   ];
 }

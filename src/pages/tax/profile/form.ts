@@ -68,6 +68,9 @@ export function profileForm(
 
   async function save(): Promise<void> {
     if (!company.isShare()) return toastError('A pro-rata percentage lies between 0 and 100');
+    if (company.read().establishment?.length === 1)
+      return toastError('Give the seat’s country in two letters, for example MT');
+    if (registrations.lacksCountry()) return toastError('Each VAT registration needs its country, in two letters');
     const input = { ...company.read(), registrations: registrations.read(), notes: trimmedOrNull(notes.value) };
     try {
       await bridge.vatProfileSave(companyId, input);

@@ -86,7 +86,7 @@ function registrationRow(companyId: number, entry: VatRegistration, onRemove: ()
 export function registrationsEditor(
   companyId: number,
   stored: readonly VatRegistration[],
-): { element: HTMLElement; read(): VatRegistration[] } {
+): { element: HTMLElement; read(): VatRegistration[]; lacksCountry(): boolean } {
   const entries = new Set<VatRegistration>();
   const add = button('Add a registration', {
     icon: Plus,
@@ -109,5 +109,10 @@ export function registrationsEditor(
   }
 
   for (const entry of stored) append({ ...entry });
-  return { element, read: () => [...entries].filter(({ country }) => country.length === 2) };
+  return {
+    element,
+    read: () => [...entries].filter(({ country }) => country.length === 2),
+    /** Without its country a registration is not saved, and one that names a number must not be lost so. */
+    lacksCountry: () => [...entries].some(({ country, vatNumber }) => country.length === 1 || (!country && vatNumber)),
+  };
 }

@@ -26,6 +26,8 @@ export interface RunView {
   preview: ShownVatRun;
   items: ReadinessItem[];
   isQuarter: boolean;
+  /** The company's seat, through whose portal an EU refund is claimed. */
+  seat: string | null;
   openId: number | null;
   actions: Record<ReadinessAction, () => unknown>;
   openDocument(invoiceId: number): unknown;
@@ -70,14 +72,15 @@ function returnCard({ country, vatNumber, currency, lines, netDue }: ReturnDraft
   );
 }
 
-function refundsCard({ refunds, returns }: VatRunSummary): HTMLElement {
+function refundsCard({ preview, seat }: RunView): HTMLElement {
+  const { refunds, returns } = preview.summary;
   const claims = refunds.map((claim) =>
     el(
       'div',
       { title: claim.conditions },
       listRow({
         title: `${countryName(claim.country)} · ${ROUTE[claim.route]}`,
-        subtitle: refundNote(claim, returns[0]?.country),
+        subtitle: refundNote(claim, seat ?? returns[0]?.country),
         end: amountText(money(claim.vat, claim.currency)),
         wrap: true,
       }),
@@ -96,7 +99,7 @@ function filings(view: RunView): HTMLElement {
           muted('Nothing goes to a VAT return in this period.'),
         );
   return summary.refunds.length > 0
-    ? withAside(returns, refundsCard(summary), { width: 300 })
+    ? withAside(returns, refundsCard(view), { width: 300 })
     : stack({ gap: 4 }, returns);
 }
 

@@ -47,6 +47,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
   const save = button('Save for the accountant', { onClick: () => run.save() });
   const keep = button(KEEP, { kind: 'primary', onClick: () => run.keep() });
   let profileConfirmed = false;
+  let seat: string | null = null;
   let openId: number | null = null;
 
   const scrollTo = (name: string) =>
@@ -79,6 +80,7 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
       preview: state.preview,
       items: readiness(state.preview.summary, { profileConfirmed, viesAsked: viesNumbers !== null }),
       isQuarter: period.kind === 'quarter',
+      seat,
       openId,
       actions,
       openDocument,
@@ -109,7 +111,9 @@ export function renderVatTab(surface: Surface, { headerTools, setTitle, ...compa
   }
 
   async function readProfile(): Promise<void> {
-    profileConfirmed = (await bridge.vatProfileGet(mcId).catch(() => null))?.confirmed ?? false;
+    const answer = await bridge.vatProfileGet(mcId).catch(() => null);
+    profileConfirmed = answer?.confirmed ?? false;
+    seat = answer?.profile.establishment ?? null;
     surface.setHeader?.({ chips: [profileChip(profileConfirmed, openProfile)] });
     paint();
   }

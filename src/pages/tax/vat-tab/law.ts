@@ -2,6 +2,8 @@
 import type { DeterminationLine, VatDetermination } from '#core/vat/determinations';
 import type { KnownNature } from '#core/vat/natures';
 import { dayWord } from '#pages/kit/format';
+import { sumBy } from '#shared/collections';
+import { round2 } from '#shared/money';
 import { joinPresent } from '#shared/text';
 import { countryName, money } from '../words';
 
@@ -40,14 +42,23 @@ export function leadingLine({ lines }: VatDetermination): DeterminationLine | un
   return lines.find(({ vat, net }) => vat !== 0 || net !== 0) ?? lines[0];
 }
 
-export function chargesWrongVat({ lines }: VatDetermination): boolean {
-  return lines.some(({ vatCorrect }) => vatCorrect === 'no');
+/** The lines with VAT that is not due. One can also be wrong for having none, and that no supplier is asked to correct. */
+function wronglyCharged({ lines }: VatDetermination): DeterminationLine[] {
+  return lines.filter(({ vatCorrect, vat }) => vatCorrect === 'no' && vat !== 0);
+}
+
+export function chargesWrongVat(answer: VatDetermination): boolean {
+  return wronglyCharged(answer).length > 0;
+}
+
+function vatOf(lines: readonly DeterminationLine[]): number {
+  return round2(sumBy(lines, ({ vat }) => vat));
 }
 
 function chargedWords(answer: VatDetermination): string {
   const { totals, currency, status, summary } = answer;
   if (chargesWrongVat(answer))
-    return `Not due: ${money(totals.vat, currency)} cannot be deducted or reclaimed anywhere`;
+    return `Not due: ${money(vatOf(wronglyCharged(answer)), currency)} cannot be deducted or reclaimed anywhere`;
   if (status === 'refund') return `${money(totals.refundable, currency)} comes back by refund`;
   return status === 'claimable' ? `${money(totals.deductibleInReturn, currency)} is deducted in the return` : summary;
 }
@@ -79,13 +90,15 @@ export function correctionRequest(
   answer: VatDetermination,
   names: { vendor?: string | null; number?: string | null; addressee: string },
 ): string {
-  const line = leadingLine(answer);
+  const wrong = wronglyCharged(answer);
+  const [line] = wrong;
+  const charged = vatOf(wrong);
   const rule = line?.placeRule ? ` (${line.placeRule})` : '';
   const references = answer.cites.length > 0 ? ` (${answer.cites.map(({ ref }) => ref).join(', ')})` : '';
   return [
     `Dear ${names.vendor || 'Sir or Madam'},`,
-    `Your invoice ${names.number ?? ''} of ${dayWord(answer.date)} charges ${countryName(answer.supplierCountry)} VAT of ${money(answer.totals.vat, answer.currency)}. The supply is taxed in ${countryName(line?.placeOfSupply)}${rule} and the VAT is due from us under the reverse charge${references}.`,
-    `Please send us a corrected invoice without VAT, stating “Reverse charge”, addressed to ${names.addressee}.`,
+    `Your invoice ${names.number ?? ''} of ${dayWord(answer.date)} charges ${countryName(answer.supplierCountry)} VAT of ${money(charged, answer.currency)}. The supply is taxed in ${countryName(line?.placeOfSupply)}${rule} and the VAT is due from us under the reverse charge${references}.`,
+    `Please send us a corrected invoice without ${charged === answer.totals.vat ? 'VAT' : 'this VAT'}, stating “Reverse charge”, addressed to ${names.addressee}.`,
     'Thank you.',
   ].join('\n\n');
 }

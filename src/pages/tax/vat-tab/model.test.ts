@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { naturesWith } from './law';
+import type { VatDetermination } from '#core/vat/determinations';
+import { chargesWrongVat, correctionRequest, lawFacts, naturesWith } from './law';
 import { customPeriod, periods, readiness } from './model';
 
 function listed(gaps: string[], { pending = 0, profileConfirmed = true, viesAsked = true } = {}): string[] {
@@ -41,4 +42,38 @@ test('setting one line keeps what a person set on the others', () => {
     { index: 2, nature: 'repair', natureFrom: 'override' },
   ] as const;
   expect(naturesWith(lines, [0], 'fuel')).toEqual({ 0: 'fuel', 2: 'repair' });
+});
+
+const LINE = {
+  net: 100,
+  vat: 0,
+  review: [],
+  notes: [],
+  vatCorrect: 'yes',
+  liable: 'supplier',
+  placeOfSupply: 'FR',
+  placeRule: 'art. 47',
+};
+const AGENCY = { ...LINE, vat: 10, vatCorrect: 'no', liable: 'customer', placeOfSupply: 'MT', placeRule: 'art. 44' };
+
+function answerOf(...lines: object[]): VatDetermination {
+  const facts = {
+    date: '2026-05-12',
+    currency: 'EUR',
+    supplierCountry: 'FR',
+    status: 'review',
+    summary: '',
+    review: [],
+  };
+  return { ...facts, lines, totals: { vat: 30 }, cites: [] } as unknown as VatDetermination;
+}
+
+test('a corrected invoice is asked for only where VAT was charged that is not due', () => {
+  // Fuel free of VAT for a vessel that does not qualify.
+  expect(chargesWrongVat(answerOf({ ...LINE, vatCorrect: 'no' }, { ...LINE, vat: 20 }))).toBe(false);
+  const mixed = answerOf({ ...LINE, vat: 20 }, AGENCY);
+  expect(lawFacts(mixed, 'Aurora').find(({ isWarning }) => isWarning)?.text).toMatch('Not due: €10.00');
+  expect(correctionRequest(mixed, { addressee: 'Aurora' })).toContain(
+    'charges France VAT of €10.00. The supply is taxed in Malta (art. 44)',
+  );
 });

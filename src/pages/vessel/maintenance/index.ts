@@ -54,6 +54,8 @@ function stepSheet(
   async function finish(step: Promise<{ ok: true } | { ok: false; error: string }>, words: string): Promise<void> {
     const result = await step;
     if (!result.ok) {
+      // The sheet can be left while the photos go up.
+      if (sheet.signal.aborted) return toast(result.error, { tone: 'error' });
       refusal = [{ k: 'banner', tone: 'bad', title: result.error }];
       sheet.repaint();
       sheet.root.querySelector('.k-screen > :last-child')?.scrollIntoView({ block: 'nearest' });
@@ -93,9 +95,16 @@ function openQuotes(plan: Plan, job: MaintJob): void {
   });
 }
 
-export async function mountMaintenance(surface: Surface, mcId: number, signal: AbortSignal): Promise<void> {
+/** `buttons` stand first among the head's. */
+export async function mountMaintenance(
+  surface: Surface,
+  mcId: number,
+  signal: AbortSignal,
+  buttons: HTMLElement[] = [],
+): Promise<void> {
   const host = el('div', {}, loadingState('Reading the maintenance plan…'));
   fill(surface.root, host);
+  fill(surface.actions, buttons);
   const viewer = await viewerOf(mcId);
   const { year } = dayParts(localDay(nowIso(), ZONE));
   let chosen: string | null = null;
@@ -111,7 +120,7 @@ export async function mountMaintenance(surface: Surface, mcId: number, signal: A
       chosen = id;
       draw(plan, read);
     };
-    header(surface, screen, read, reload);
+    header(surface, screen, read, reload, buttons);
     drawPage(host, screen, { vals: {}, on }, `From this Mac's log · ${read}`);
   }
 

@@ -14,6 +14,7 @@ import {
   deferredWords,
   doneChip,
   dueChip,
+  dueOn,
   estimateSentence,
   everyWords,
   hoursWords,
@@ -24,6 +25,7 @@ import {
   paceWords,
   qty,
   ranIn,
+  readingsByDay,
   unitOf,
 } from './words';
 
@@ -50,7 +52,8 @@ function nextDueCell(job: MaintJob, currency: string): CellDecl {
   const booked = job.status === 'scheduled' && job.in_plan && `booked ${m2(estimate, currency)}`;
   const sub =
     joinPresent([...paceWords(job), lastDone(job) && `last done ${lastDone(job)}`]) || joinPresent([booked, job.where]);
-  return { text: job.next_due.on ? wd(job.next_due.on) : 'date to confirm', sub: sub || undefined, strong: true };
+  const on = dueOn(job);
+  return { text: on ? wd(on) : 'date to confirm', sub: sub || undefined, strong: true };
 }
 
 function partsCell({ orders: [order] }: MaintJob, viewer: Viewer): CellDecl {
@@ -107,8 +110,9 @@ function hourMeters(units: readonly EquipmentUnit[], fiscal_year: number): Scree
 }
 
 function equipmentCard(units: readonly EquipmentUnit[]): ScreenBlock {
-  const rows = units.map(({ name, system, readings, next_job, confirmed }) => {
-    const meter = readings.at(-1);
+  const rows = units.map((unit) => {
+    const { name, system, next_job, confirmed } = unit;
+    const meter = readingsByDay(unit).at(-1);
     const unconfirmed = confirmed ? undefined : { text: 'to confirm', tone: 'mute' };
     const sub = joinPresent([capitalize(system), meter && hoursWords(meter.hours)]);
     return { title: name, sub, chip: next_job ? { text: `${next_job.name} due`, tone: 'warn' } : unconfirmed };
@@ -151,7 +155,8 @@ function doneCard({ jobs, currency }: MaintenanceAnswer, year: number): ScreenBl
 }
 
 function jobFacts(answer: MaintenanceAnswer, job: MaintJob): ScreenBlock {
-  const { on, hours_left } = job.next_due;
+  const on = dueOn(job);
+  const { hours_left } = job.next_due;
   const meter = job.equipment?.meter;
   const due = joinPresent([on && wd(on), isPresent(hours_left) && `or in ${hoursWords(hours_left)}`]) || '—';
   const facts = {

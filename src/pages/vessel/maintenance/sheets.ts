@@ -6,9 +6,16 @@ import { hasDayShape } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { typedMinor } from '#shared/typed-amount';
 import { isPresent } from '#shared/values';
-import type { JobOrder, MaintenanceAnswer, MaintJob } from '#shared/vessel/maintenance';
+import {
+  type JobOrder,
+  MAX_MESSAGE,
+  MAX_NOTES,
+  type MaintenanceAnswer,
+  type MaintJob,
+} from '#shared/vessel/maintenance';
 import { note, orderLink } from './page';
 import {
+  dueOn,
   everyWords,
   hoursWords,
   lastDone,
@@ -31,10 +38,11 @@ const QUOTES_RULE = { over_minor: 500_000, ask: 3, before_booking: 2 };
 const CANCEL = { id: 'cancel', label: 'Cancel' };
 
 function sheetFacts(job: MaintJob): ScreenBlock {
+  const on = dueOn(job);
   const facts = {
     Unit: unitOf(job),
     Every: everyWords(job),
-    'Next due': joinPresent([job.next_due.on && wd(job.next_due.on), ...paceWords(job)]) || '—',
+    'Next due': joinPresent([on && wd(on), ...paceWords(job)]) || '—',
     'Last done': lastDone(job),
     'Budget line': lineWords(job),
   };
@@ -111,7 +119,7 @@ export function markDoneSheet(
       hint: `Estimate ${m2(job.estimate.current_minor, currency)}`,
     },
     { id: 'photos', label: 'Photos', kind: 'text', half: true, sub: picked },
-    { id: 'notes', label: 'Notes', kind: 'textarea' },
+    { id: 'notes', label: 'Notes', kind: 'textarea', max: MAX_NOTES },
   ];
   return {
     title: 'Mark done',
@@ -178,7 +186,7 @@ export function quotesSheet(answer: MaintenanceAnswer, job: MaintJob, viewer: Vi
       estimateTable(job, currency),
       { k: 'banner', tone: 'info', title: `Quotes are asked above ${m0(over_minor, currency)}`, text: rule },
       suppliersCard(answer, job, viewer),
-      { k: 'fields', fields: [{ id: 'note', label: 'Message to the suppliers', kind: 'textarea' }] },
+      { k: 'fields', fields: [{ id: 'note', label: 'Message to the suppliers', kind: 'textarea', max: MAX_MESSAGE }] },
       note(`Sent with the job, the unit and the parts kit. ${chosen > 0 ? `${chosen} chosen.` : 'None chosen yet.'}`),
     ],
     acts: [

@@ -43,6 +43,11 @@ export function lastDone({ last_done }: MaintJob): string {
   return joinPresent([on && dmy(on), isPresent(hours) && `at ${hoursWords(hours)}`], ' ');
 }
 
+/** A job that is due by its date alone may come without the other day. */
+export function dueOn({ next_due: { on, due_by_date } }: MaintJob): string | null {
+  return on ?? due_by_date ?? null;
+}
+
 /** "120 h left" and "~8 h a day", as far as they are known. */
 export function paceWords({ next_due: { hours_left, hours_a_day } }: MaintJob): (string | false)[] {
   return [
@@ -59,8 +64,9 @@ export function dueChip(plan: JobsAnswer): ChipDecl {
   if (!plan.due.count) return { text: 'Nothing due in the next 30 days', tone: 'good' };
   const limit = addDays(plan.as_of ?? localDay(), plan.due.within_days ?? DUE_WITHIN_DAYS);
   // A job that is due by its hours may have a date far beyond the window, which says nothing of this chip.
-  const days = openJobs(plan).flatMap(({ status, next_due: { on, due_by_date } }) => {
-    if (status === 'deferred' || !on || on > limit) return [];
+  const days = openJobs(plan).flatMap((job) => {
+    const [on, { due_by_date }] = [dueOn(job), job.next_due];
+    if (job.status === 'deferred' || !on || on > limit) return [];
     return due_by_date && due_by_date <= limit ? due_by_date : on;
   });
   return { text: `${plan.due.count} due before ${dm(days.sort().at(-1) ?? limit)}`, tone: 'warn' };
@@ -103,9 +109,14 @@ export function doneChip({ in_plan, difference_minor }: MaintJob, currency: stri
   return difference_minor > 0 ? { text: `${amount} over`, tone: 'warn' } : { text: `${amount} under`, tone: 'good' };
 }
 
-export function ranIn({ run, readings }: EquipmentUnit, year: number): number | null {
-  if (run?.fiscal_year === year) return run.hours;
-  const byDay = readings.toSorted((a, b) => a.on.localeCompare(b.on));
+/** Oldest first. */
+export function readingsByDay({ readings }: EquipmentUnit): EquipmentUnit['readings'] {
+  return readings.toSorted((a, b) => a.on.localeCompare(b.on));
+}
+
+export function ranIn(unit: EquipmentUnit, year: number): number | null {
+  if (unit.run?.fiscal_year === year) return unit.run.hours;
+  const byDay = readingsByDay(unit);
   const before = byDay.findLast(({ on }) => on < `${year}-01-01`);
   const latest = byDay.findLast(({ on }) => on.startsWith(`${year}`));
   return before && latest ? Math.max(0, latest.hours - before.hours) : null;

@@ -51,9 +51,9 @@ async function mountYachtMaint(surface: Surface, { mcId, params, signal }: Mount
     await mountPriced(surface, mcId, signal);
     return;
   }
-  await mountMaintenance(surface, mcId, signal);
-  if (signal.aborted || abilitiesOf(mcId).includes('budget.read')) return;
-  surface.actions.prepend(viewButton('Budget › Maintenance', mcId, 'priced'));
+  const hasBudgetTab = abilitiesOf(mcId).includes('budget.read');
+  const buttons = hasBudgetTab ? [] : [viewButton('Budget › Maintenance', mcId, 'priced')];
+  await mountMaintenance(surface, mcId, signal, buttons);
 }
 
 export function vesselCompanyMount(companyCard: CompanyCard): Mount {

@@ -19,6 +19,11 @@ export function minorDigits(currency: string): 0 | 2 | 3 {
   return WITH_THOUSANDTHS.has(currency) ? 3 : 2;
 }
 
+/** What a bill comes to in its currency's smallest unit. The bill itself counts hundredths, whatever the currency. */
+export function billMinor(hundredths: number, currency: string): number {
+  return Math.round((hundredths * 10 ** minorDigits(currency)) / 100);
+}
+
 /** At the reference rates of the day, or of the nearest earlier day that has both. */
 export function convert(
   amountMinor: number,

@@ -43,7 +43,7 @@ export const MONEY_IS_FIXED = 'Money on an approved budget moves only by a move 
 export const HEAD_IS_RESERVED = 'Only Tolvik writes the reserve and the APA’s lines';
 
 const LONGEST_NAME = 191;
-const LAST_ORDER = 900;
+export const LAST_ORDER = 900;
 const BUCKET_ORDER: readonly string[] = ['planned', 'operational', 'single', 'reserve', 'apa'];
 
 export function newPlanBody({ fiscal_year, start_month, currency, kind }: NewPlan): PlanBody {

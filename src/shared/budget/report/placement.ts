@@ -311,6 +311,11 @@ export function belongsToYear(plan: FiscalYear, item: MoneyItem): boolean {
   return isInYear(plan, item.for_date || item.date);
 }
 
+/** The day that a bill is for: the start of its trip, or the day of the goods that came before it. */
+export function billForDate(issued: string, periodStart?: string | null, orderDay?: string | null): string {
+  return periodStart ?? (orderDay && orderDay < issued ? orderDay : issued);
+}
+
 /** The day that decides a payment's year: that of the counted bill which it settles. A transfer settles none. */
 export function billDayOf(payment: MoneyItem, billDays: ReadonlyMap<string, string>): string | null {
   return (!globalOf(payment) && billDays.get(payment.settles ?? '')) || null;

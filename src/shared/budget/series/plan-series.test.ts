@@ -47,9 +47,15 @@ test('the unit follows the window’s length, and a window that cannot be drawn 
   expect(() => unitTo('2027-05-06')).toThrow('a window of more than 400 days');
   expect(() => seriesOf({ from: '2026-03-31', to: '2026-04-01' })).toThrow('window');
   expect(() => seriesOf({ from: '2026-04-01', to: '2026-07-02', unit: 'day' })).toThrow('day bars need');
-  expect(() => seriesOf({ from: '2026-04-01', to: '2026-04-01', by: 'total' }, { lines: [] })).toThrow(
-    'no series total',
-  );
+});
+
+test.each([
+  ['total', ['total']],
+  ['group', []],
+] as const)('a draft without lines is charted by %s as nothing yet', (by, keys) => {
+  const { series, total } = seriesOf({ from: '2026-05-01', to: '2026-07-31', unit: 'month', by }, { lines: [] });
+  expect(series.map(({ key }) => key)).toEqual(keys);
+  expect(total).toMatchObject({ plan_minor: [0, 0, 0], paid_minor: [0, 0, null], projected_minor: [0, 0, 0] });
 });
 
 test('paid lies behind the day and the forecast ahead, and the curves end on the year', () => {

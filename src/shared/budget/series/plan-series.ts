@@ -104,9 +104,10 @@ export function* seriesSteps(input: SeriesInput): Steps<PlanSeries> {
   if (nextYear) for (const line of nextLines) addPlan(talliesOf(line).plan, ptdOf(line, nextYear), nextYear, frame);
 
   const series = seriesOrder(byKey.keys(), by, [...lines, ...nextLines]).map((key) =>
-    seriesOf(key, byKey.get(key) ?? no(`no series ${key}`), frame),
+    seriesOf(key, byKey.get(key) ?? newTallies(key), frame),
   );
-  const total = totalOf(series, frame);
+  // A draft without lines has months all the same, with nothing in them.
+  const total = totalOf(series.length > 0 ? series : [seriesOf('none', newTallies('none'), frame)], frame);
   return {
     window: { from: isoDay(from), to: isoDay(to), unit, by, days: to - from + 1 },
     buckets: frame.bars.map(({ first: _first, last: _last, ...bucket }) => bucket),
@@ -230,8 +231,7 @@ function totalOf(series: readonly Series[], frame: Frame): PlanSeries['total'] {
   const [paid, committed, forecast] = [added('paid_minor'), added('committed_minor'), added('forecast_minor')];
   const projected = frame.bars.map((bar, index) => {
     if (!isOfThisYear(bar, frame)) return null;
-    const owed = committed[index] ?? no('no committed figure in a bucket of this plan');
-    return sumExact([paid[index] ?? 0, owed, forecast[index] ?? 0]);
+    return sumExact([paid[index] ?? 0, committed[index] ?? 0, forecast[index] ?? 0]);
   });
   return {
     plan_minor: added('plan_minor'),

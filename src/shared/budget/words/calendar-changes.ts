@@ -13,8 +13,8 @@ function groupWords(
   count: number,
   currency: string,
 ): string {
-  const { kinds } = WORDS_0250.seasons;
-  const name = (isKeyOf(kind, kinds) ? kinds[kind] : kind).toLowerCase();
+  const { kinds_lower: names } = WORDS_0250.seasons;
+  const name = isKeyOf(kind, names) ? names[kind] : kind;
   const values = { n: count, kind: count === 1 ? name : `${name}s`, month: dayParts(starts_on).month };
   return fill0250(WORDS_0250.calendar[fate], values, currency);
 }

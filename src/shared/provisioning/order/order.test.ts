@@ -5,7 +5,7 @@ import { receivedFigures } from '../receiving';
 import type { LineCheck, OrderBody, Viewer } from '../records';
 import { approveNeeds } from './approval';
 import { orderGroups, orderLine, orderMoney, orderPlacement, planLookups } from './budget-money';
-import { fits } from './routing';
+import { fits, needs, type RoutingData } from './routing';
 import { priced, validateOrder } from './rules';
 import { assertStep } from './states';
 
@@ -117,4 +117,31 @@ test('a cover decides for the captain on its days, and the maker never does', ()
   expect(levels(mate, '2026-06-11')).toEqual([]);
   expect(levels(captain, '2026-06-11')).toEqual(['self', 'captain']);
   expect(levels({ ...captain, elevated: true }, '2026-06-11')).toEqual([]);
+});
+
+test('a head of department decides alone only when the price is known', () => {
+  const chef: RoutingData = {
+    today: '2026-06-15',
+    now: '2026-06-15T10:00:00Z',
+    tz: 'Europe/Paris',
+    currency: 'EUR',
+    lines: null,
+    rules: null,
+    cover: [],
+    itemHead: () => null,
+    apa: () => null,
+    apaQzid: (period) => period,
+    toPlan: () => null,
+    memberOf: () => ({ role: 'crew', lead: 'galley' }),
+  };
+  const open = { price_minor: null };
+  const approvers = [
+    orderBody([{}]),
+    orderBody([{}, open]),
+    // A chosen quote.
+    orderBody([open], { fees_minor: 40_000 }),
+    orderBody([{ price_minor: 0 }]),
+  ].map((body) => needs(chef, body).approver);
+  expect(approvers).toEqual(['self', 'captain', 'self', 'self']);
+  expect(needs(chef, orderBody([{}, open])).rule_words).toBe('The captain approves an order without all its prices');
 });

@@ -8,9 +8,9 @@ import {
 } from '#shared/budget/rules/approvals';
 import { ruleWords as budgetRuleWords } from '#shared/budget/words/fill';
 import { unique } from '#shared/collections';
-import { isKeyOf, isOneOf, type JsonRecord, oneOf, texts } from '#shared/values';
+import { isKeyOf, isOneOf, isPresent, type JsonRecord, oneOf, texts } from '#shared/values';
 import { bareUid } from '../ids';
-import type { OrderBody, OrderCheck, Viewer } from '../records';
+import type { OrderBody, OrderCheck, OrderLine, Viewer } from '../records';
 import { pw } from '../words/fill';
 import { type CheckData, check, isOverPlan, orderDayOnBoard } from './check';
 import { currencyOf } from './rules';
@@ -55,6 +55,12 @@ function submitterOf(data: RoutingData, body: OrderBody): Submitter {
   return { role: oneOf(role, BOSSES) ?? 'crew', lead };
 }
 
+/** Whether a line counts as nothing until its supplier names the price. A chosen quote stands in the fees. */
+function hasOpenPrice({ lines, fees_minor }: OrderBody): boolean {
+  const isOpen = (line: OrderLine) => line.qty_milli > 0 && !isPresent(line.price_minor) && !line.est_minor;
+  return !fees_minor && lines.some(isOpen);
+}
+
 /** Null when it cannot be converted. */
 function amountToRoute(data: RoutingData, body: OrderBody): number | null {
   if (currencyOf(body) === 'EUR' || body.funding === 'apa') return body.est_minor;
@@ -76,6 +82,9 @@ export function needs(
   qzid: string | null = null,
 ): Routing {
   const submitter = submitterOf(data, body);
+  // Nobody knows whether it is within a head of department's limit, so its submitter decides like the rest of the crew.
+  const isUnpriced = submitter.role === 'crew' && submitter.lead !== null && hasOpenPrice(body);
+  const by = isUnpriced ? { ...submitter, lead: null } : submitter;
   const amount = amountToRoute(data, body);
   // Whoever reads no budget goes by the check that the service stored with the order.
   const checked = given ?? check(data, { ...body, state: 'submitted' }, qzid) ?? body.check ?? null;
@@ -84,7 +93,7 @@ export function needs(
     amount_minor: amount ?? body.est_minor,
     dept: body.dept,
     over_plan: isOverPlan(checked),
-    by: submitter,
+    by,
     apa: body.funding === 'apa' && body.for?.period ? data.apa(body.for.period, qzid) : null,
     rules: data.rules,
   });
@@ -93,7 +102,8 @@ export function needs(
   const decision = { approver, rule, needs_reason, limit_minor: limitOf(rule, body.dept, rulesOf(data.rules)) };
   return {
     ...decision,
-    rule_words: ruleWords(decision),
+    rule_words:
+      isUnpriced && approver === 'captain' && !needs_reason ? pw('rules.order_unpriced') : ruleWords(decision),
     check: checked,
     dept: body.dept,
     submitter,

@@ -23,6 +23,7 @@ export const PROV_WORDS = {
     order_apa_over: 'The APA does not cover it: the manager approves, and asks the charterer for a top-up',
     order_apa_self: 'The captain and the manager approve their own orders from the APA',
     order_apa_captain: 'The captain approves orders from the APA outside a department’s allowance',
+    order_unpriced: 'The captain approves an order without all its prices',
   },
   check: {
     apa_over: 'The APA is {short_minor:money2} short',

@@ -1,9 +1,10 @@
 /** Where a Revolut connection begins: under a company that may take one more bank. */
 
+import { holdRefusal } from '#core/identity/access';
 import { companyNameOf, entityOf, listEntities } from '#core/store/companies';
 import { hasConnectorSecrets } from '#core/store/secret-files';
 import { companyUidOf } from '#shared/managed-client';
-import { addConnection, holdRefusal } from '../../entity/connections';
+import { addConnection } from '../../entity/connections';
 import { isDisconnected } from '../../entity/disconnected';
 import { reportedKindOf } from '../../ownership/first-read';
 import { revolutSecrets } from '../secrets';

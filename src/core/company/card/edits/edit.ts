@@ -7,7 +7,7 @@ import type { CardOp, CardView } from '#shared/company/card/records';
 import { SECOND_MS } from '#shared/days';
 import { checkOps } from '../model/checks';
 import { changeShownCard } from '../store/mirror';
-import { queueEdit, refusals } from '../store/queue';
+import { queueEdit, refusals, withGivenRefs } from '../store/queue';
 import { broadcast, cardMode, conflictsOf, setConflicts, uidForAccount } from '../store/rows';
 import { cardView, shownCard } from '../store/view';
 import { applyLegacy } from './older-way';
@@ -17,15 +17,16 @@ import { flush } from './sending';
 const EDIT_WAIT_MS = 8 * SECOND_MS;
 
 /** Throws when the change is refused here. Otherwise it is made, and what is answered is the wait for its send. */
-function makeChange(primary: number, ops: readonly CardOp[]): Promise<void> | null {
+function makeChange(primary: number, given: readonly CardOp[]): Promise<void> | null {
   assertCan(primary, 'people.admin');
-  if (ops.length === 0) return null;
+  if (given.length === 0) return null;
+  const uid = uidForAccount(primary);
   const shown = shownCard(primary);
+  const ops = uid ? withGivenRefs(uid, given, shown) : given;
   const refusal = checkOps(shown, ops);
   if (refusal) throw new Error(refusal);
   dismissRefusal(primary);
 
-  const uid = uidForAccount(primary);
   if (uid && cardMode(primary) !== 'legacy') {
     changeShownCard(primary, () => queueEdit({ primary, uid }, ops, shown));
     return withTimeout(flush(uid), EDIT_WAIT_MS, () => {});
@@ -46,6 +47,7 @@ export async function editCard(mcId: number, ops: readonly CardOp[]): Promise<Ca
 /** The stored card holds theirs already. When mine cannot be put back, the conflict stays. */
 export async function resolveConflict(mcId: number, path: string, keep: 'mine' | 'theirs'): Promise<CardView> {
   const primary = primaryOf(mcId);
+  assertCan(primary, 'people.admin');
   const uid = uidForAccount(primary);
   if (!uid) return cardView(primary);
   const conflicts = conflictsOf(uid);

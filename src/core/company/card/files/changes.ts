@@ -21,6 +21,7 @@ import {
 } from '../model/answers';
 import { storeAnsweredCard } from '../store/mirror';
 import { refreshCard } from '../store/reading';
+import { endRest } from '../store/resting';
 import { broadcast, type CardCompany, cardCompany, cardMode, cardUrl, confirmedCard, markAbsent } from '../store/rows';
 import { cardView } from '../store/view';
 import { fileKind, readUpTo } from './kinds';
@@ -90,6 +91,7 @@ export async function addCardDocument(
   if (!company || !bytes) return { ...done(primary, keptHereWords(added)), changed };
 
   const facts = { ...document, docType: docType ?? document.docType, name: name ?? document.name };
+  if (document.fileHash) endRest(document.fileHash.toLowerCase());
   const answer = await postDocument(company.uid, path, bytes, { ...facts, fiscalRegistrationRef });
   const words = afterUpload(company, answer);
   if (changed.length > 0) gapFillSoon(primary);

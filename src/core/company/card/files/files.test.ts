@@ -55,6 +55,19 @@ test('a paper that could not be sent stays here and follows later', async () => 
   expect(served.lists.documents[0]?.filename).toMatch(/^Certificate/);
 });
 
+test('a paper that a colleague took off the card is not put back from here, until somebody adds it again', async () => {
+  const { bridge, clock, sandbox, id, served } = await startAtBoreas();
+  const filePath = await paperFile(incorporationPaper('boreas'));
+  await clock.run(bridge.companyCardDocAdd(id, { filePath }));
+  sandbox.network.cards.change(uid, (card) => card.lists.documents.splice(0));
+  await clock.run(bridge.companyCardRefresh(id));
+  expect([await syncCardDocuments(id), served.lists.documents]).toEqual([0, []]);
+
+  sandbox.failNext(`POST /quendrill/${uid}/company-card/documents`, { status: 502 });
+  await clock.run(bridge.companyCardDocAdd(id, { filePath }));
+  expect(await syncCardDocuments(id)).toBe(1);
+});
+
 test('a file is opened as what its bytes are, whatever it is called', async () => {
   const { bridge, clock, sandbox, host, id, file } = await startAtBoreas();
   sandbox.network.cards.change(uid, (card) => {

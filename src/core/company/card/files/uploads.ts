@@ -1,23 +1,21 @@
 /** Sends the papers that this Mac keeps to the company's card. */
 import { parse } from 'node:path';
-import { perRun } from '#core/base/lifecycle';
 import { canAct } from '#core/identity/access';
 import { type FullAnswer, personRequest } from '#core/network/client';
 import { isOnline } from '#core/network/installation';
-import { now } from '#shared/clock';
 import { CARD_DOC_TYPES, DOC_MAX_BYTES } from '#shared/company/card/records';
-import { HOUR_MS, MINUTE_MS } from '#shared/days';
+import { MINUTE_MS } from '#shared/days';
 import { clippedOrNull, oneOf } from '#shared/values';
 import { type CompanyDocument, listCompanyDocuments } from '../../papers/documents';
 import { givenName } from '../../papers/files';
 import { classifyAnswer } from '../model/answers';
 import { storeAnsweredCard } from '../store/mirror';
+import { isResting, rest } from '../store/resting';
 import { broadcast, cardCompany, cardMode, cardUrl, confirmedCard } from '../store/rows';
 import { hashesOf } from '../store/view';
 import { fileKind, readUpTo } from './kinds';
 
 const UPLOAD_TIMEOUT_MS = 2 * MINUTE_MS;
-const REFUSED_REST_MS = 6 * HOUR_MS;
 const MOST_PER_PASS = 3;
 const LONGEST_NAME = 255;
 const LONGEST_FILE_NAME = 180;
@@ -25,9 +23,6 @@ const LONGEST_FILE_NAME = 180;
 type DocumentFacts = Pick<CompanyDocument, 'docType' | 'name' | 'documentNumber' | 'issueDate' | 'expiryDate'> & {
   fiscalRegistrationRef?: string | null;
 };
-
-/** By file hash: until when a file that the service refused is not offered again. */
-const restsUntil = perRun(() => new Map<string, number>());
 
 export function sentFile(path: string, bytes: Buffer): { content_base64: string; name: string } {
   return { content_base64: bytes.toString('base64'), name: givenName(path).slice(0, LONGEST_FILE_NAME) };
@@ -59,7 +54,7 @@ export async function syncCardDocuments(mcId: number, max = MOST_PER_PASS): Prom
     if (sent >= max) break;
     const { filePath, fileHash } = document;
     const hash = fileHash?.toLowerCase();
-    if (!hash || !filePath || known.has(hash) || (restsUntil().get(hash) ?? 0) > now()) continue;
+    if (!hash || !filePath || known.has(hash) || isResting(hash)) continue;
     const bytes = await readUpTo(DOC_MAX_BYTES, filePath).catch(() => null);
     if (!bytes || !fileKind(bytes)) continue;
     const answer = await postDocument(company.uid, filePath, bytes, document);
@@ -69,7 +64,7 @@ export async function syncCardDocuments(mcId: number, max = MOST_PER_PASS): Prom
       storeAnsweredCard(company, answer);
       sent += 1;
     } else {
-      restsUntil().set(hash, now() + REFUSED_REST_MS);
+      rest(hash);
     }
   }
   if (sent > 0) broadcast(company.primary);

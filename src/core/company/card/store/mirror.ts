@@ -15,8 +15,9 @@ import type { ManagedClient } from '#shared/managed-client';
 import { factsOf, getCompanyProfile, overwriteFacts } from '../../profile/facts';
 import { gapFillOps, profileMirror, renamedLabel, vatProfileMirror } from '../model/mirroring';
 import { queueEdit, withQueuedOps } from './queue';
+import { rest } from './resting';
 import { broadcast, type CardCompany, confirmedCard, isOvertaken, rowOf, storeCard } from './rows';
-import { shownCard } from './view';
+import { hashesOf, shownCard } from './view';
 
 /** The facts that every bank record repeats, with the profile's column for each. */
 const BANK_FACTS = [
@@ -86,6 +87,13 @@ export function adoptLocalFacts(company: CardCompany, card: CompanyCard): boolea
   return ops.length > 0;
 }
 
+/** A colleague took them off. The copies here go with the vault, and would be put back on the card until then. */
+function restRemovedPapers(before: CompanyCard, card: CompanyCard): void {
+  if (!card.documents) return;
+  const onCard = hashesOf(card.documents);
+  for (const hash of hashesOf(before.documents ?? [])) if (!onCard.has(hash)) rest(hash);
+}
+
 /**
  * Stores a card of the service and mirrors it. The first one adopts what this Mac knew beforehand, or its empty fields
  * would wipe those facts.
@@ -99,7 +107,8 @@ export function takeCard(
   transaction(() => {
     const before = rowOf(uid) ? shownCard(primary) : null;
     storeCard(company, card, origin);
-    if (!before) adoptLocalFacts(company, card);
+    if (before) restRemovedPapers(before, card);
+    else adoptLocalFacts(company, card);
     mirrorCard(primary, withQueuedOps(uid, card), before);
   });
 }

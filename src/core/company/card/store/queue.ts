@@ -3,6 +3,7 @@ import { perRun } from '#core/base/lifecycle';
 import { isOnline } from '#core/network/installation';
 import { sql } from '#core/store/db';
 import { applyOps, baseOf, coalesce, readOp } from '#shared/company/card/changes';
+import { findItem } from '#shared/company/card/paths';
 import type { CardEdit, CardOp, CardRefusal, CompanyCard } from '#shared/company/card/records';
 import { list, parseJson, record } from '#shared/values';
 import type { CardCompany } from './rows';
@@ -20,6 +21,9 @@ export interface EditRow {
 
 /** By company uid. */
 export const refusals = perRun(() => new Map<string, CardRefusal>());
+
+/** The refs that new items have got, by company uid and temporary ref. */
+const givenRefs = perRun(() => new Map<string, string>());
 
 /** Oldest first. */
 export function edits(uid: string): EditRow[] {
@@ -60,6 +64,15 @@ export function nameQueuedItem(uid: string, tmpRef: string, ref: string): void {
   sql(`
     UPDATE company_card_edits SET ops = replace(ops, ?, ?), base = replace(base, ?, ?) WHERE company_uid = ?
   `).run(JSON.stringify(tmpRef), inOps, `[${tmpRef}]`, inBase, uid);
+  givenRefs().set(`${uid} ${tmpRef}`, ref);
+}
+
+/** A form that was open while its item was sent still names that by the temporary ref, and would add it once more. */
+export function withGivenRefs(uid: string, ops: readonly CardOp[], shown: CompanyCard): CardOp[] {
+  return ops.map((op) => {
+    if (op.kind !== 'item' || !op.ref || findItem(shown, op.list, op.ref)) return op;
+    return { ...op, ref: givenRefs().get(`${uid} ${op.ref}`) ?? op.ref };
+  });
 }
 
 export function dropEdits(rows: readonly EditRow[]): void {

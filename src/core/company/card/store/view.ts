@@ -4,7 +4,13 @@ import { companyBanks, companyNameOf, primaryOf } from '#core/store/companies';
 import { opPaths } from '#shared/company/card/changes';
 import { isPersonalCard } from '#shared/company/card/paths';
 import { cardOf, readDocument } from '#shared/company/card/reading';
-import { type CardDocument, type CardView, type CompanyCard, LOCAL_REF } from '#shared/company/card/records';
+import {
+  type CardConflict,
+  type CardDocument,
+  type CardView,
+  type CompanyCard,
+  LOCAL_REF,
+} from '#shared/company/card/records';
 import { accountProfile } from '../../account-profile';
 import { listCompanyDocuments } from '../../papers/documents';
 import { givenName } from '../../papers/files';
@@ -85,17 +91,26 @@ export function hashesOf(documents: readonly CardDocument[]): Set<string> {
 }
 
 /** Others get the card as the log brings it to their own computer. A Mac that colleagues share holds more. */
-function seesBankAndPapers(primary: number): boolean {
+export function seesBankAndPapers(primary: number): boolean {
   return mayStillRead(primary, 'docs.read') || mayStillRead(primary, 'people.admin');
 }
 
 function displayedCard(primary: number): CompanyCard {
   const card = shownCard(primary);
+  const { display_name } = card.identity;
+  // A colleague's own account, say, with their home address.
+  if (!mayStillRead(primary, 'member')) return cardOf({ uid: card.uid, identity: { display_name } });
   if (!seesBankAndPapers(primary)) return { ...card, bank: null, documents: [] };
   const onCard = card.documents ?? [];
   const known = hashesOf(onCard);
   const onlyHere = localDocuments(primary).filter(({ sha256 }) => !sha256 || !known.has(sha256.toLowerCase()));
   return { ...card, documents: [...onCard, ...onlyHere] };
+}
+
+function displayedConflicts(primary: number, uid: string): CardConflict[] {
+  if (!mayStillRead(primary, 'member')) return [];
+  const seesAll = seesBankAndPapers(primary);
+  return conflictsOf(uid).filter(({ path }) => seesAll || !/^(bank|documents)\b/.test(path));
 }
 
 export function cardView(mcId: number): CardView {
@@ -114,7 +129,7 @@ export function cardView(mcId: number): CardView {
     mode,
     pending: queued.length,
     pendingPaths: opPaths(editOps(queued).ops),
-    conflicts: uid ? conflictsOf(uid) : [],
+    conflicts: uid ? displayedConflicts(primary, uid) : [],
     refusal: (uid && refusals().get(uid)) || null,
     can: { edit: editWhy === null, editWhy, docs: docsWhy === null, docsWhy },
     fetchedAt: row?.fetched_at ?? null,

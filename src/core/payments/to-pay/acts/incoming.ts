@@ -1,16 +1,18 @@
 /** The money that a company has asked others for, as a supplier's board shows it beside its own bills. */
 import { primaryOf } from '#core/store/companies';
 import { errorText } from '#shared/errors';
+import { toCents } from '#shared/money';
+import { minorAsDecimal } from '#shared/payment-requests/new-request';
 import type { Payreq } from '#shared/payment-requests/records';
 import { failed, type Result } from '../../bills/client/transport';
 import { listPayreqs } from '../../requests';
-import { minorOf } from '../facts/bill-facts';
 import type { IncomingMoney } from '../records';
 
 const LONGEST_REASON = 120;
 
 function incomingOf(request: Payreq): IncomingMoney {
-  const { ownReference, to, payer, createdAt, due, qzRef, amount, currency, state, paid } = request;
+  const { ownReference, to, payer, createdAt, due, qzRef, amount, state, paid } = request;
+  const currency = request.currency ?? 'EUR';
   return {
     request: request.request,
     invoice: ownReference,
@@ -21,8 +23,9 @@ function incomingOf(request: Payreq): IncomingMoney {
     issued: createdAt?.slice(0, 10) ?? null,
     due,
     qzRef: qzRef || null,
-    amountMinor: minorOf(amount) ?? 0,
-    currency: currency ?? 'EUR',
+    // A request counts the currency's own smallest unit, but a bill hundredths.
+    amountMinor: amount === null ? 0 : toCents(Number(minorAsDecimal(amount, currency))),
+    currency,
     state,
     paidAt: paid?.at ?? null,
   };

@@ -28,15 +28,19 @@ async function factsOf(primary: number, bill: BillDetail): Promise<BudgetFacts |
   if (served?.funding === 'apa') return { line: null, check: null };
 
   const asked = { id: bill.bill, amountMinor, currency: money.currency, date: billDay(bill), payee: payee.name, state };
-  const { category = null, line: chosen = null, order = null, landed = null } = budget ?? {};
-  const answer = await billBudget(primary, { ...asked, category, line: chosen, order, landed });
+  const { category = null, line: chosen = null, period = null, order = null, landed = null } = budget ?? {};
+  const answer = await billBudget(primary, { ...asked, category, line: chosen, period, order, landed });
   const line = answer?.line ? { code: answer.line.head, name: answer.line.name } : null;
+  const currency = answer?.currency;
   if (served?.level) {
     const { level, pctAfter, overByMinor, addsMinor } = served;
-    return { line, check: { level, pctAfter, overByMinor, addsMinor } };
+    return { line, check: { level, pctAfter, overByMinor, addsMinor, currency } };
   }
   if (!answer) return null;
-  if (!isUnderReview) return { line, check: checkAtDecision(bill) };
+  if (!isUnderReview) {
+    const decided = checkAtDecision(bill);
+    return { line, check: decided && { ...decided, currency } };
+  }
   const { check } = answer;
   const { level, pct_after, over_by_minor, adds_minor } = check ?? {};
   return {

@@ -5,7 +5,6 @@ import { isBilled } from '#core/provisioning/orders/lists';
 import { listedOrders, summary } from '#core/provisioning/orders/summary';
 import { onFor } from '#core/provisioning/state';
 import type { BillDetail } from '#shared/bills/detail';
-import { checkWords } from '#shared/budget/words/fill';
 import { indexBy } from '#shared/collections';
 import type { OrderRow } from '#shared/provisioning/records';
 import { isPresent, record, textOrNull } from '#shared/values';
@@ -39,9 +38,8 @@ const NO_ORDERS: OrderBook = { all: () => [], find: () => null, factsOf: () => N
 
 type OrderData = Awaited<ReturnType<typeof orderDataOf>>;
 
-function wordsOf({ check, currency }: ReturnType<typeof summary>): string | null {
-  if (!check?.line_name || !isPresent(check.pct_after)) return null;
-  return checkWords(check, check.line_name, currency, 'order');
+function wordsOf({ check }: ReturnType<typeof summary>): string | null {
+  return check?.line_name && isPresent(check.pct_after) ? check.note : null;
 }
 
 function latestReceipt(data: OrderData, order: string): string | null {

@@ -1,8 +1,10 @@
 /** One bill as the board shows it: the service's record, with what this Mac knows around it. */
 import { currentPersonUid } from '#core/identity/session-store';
+import type { BillCheck } from '#shared/bills/blocks';
 import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { bareUid } from '#shared/provisioning/ids';
+import { joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { minorOf } from '../facts/bill-facts';
 import type { BillActs } from '../kept';
@@ -23,6 +25,9 @@ const COUNTRIES: Partial<Record<string, string>> = {
   BE: 'Belgium',
   PT: 'Portugal',
 };
+
+/** The checks whose doubt may mean that the bill would be paid twice. */
+const PAID_TWICE = ['duplicate', 'already_paid'];
 
 export interface FactsOfBill {
   nameOf(person: string): string | null;
@@ -98,6 +103,15 @@ function vatExemptOf({ vat }: BillDetail): string | null {
   return isFree ? vat.scheme : null;
 }
 
+function warningOf({ ai }: BillDetail): string | null {
+  const isDoubt = ({ check, verdict }: BillCheck) =>
+    verdict === 'stop' || (verdict === 'check' && isOneOf(check, PAID_TWICE));
+  const doubts = ai?.checks.filter(isDoubt) ?? [];
+  if (ai?.verdict !== 'stop' && doubts.length === 0) return null;
+  const notes = doubts.map(({ note }) => note);
+  return joinPresent(notes, ' ') || ai?.summary || 'look at its file.';
+}
+
 /** `row` is the bill's in the list; null when it is read alone. */
 export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBill): ToPayBill {
   const { payee, money, payreq, mirror, askTo, infoNeeded, infoTo } = bill;
@@ -134,11 +148,13 @@ export function tpBillOf(bill: BillDetail, row: BillRow | null, facts: FactsOfBi
     locked: row?.locked ?? null,
     approvals: approvalsOf(bill, facts.acts),
     paid: paidOf(bill, row, facts.acts),
-    from: isOneOf(bill.kind, ['apa_refund', 'apa_repay']) ? 'apa' : 'operating',
+    // What the yacht repays to the advances is her own money.
+    from: bill.kind === 'apa_refund' ? 'apa' : 'operating',
     infoNeeded: infoNeeded && { what: infoNeeded.what, to: infoTo?.name ?? null, at: infoNeeded.at },
     denied: bill.denied,
     withdrawnBy: withdrawnByOf(bill),
     vatExempt: vatExemptOf(bill),
+    warning: warningOf(bill),
     apa: facts.apa,
     can: bill.can,
     askTo: askTo && { ...askTo, company: askTo.company?.name ?? null },

@@ -196,7 +196,7 @@ export function pendingLocalRecords(mcId: number): number {
   );
 }
 
-/** Notes that the log holds a revision of a record. Objects that are not records of this table are ignored. */
+/** Notes that a revision of a record is no longer to be sent. Objects that are not records of this table are ignored. */
 export function markRecordSent(object: string, rev: number): void {
   if (!object.startsWith(RECORD_OBJECT)) return;
   // The object names the id in lower case, while a row may hold it in capitals.

@@ -1,5 +1,7 @@
 /** What the employer owes a payroll company for one month. The totals are the settlement's own, not sums of the rows. */
+import { round2 } from '#shared/money';
 import { periodLabel } from '#shared/payroll/periods';
+import type { SettlementLine } from '#shared/payroll/records';
 import { issueDate } from '../../fingerprint';
 import type { PrintedSettlement, StatementData, StatementMeta, StatementRequest, VerifyLink } from '../../records';
 import { DASH, issuerName, signed } from '../../vocabulary';
@@ -33,9 +35,11 @@ function payslipRow({
 
 function body({ provider, payslips, lines, currency, employees, payroll, fees, total }: PrintedSettlement): Content {
   const figures = ['Gross', 'Withheld', 'Net to employee', 'Employer items', `Employer cost ${currency}`];
-  const feeRows = lines
-    .filter(({ kind }) => kind === 'fee')
-    .map(({ label, amount }) => html`<tr><td>${label}</td>${numCell(signed(amount))}</tr>`);
+  const rowsOf = (kind: SettlementLine['kind']) =>
+    lines
+      .filter((line) => line.kind === kind)
+      .map(({ label, amount }) => html`<tr><td>${label}</td>${numCell(signed(amount))}</tr>`);
+  const [recoveryRows, feeRows] = [rowsOf('recovery'), rowsOf('fee')];
   return [
     hero(`Total due to ${provider.name}`, total, currency, {
       'Payroll (employer cost)': money2(payroll),
@@ -48,6 +52,8 @@ function body({ provider, payslips, lines, currency, employees, payroll, fees, t
       figures,
       rows: [payslips.map(payslipRow), totalRow('Payroll total', figures.length + 1, money2(payroll))],
     }),
+    recoveryRows.length > 0 &&
+      table({ className: 'pay', heads: ['Paid by the employer before'], figures: [currency], rows: recoveryRows }),
     feeRows.length > 0 &&
       table({
         className: 'pay',
@@ -68,7 +74,9 @@ export async function buildSettlementPdfHtml(
 ): Promise<string> {
   const { settlement } = request;
   if (!settlement) throw new Error('payroll_settlement export requires req.settlement');
-  const { provider, employees, payroll, fees, currency } = settlement;
+  const { provider, employees, payroll, fees, total, currency } = settlement;
+  const recovered = round2(payroll + fees - total);
+  const less = recovered > 0 ? ` less ${money2(recovered)} ${currency} recovered from pay` : '';
   const employer = employerOf(settlement.employerName, request);
   const month = periodLabel(settlement.period);
   return renderOfficialDoc(meta, data, verify, {
@@ -92,7 +100,7 @@ export async function buildSettlementPdfHtml(
     body: section(`Payroll settlement · ${month}`, null, body(settlement)),
     verifyLead: `Consolidated payroll settlement issued on behalf of ${employer}`,
     verifyParas: [
-      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${employees} payslips for ${month} into one amount due to ${provider.name} — payroll ${money2(payroll)} ${currency} plus fees ${signed(fees)} ${currency} — each figure traceable to a signed payslip.`,
+      `This statement was issued on ${meta.issuedAt} from ${issuerName(meta.issuer)}’s system of record for ${employer}. It consolidates the ${employees} payslips for ${month} into one amount due to ${provider.name} — payroll ${money2(payroll)} ${currency} plus fees ${signed(fees)} ${currency}${less} — each figure traceable to a signed payslip.`,
     ],
     sealedWhat: 'payroll company, period, headcount, payroll total, fees and the total due',
     fingerprintLabel: 'Settlement fingerprint',

@@ -1,6 +1,6 @@
 /** Every invoice of a jurisdiction, each with a code that opens its hosted copy. */
 import { mapConcurrently } from '#shared/async';
-import { plural } from '#shared/text';
+import { joinPresent, plural } from '#shared/text';
 import type { IssueCode, RegisterEntry } from '../../tax-pack/records';
 import { DASH, signed } from '../../vocabulary';
 import { block, type Html, html } from '../html';
@@ -33,10 +33,11 @@ function flowCell({ bucket, transferId, transactionDate }: RegisterEntry): Html 
   return html`<td class="dim">${FLOWS[bucket]}${transferId && block('small', block('mono', [`txn ${transferId}`, day]))}</td>`;
 }
 
-function statusCell({ fiscal, issues, claimStatus, claimable }: RegisterEntry): Html {
+function statusCell({ fiscal, issues, claimStatus, claimable, claimedIn }: RegisterEntry): Html {
   const { tone, words } = BADGES[fiscal];
   const isUnread = fiscal === 'pending' && issues.includes('not_read');
-  const reclaim = claimStatus === 'claimable' && claimable ? `reclaim ${signed(claimable)}` : null;
+  const claim = joinPresent([`reclaim ${signed(claimable ?? 0)}`, claimedIn && `in ${claimedIn}`], ' ');
+  const reclaim = claimStatus === 'claimable' && claimable ? claim : null;
   return html`<td>
     <div><span class="status nowrap ${tone}">${isUnread ? 'not read yet' : words}</span></div>
     ${block('small good', reclaim)}${issueChips(issues.filter((issue) => !TOLD_BY_BADGE.includes(issue)))}

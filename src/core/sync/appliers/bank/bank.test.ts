@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest';
 import { recordLeaseState } from '#core/bank/lease/state';
+import { backgroundIdle } from '#core/base/background';
+import { listLinksForTransfer } from '#core/documents/links/lists';
 import { categoryOf, countStored, getStoredOne, keyOf, upsertTransactions } from '#core/ledger/transactions';
 import { cardsWithBalances, loadWalletAccounts, onReadsBankHere } from '#core/ledger/wallets';
+import { listNotes } from '#core/reconcile/notes';
 import { categoryQzid } from '#core/sharing/program-ids';
 import { recordAlias } from '#core/store/companies/aliases';
 import { addBankConnection } from '#core/store/companies/connections';
-import { db } from '#core/store/db';
+import { accountForConnection } from '#core/store/companies/placing';
+import { db, sql } from '#core/store/db';
+import { remove } from '#core/store/remove-client';
 import { CONNECTION_UID, startWithLog } from '#testing/fixtures/log';
-import { COMPANY_UID, column } from '#testing/fixtures/store';
+import { COMPANY_UID, column, insertRow } from '#testing/fixtures/store';
 import { bankTransaction, walletAccount, walletCard } from '#testing/ledger';
 import { answerBatch, outboxRows, signBatch } from '#testing/outbox';
 
@@ -123,6 +128,33 @@ test("a second bank's row is found by a retired uid and keeps the key that it ha
   expect(getStoredOne(second, keyOf(data))?.bankGone).toBe('2026-06-15T10:00:00Z');
   expect(receive('txn', 'qz:txn:2', txn({ connection_uid: 'bc_unknown' })).result.note).toMatch(/no bank here/);
   expect(countStored(mcId)).toBe(0);
+});
+
+test("a colleague's new bank has its first rows, with their documents and notes, once it has a place here", async () => {
+  const { mcId, receive } = await startWithLog();
+  const added = `bc_${'b'.repeat(24)}`;
+  receive('txn', 'qz:txn:1', txn({ connection_uid: added, transfer_id: `${added}:t-1` }));
+  receive('doc', `qz:doc:${'ab'.repeat(32)}`, { links: [{ transfer_id: `${added}:t-1` }] });
+  receive('rec.note', 'qz:rec:note', { transfer_id: `${added}:t-1`, body: 'Fuel in Antibes' });
+  const id = accountForConnection(mcId, { connection_uid: added, bank_kind: 'wise' });
+  await backgroundIdle();
+  expect(getStoredOne(id, 't-1')).toMatchObject({ amount: -100 });
+  expect(listLinksForTransfer(id, 't-1')).toHaveLength(1);
+  expect(listNotes(id, 't-1')).toMatchObject([{ body: 'Fuel in Antibes' }]);
+  expect(column('SELECT object FROM entries_outbox')).toEqual([]);
+
+  // An earlier version left the link that had waited for the bank beside the one to its row.
+  const [invoice_id] = column('SELECT id FROM parsed_invoices');
+  insertRow('document_links', { managed_client_id: mcId, invoice_id: Number(invoice_id), transfer_id: `${added}:t-1` });
+  const linked = () =>
+    column('SELECT transfer_id FROM document_links UNION ALL SELECT linked_transfer_id FROM parsed_invoices');
+  remove(id);
+  expect(linked()).toEqual([`${added}:t-1`, `${added}:t-1`]);
+  // The link waits with the primary, which can go as well.
+  const next = addBankConnection(mcId, 'revolut').id;
+  sql('UPDATE parsed_invoices SET managed_client_id = ?').run(next);
+  remove(mcId);
+  expect(linked()).toEqual([`${added}:t-1`, `${added}:t-1`]);
 });
 
 test("a row in the older form is rebuilt, but never replaces the bank's own", async () => {

@@ -30,7 +30,7 @@ import { type ApplyReport, wroteRows } from '../apply/merge';
 import { adoptPrimaryBank, learnAliases, type PartReader, placeBanks } from '../banks';
 import { BLOBS_PER_FETCH } from '../batch-fetch';
 import { fetchFirstFiles } from '../downloads';
-import { queuedFiles, queueFiles } from '../file-queue';
+import { filesOnTheirWay, queueFiles } from '../file-queue';
 import { broadcast, fileCounts, hasProgress, progress, restProgress } from '../progress';
 import { partDigests, saveMergedScope } from '../scope';
 import { afterMerge, placeParked } from './follow-ups';
@@ -122,7 +122,7 @@ async function mergeVersion(initial: VaultContext, pull: Pull): Promise<PullResu
   if (isThistlecomb()) repairDuplicateBanks(placed.uid);
   const ctx = currentCtx(placed);
   queueFiles(ctx.uid, report.filesWanted);
-  progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, queuedFiles(ctx.uid)) }, FORCE);
+  progress(ctx, { phase: 'documents', partsDone: applied, ...fileCounts(total, filesOnTheirWay(ctx.uid)) }, FORCE);
 
   // Also when the files fail: the next pull will find these rows unchanged, and report none of them.
   const files = await fetchFirstFiles(ctx, transport, total).finally(() => afterMerge(ctx, report));
@@ -151,8 +151,8 @@ function placeWhatWaited(ctx: VaultContext): void {
 async function continueVersion(ctx: VaultContext, pull: Pull): Promise<PullResult> {
   const { transport, versionId, source, total } = pull;
   if (syncLogEnabled()) placeWhatWaited(ctx);
-  const queued = queuedFiles(ctx.uid);
-  if (queued > 0) progress(ctx, { phase: 'documents', ...source, ...fileCounts(total, queued) }, FORCE);
+  const left = filesOnTheirWay(ctx.uid);
+  if (left > 0) progress(ctx, { phase: 'documents', ...source, ...fileCounts(total, left) }, FORCE);
   const files = await fetchFirstFiles(ctx, transport, total);
   notePull(ctx.uid, missingWords(files.failed));
   showFilesLeft(ctx, pull, files.left);

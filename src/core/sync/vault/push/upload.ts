@@ -9,7 +9,7 @@ import type { VaultTransport } from '#core/network/vault/transport';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { unique } from '#shared/collections';
-import { HOUR_MS } from '#shared/days';
+import { HOUR_MS, MINUTE_MS } from '#shared/days';
 import { errorText } from '#shared/errors';
 import type { BuiltFile, BuiltVersion } from '../build';
 import { filesPerPass } from '../downloads';
@@ -24,6 +24,9 @@ export interface Upload {
 
 /** The service will not take the file as it is. */
 const REFUSED_FILE = [400, 413, 415, 422];
+
+/** On a slow line the version goes out after these, and the next push brings further files. */
+const FILES_MS = 10 * MINUTE_MS;
 
 /** Until when a file is left alone that did not go up. Each try can take up a yacht's line for minutes. */
 const postponed = perRun(() => new Map<string, number>());
@@ -48,10 +51,11 @@ export async function upload(transport: VaultTransport, built: BuiltVersion, dra
     await transport.put(sha256, 'part', area, body);
     uploaded.parts += 1;
   }
-  // One file that is refused, or too large for a slow line, must not hold back the version and the smaller files.
+  // One file that is refused, or stands still on its way, must not hold back the version and the smaller files.
   let hasFailed = false;
+  const deadline = now() + FILES_MS;
   for (const file of built.files.toSorted((left, right) => left.bytes - right.bytes)) {
-    if (uploaded.files >= filesPerPass()) break;
+    if (uploaded.files >= filesPerPass() || now() >= deadline) break;
     const bytes = lacking.has(file.sha256) && !isPostponed(file.sha256) ? await readUnchanged(file) : null;
     if (!bytes) continue;
     try {

@@ -194,7 +194,11 @@ export const SPECS: readonly TableSpec[] = [
     bucket: year,
   }),
 
-  perBank('notes', 'transaction_notes', { ...keyedBy('note_id'), skip: ['own', 'synced_at'], conflict: 'rev' }),
+  perBank('notes', 'transaction_notes', {
+    ...keyedBy('note_id'),
+    skip: ['own', 'author_uid', 'synced_at'],
+    conflict: 'rev',
+  }),
   perCompany('budget', 'budget_plans', { ...keyedInClient('fiscal_year'), conflict: 'rev' }),
 
   perBank('payments', 'outgoing_payments', {

@@ -36,6 +36,8 @@ export type Connection = Pick<
   'mcId' | 'kind' | 'bankName' | 'label' | 'holder' | 'state' | 'ledgerAt' | 'accounts' | 'lease'
 >;
 
+const NOT_CONNECTED = 'Not connected on this Mac';
+
 type Bank = Awaited<ReturnType<typeof readBank>>;
 type SavedLogin = Awaited<ReturnType<BridgeOperations['bankLoginSavedStatus']>>;
 
@@ -99,9 +101,10 @@ function portalCard(ctx: RoomContext, bank: Bank): HTMLElement {
   const word = bank.kind === 'tolvik' ? 'Tolvik' : bank.bankName;
   const rule = `You sign in with the code ${word} sends you, each time. That is the bank’s rule.`;
   const ownership = bank.ownership && ownershipLine(bank.ownership);
+  const idle = bank.mayHold ? signInButton(ctx, bank, 'primary') : chip(NOT_CONNECTED);
   return card(
     { class: 'tcr-bank' },
-    headRow(word, rule, connectedState(ctx, bank) ?? signInButton(ctx, bank, 'primary')),
+    headRow(word, rule, connectedState(ctx, bank) ?? idle),
     keptLoginLine(bank.login, () => forgetLogin(ctx, bank.mcId, word)),
     ownership && muted(ownership.isBad ? toned('bad', ownership.words) : ownership.words),
   );
@@ -114,7 +117,7 @@ function keptLoginLine(login: SavedLogin | null, onForget: () => Promise<void>):
 
 function apiCard(ctx: RoomContext, bank: Bank): HTMLElement {
   const { mcId, kind, bankName, caps, connector } = bank;
-  const notConnected = connector?.configured === false ? 'Not set up on this Mac yet' : 'Not connected on this Mac';
+  const notConnected = connector?.configured === false ? 'Not set up on this Mac yet' : NOT_CONNECTED;
   const accounts = accountsLine(bank.accounts) || bank.holder || 'No account on this Mac yet';
   const renew = linkButton(connector?.connected ? 'Renew now' : 'Give it now', () =>
     renewPermission(ctx, mcId, bankName),

@@ -7,6 +7,7 @@ import { muted } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
 import { orNull } from '../../answers';
+import { can } from '../../identity';
 import {
   add,
   companyPicker,
@@ -39,8 +40,10 @@ export async function drawBanks(ctx: RoomContext): Promise<void> {
   if (!ctx.alive()) return;
   // Each card has its place before it is ready, so the order holds whichever bank answers first.
   const places = connections.map((connection) => ({ connection, place: card({}, skeletonRows(1)) }));
-  const none = card({}, emptyLine(`${company.name} has no bank on this Mac yet.`));
-  add(ctx, places.length > 0 ? places.map(({ place }) => place) : none, askLine(company.name));
+  const none = can(company.id, 'bank.read')
+    ? `${company.name} has no bank on this Mac yet.`
+    : `Your role does not include the banks of ${company.name}.`;
+  add(ctx, places.length > 0 ? places.map(({ place }) => place) : card({}, emptyLine(none)), askLine(company.name));
   await Promise.all(places.map(async ({ connection, place }) => place.replaceWith(await bankArticle(ctx, connection))));
 }
 

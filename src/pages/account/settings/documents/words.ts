@@ -65,6 +65,7 @@ export function recheckCap(estimatedUsd: number): number {
   return Math.ceil(estimatedUsd * 1.3 + 0.5);
 }
 
+/** `cap` is what the person agreed to spend; `over-cap` is the maker's own, before anything ran. */
 export function recheckOutcome({ lines, why, spentUsd }: RecheckResult): { message: string; warning?: string } {
   const items = `${formatCount(sumBy(lines, ({ done }) => done))} items`;
   switch (why) {
@@ -75,7 +76,7 @@ export function recheckOutcome({ lines, why, spentUsd }: RecheckResult): { messa
     case 'cap':
       return {
         message: `Stopped at the cap after ${items}`,
-        warning: `Stopped at Tolvik’s monthly cap for this company after ${items}.`,
+        warning: `Stopped after ${items}: ${dollars(spentUsd)} is spent, the most that this run may cost.`,
       };
     case 'over-cap':
       return {

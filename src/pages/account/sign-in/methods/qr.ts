@@ -56,7 +56,8 @@ export function attachQrCard(sheet: SignInSheet, steps: readonly HTMLElement[]):
   }
 
   function follow({ state, qr, message, verified }: QrProgress): void {
-    if (!run) return;
+    // Once approved on the phone, this Mac is signed in, even if another step is shown by then.
+    if (!run && state !== 'signed-in') return;
     if (state === 'waiting' || state === 'refused') {
       view.unveil();
       view.say(state === 'refused' ? message || 'Refused on your phone — nothing was signed in.' : '', 'bad');

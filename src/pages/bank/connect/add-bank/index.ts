@@ -20,6 +20,8 @@ import { type PickOption, pickOne } from './pick';
 
 type Reload = () => unknown;
 
+const NOT_ADDED = 'Could not add the bank — try again';
+
 const REVOLUT: PickOption<string> = {
   value: 'revolut',
   name: 'Revolut Business',
@@ -119,7 +121,7 @@ async function created<Added extends { ok: true }>(
 ): Promise<Added | null> {
   const answer = await orRefusal(call);
   if (!answer.ok) {
-    toast(answer.error || 'Could not add the bank — try again', { tone: 'error' });
+    toast(answer.error || NOT_ADDED, { tone: 'error' });
     return null;
   }
   raisePageEvent('tc:roster-changed');
@@ -172,8 +174,9 @@ async function addPortalBankFirst(kind: string, from: number | null, reload?: Re
   if (isConnected && uid) {
     const sibling = roster.find(({ id, tolvik_uid }) => id !== mcId && normalizeCompanyUid(tolvik_uid) === uid) ?? own;
     await openBank(sibling?.entity_primary_id ?? sibling?.id ?? mcId, mcId);
-  } else {
-    await discardBank(mcId);
+  } else if ((await discardBank(mcId)) && isConnected) {
+    // Nobody could be asked whose it is, so no sheet has said that it goes again.
+    toast(NOT_ADDED, { tone: 'error' });
   }
   await reload?.();
   return isConnected ? uid : null;

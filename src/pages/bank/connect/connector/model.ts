@@ -42,7 +42,8 @@ export function connectSheetShows(
   isGuideOpen: boolean,
 ): 'sheet' | 'guide' | 'checking' {
   if (!isRevolut || !status) return 'sheet';
-  if (status.connected || (status.setupByTolvik && !status.setupByYou)) return 'sheet';
+  // Access that has ended is given again with the same keys.
+  if (status.connected || status.needsAuthorise || (status.setupByTolvik && !status.setupByYou)) return 'sheet';
   return status.checking && !isGuideOpen ? 'checking' : 'guide';
 }
 

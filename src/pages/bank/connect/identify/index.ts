@@ -41,10 +41,11 @@ export function openBankIdentifySheet(mcId: number): Promise<string | null> {
   return inHand.mcId === mcId ? inHand.result : Promise.resolve(null);
 }
 
-/** Removes a bank that was added first and that no company took. */
-export async function discardBank(mcId: number): Promise<void> {
-  await orNull(bridge.bankAddDiscard(mcId));
+/** Removes a bank that was added first and that no company took. Answers whether it was still there. */
+export async function discardBank(mcId: number): Promise<boolean> {
+  const discarded = await orNull(bridge.bankAddDiscard(mcId));
   raisePageEvent('tc:roster-changed');
+  return discarded?.ok === true;
 }
 
 async function identify(mcId: number): Promise<string | null> {

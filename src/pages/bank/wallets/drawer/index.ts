@@ -14,7 +14,8 @@ import { archiveWords, fetchWords, type SweepCounts, sweepNote, transferWords, v
 const BATCH_SIZE = 25;
 
 let fetching: (SweepCounts & { bank: number; shouldStop: boolean }) | null = null;
-let verifying = false;
+/** The company whose documents are being checked, and how far that is. */
+let verifying: { company: number; words: string } | null = null;
 
 export function openBankDrawer(): void {
   const { drawerTitle, drawerSub } = controls();
@@ -111,19 +112,22 @@ async function readOfCompany<Fact>(read: (company: number) => Promise<Fact>): Pr
 export async function refreshArchiveLine(): Promise<void> {
   void refreshTolvikLine();
   const status = await readOfCompany(bridge.docIntegrityStatus);
-  if (status === undefined || verifying) return;
+  if (status === undefined) return;
   const { archiveLine } = controls();
+  const progress = verifying?.company === bankState.scope.company ? verifying?.words : null;
   archiveLine.hidden = !status?.documents;
-  archiveLine.textContent = status && archiveWords(status);
+  archiveLine.textContent = progress ?? (status && archiveWords(status));
   archiveLine.classList.toggle('err', Boolean(status?.needsAttention));
 }
 
 export async function runArchiveVerify(): Promise<void> {
   const { company } = bankState.scope;
   if (verifying || company === null) return;
-  const { archiveLine } = controls();
-  verifying = true;
-  archiveLine.textContent = `Checking hashes and links on ${SERVICE_NAME}…`;
+  const say = (words: string) => {
+    verifying = { company, words };
+    if (company === bankState.scope.company) controls().archiveLine.textContent = words;
+  };
+  say(`Checking hashes and links on ${SERVICE_NAME}…`);
   const sums = { checked: 0, requeued: 0, lost: 0 };
   try {
     for (let isFirst = true; ; isFirst = false) {
@@ -131,14 +135,14 @@ export async function runArchiveVerify(): Promise<void> {
       sums.checked += checked;
       sums.requeued += requeued;
       sums.lost += lost;
-      archiveLine.textContent = `Checked ${sums.checked} · ${sums.requeued} re-uploaded · ${remaining} left`;
+      say(`Checked ${sums.checked} · ${sums.requeued} re-uploaded · ${remaining} left`);
       if (checked === 0 || remaining === 0) break;
     }
     toast(verifiedWords(sums), { tone: sums.lost > 0 ? 'error' : 'info' });
   } catch (error) {
     toastError(error, 'Verification failed');
   }
-  verifying = false;
+  verifying = null;
   await refreshArchiveLine();
 }
 

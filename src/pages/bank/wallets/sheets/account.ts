@@ -12,7 +12,7 @@ import { grid, row, spacer, stack } from '#pages/kit/layout';
 import { mono, muted } from '#pages/kit/text';
 import { toastError } from '#pages/kit/toast';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
-import { compactIban } from '#shared/iban';
+import { compactIban, hasIbanShape } from '#shared/iban';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { startPayment } from '../../actions';
@@ -35,11 +35,11 @@ import { accountLine } from '../tiles';
 import { balanceSpark, bankMark } from '../tiles/draw';
 import { copyable, openFollowing, redrawIfShown, sheetBox } from './parts';
 
-/** By bank and account number. Null when the bank was asked and gave none. */
+/** By bank and account. Null when the bank was asked and gave none. */
 const fundingCache = new Map<string, FundingInstruction | null>();
 const beingAsked = new Set<string>();
 
-const fundingKey = ({ bankMc, number }: BankAccount) => tileKey(bankMc, number);
+const fundingKey = (account: BankAccount) => tileKey(account.bankMc, acctScope(account));
 const sheetKey = (key: string, bank: number) => `acct:${bank}:${key}`;
 
 export function openAccountSheet(key: string, bank: number): void {
@@ -100,24 +100,39 @@ function holderOf(funding: FundingInstruction | null | undefined): string | unde
   return funding?.beneficiaryName || bankState.holderIdentity?.companyName;
 }
 
+/** Where accounts have no IBAN, a bank gives the account number in its place. */
+function numberOf({ iban }: FundingInstruction): { label: string; what: string; shown: string } {
+  return hasIbanShape(compactIban(iban))
+    ? { label: 'IBAN', what: 'IBAN', shown: ibanGrouped(iban) }
+    : { label: 'Account number', what: 'account number', shown: iban };
+}
+
+/** What a payment must carry to arrive, such as a pooled account's reference. That of another currency would mislead. */
+function hintOf({ currency }: BankAccount, funding: FundingInstruction | null | undefined): string | null {
+  return funding?.currency === currency ? funding.fundingHint : null;
+}
+
 function fundingRows(account: BankAccount): Content {
   const funding = fundingCache.get(fundingKey(account));
-  if (funding === undefined) return askForDetails(account);
-  if (funding === null) return muted('The bank gave no payment details for this account.');
-  const { iban, bic, bankName } = funding;
+  // Also after an answer without any, which a bank out of reach gives too.
+  if (!funding) return askForDetails(account, funding === null);
+  const { bic, bankName } = funding;
+  const number = numberOf(funding);
   const holder = holderOf(funding);
+  const hint = hintOf(account, funding);
   return [
     keyValues([
       holder ? ['Holder', copyable(holder, 'holder', holder)] : null,
-      ['IBAN', copyable(mono(ibanGrouped(iban)), 'IBAN', compactIban(iban))],
+      [number.label, copyable(mono(number.shown), number.what, compactIban(funding.iban))],
       bic ? ['BIC', copyable(mono(bic), 'BIC', bic)] : null,
       bankName ? ['Bank', bankName] : null,
     ]),
+    hint && muted(hint),
     muted('As the bank states them — kept on this Mac for this session.'),
   ];
 }
 
-function askForDetails(account: BankAccount): Content {
+function askForDetails(account: BankAccount, gaveNone: boolean): Content {
   const canAsk = isSignedIn(account.bankMc);
   const isAsking = beingAsked.has(fundingKey(account));
   const ask = button(isAsking ? 'Asking the bank…' : 'Show the details', {
@@ -127,7 +142,7 @@ function askForDetails(account: BankAccount): Content {
   const note = canAsk
     ? 'The holder, IBAN and BIC as the bank states them — it is asked once.'
     : 'Sign in to the bank to show the holder, IBAN and BIC.';
-  return [muted(note), row({}, ask)];
+  return [muted(gaveNone ? 'The bank gave no payment details for this account.' : note), row({}, ask)];
 }
 
 async function askBank(account: BankAccount): Promise<void> {
@@ -165,6 +180,8 @@ function accountButtons(account: BankAccount, canPay: boolean): HTMLElement {
 
 function allDetails(account: BankAccount): string {
   const funding = fundingCache.get(fundingKey(account));
-  const number = funding ? `IBAN ${ibanGrouped(funding.iban)}` : `${accountLine(account)} ${account.number}`;
-  return joinPresent([holderOf(funding), number, funding?.bic && `BIC ${funding.bic}`, funding?.bankName], '\n');
+  const given = funding && numberOf(funding);
+  const number = given ? `${given.label} ${given.shown}` : `${accountLine(account)} ${account.number}`;
+  const bic = funding?.bic && `BIC ${funding.bic}`;
+  return joinPresent([holderOf(funding), number, bic, funding?.bankName, hintOf(account, funding)], '\n');
 }

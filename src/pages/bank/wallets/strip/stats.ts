@@ -105,16 +105,20 @@ function takeStatsFromRows(): void {
   if (accounts.length > 0) refreshWalletStripDom({ animate: false });
 }
 
-/** A bank's list of cards carries no balances, so each is asked for in turn. A failure ends the round. */
-export async function backfillCardBalances(id: number): Promise<void> {
+/**
+ * A bank's list of cards carries no balances, so each is asked for in turn: those not known yet, or all with `renew`.
+ * A failure ends the round. The bank's saying nothing is not a balance of zero.
+ */
+export async function backfillCardBalances(id: number, renew = false): Promise<void> {
   const isCurrent = watchCompany();
-  const wanting = walletOf([id]).cards.filter((card) => card.balance === null && !isDebitCard(card));
+  const wanting = walletOf([id]).cards.filter((card) => (renew || card.balance === null) && !isDebitCard(card));
   for (const { id: cardId } of wanting) {
     const answer = await bridge.bankCardBalance(id, cardId).catch(() => undefined);
     const card = findCard(String(cardId), id);
     if (answer === undefined || !card || !isCurrent()) return;
-    card.balance = answer?.amount ?? 0;
-    card.currency ||= answer?.currency ?? '';
+    if (!answer) continue;
+    card.balance = answer.amount;
+    card.currency ||= answer.currency;
     refreshWalletStripDom({ animate: false });
   }
 }

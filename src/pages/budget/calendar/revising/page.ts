@@ -18,7 +18,8 @@ import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { maxBy } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent } from '#shared/text';
-import type { YearContext } from '../../frame/context';
+import { changesAskedBanner } from '../../frame/banners';
+import { isViewOnly, type YearContext } from '../../frame/context';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { asOfLine, note } from '../../parts/text';
 import { BUCKET_WORDS } from '../../words/lines';
@@ -46,6 +47,7 @@ export function revisingView(ctx: YearContext): HTMLElement[] {
   );
   const blocks = [
     asOfLine(ctx),
+    isViewOnly(ctx) ? null : changesAskedBanner(ctx),
     changeBanner(scene, panel),
     steps(scene),
     totals(scene),
@@ -108,9 +110,10 @@ function causeRow(change: Change, ccy: string): HTMLElement {
 }
 
 function revisionPanel(scene: Scene): HTMLElement {
-  const { ctx, opened, openedBy, cause, needsOwner, owner, version, nextWords, time } = scene;
+  const { ctx, opened, openedBy, cause, needsOwner, isPastThresholds, owner, version, nextWords, time } = scene;
   const box = (words: string) => el('div', { class: 'b2-box' }, words);
-  const why = needsOwner
+  const reason = isPastThresholds ? 'Above the owner’s thresholds' : 'The owner asked for changes';
+  const why = isPastThresholds
     ? 'The total or a bucket moves past the owner’s thresholds.'
     : belowThresholdWords(scene.years, ctx.ccy());
   const panel = card(
@@ -125,7 +128,7 @@ function revisionPanel(scene: Scene): HTMLElement {
     stack(
       { gap: 1 },
       eyebrow('Who decides'),
-      box(needsOwner ? `Above the owner’s thresholds: ${owner} approves` : 'Below the owner’s thresholds: told'),
+      box(needsOwner ? `${reason}: ${owner} approves` : 'Below the owner’s thresholds: told'),
       note(
         `${why} Next: ${nextWords}. Applying it makes ${ctx.fy} ${needsOwner ? 'Proposed' : 'Approved'} v${version}.`,
       ),

@@ -4,6 +4,8 @@ import type { PlanBody, VersionBody } from '#shared/budget/plan/records';
 import { revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { dayOf, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
+import { wholeYear } from '../../approval/set-total';
+import { openRequest } from '../../frame/banners';
 import type { YearContext } from '../../frame/context';
 import { dayLongWord } from '../../words/days';
 import { ownerName, personName } from '../../words/people';
@@ -26,6 +28,8 @@ export interface Scene {
   version: number;
   was: number;
   years: YearChanges | null;
+  isPastThresholds: boolean;
+  /** Also a revision that the owner sent back goes to them again. */
   needsOwner: boolean;
   owner: string;
   nextWords: string;
@@ -46,7 +50,7 @@ const dryRun = heldRead(async ({ mcId }, fy): Promise<RevisionView> => {
 function monthsOf(ctx: YearContext): Held<RevisionView> {
   const served = ctx.facts?.revision_months;
   if (mayEdit(ctx) || !served) return dryRun(ctx, ctx.fy);
-  return { answer: servedRevision(served, ctx.report.lines, ctx.report.plan.start_month), error: null };
+  return { answer: servedRevision(served, wholeYear(ctx).lines, ctx.report.plan.start_month), error: null };
 }
 
 export function sceneOf(ctx: YearContext): Scene {
@@ -58,7 +62,8 @@ export function sceneOf(ctx: YearContext): Scene {
   const versions = (detail?.versions ?? []).map(({ body }) => body).sort((one, other) => one.version - other.version);
   const [inForce, base] = [versions.at(-1), versions.findLast(({ kind }) => kind === 'approved')];
   const bodies = detail?.lines.map(({ body }) => body) ?? [];
-  const needsOwner = base !== undefined && revisionNeedsOwner(base, bodies).needs_owner;
+  const isPastThresholds = base !== undefined && revisionNeedsOwner(base, bodies).needs_owner;
+  const needsOwner = isPastThresholds || openRequest(ctx) !== null;
   const [owner, version] = [ownerName(ctx), revisingVersion(report.plan)];
   const time = (at: string) => timeIn(at, time_zone);
   return {
@@ -72,6 +77,7 @@ export function sceneOf(ctx: YearContext): Scene {
     version,
     was: approved_version ?? version - 1,
     years: detail && inForce ? yearChanges(detail, inForce) : null,
+    isPastThresholds,
     needsOwner,
     owner,
     nextWords: needsOwner

@@ -124,7 +124,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Charter',
       wrap: true,
-      width: full ? 130 : undefined,
+      width: full ? 'max(130px, 11vw)' : undefined,
       cell: (each) => nameCell(ctx, each, each === shown, full),
       total: count,
     },
@@ -143,7 +143,7 @@ export function weeksTable(ctx: ChartersContext, shown: CharterCard | null, { fu
     {
       title: 'Owner cost',
       wrap: true,
-      width: full ? 104 : undefined,
+      width: full ? 108 : undefined,
       cell: ({ week }) => (week ? withNote(pct1(week.owner_cost_bp), full ? week.usual_words : null) : NOT_WORKED_OUT),
     },
     full && { title: 'Food and bar a guest-day', wrap: true, cell: (each) => guestDayCell(ctx, each) },

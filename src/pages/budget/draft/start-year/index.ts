@@ -30,7 +30,7 @@ const BODIES: Record<Step, (wizard: Wizard, signal: AbortSignal) => Content> = {
 
 export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, empty }: FlowSpec<'seed'>): void {
   const isYacht = ctx.st.kind === 'vessel';
-  const title = isYacht ? 'Start from the market' : `Start the ${ctx.fy} budget`;
+  const title = isYacht && !empty ? 'Start from the market' : `Start the ${ctx.fy} budget`;
   let visit = new AbortController();
   const wizard: Wizard = {
     ctx,
@@ -43,6 +43,7 @@ export function seedFlow(ctx: BudgetContext, panel: SidePanel, { start, from, em
     defaults: { ...start.use },
     isUseBehind: false,
     from,
+    isEmpty: Boolean(empty),
     isTried: false,
     go(step) {
       if (panel.signal.aborted) return;

@@ -73,8 +73,8 @@ export function linesStep(wizard: Wizard, signal: AbortSignal): Content {
 }
 
 function seed(wizard: Wizard, dry: boolean) {
-  const { ctx, profile, use } = wizard;
-  return bridge.budget2Seed(ctx.mcId, ctx.fy, { profile, use, from: startOf(wizard), dry });
+  const { ctx, profile, use, isEmpty: empty } = wizard;
+  return bridge.budget2Seed(ctx.mcId, ctx.fy, { profile, use, from: startOf(wizard), empty, dry });
 }
 
 function shoreStart(wizard: Wizard): HTMLElement {
@@ -91,8 +91,8 @@ function shoreStart(wizard: Wizard): HTMLElement {
 }
 
 /** A yacht's year before, when it is approved but has no outturn yet to compare with. */
-async function approvedYearToCome({ ctx: { mcId, fy, st }, isYacht, profile }: Wizard) {
-  if (!isYacht || fy - 1 <= st.currentFy) return null;
+async function approvedYearToCome({ ctx: { mcId, fy, st }, isYacht, isEmpty, profile }: Wizard) {
+  if (!isYacht || isEmpty || fy - 1 <= st.currentFy) return null;
   const report = await bridge.budget2Report(mcId, fy - 1, { basis: 'paid', season: 'all' });
   if (report?.plan.status !== 'approved') return null;
   const [facts, market] = await Promise.all([

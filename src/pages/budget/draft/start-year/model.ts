@@ -24,6 +24,8 @@ export interface Wizard extends UseFigures {
   /** The profile has changed since the use figures took the market's defaults. */
   isUseBehind: boolean;
   from: Start;
+  /** The person types the lines, so the draft has none yet. */
+  isEmpty: boolean;
   /** A dry run has answered. */
   isTried: boolean;
   go(step: Step): void;

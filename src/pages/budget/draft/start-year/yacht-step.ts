@@ -141,7 +141,11 @@ function startChoice(wizard: Wizard): HTMLElement {
       { value: 'market', label: 'Market only' },
       { value: 'last12', label: 'Last 12 months only', disabled: isShort },
     ],
-    { label, value: wizard.from, onChange: (from) => Object.assign(wizard, { from, isTried: false }) },
+    {
+      label,
+      value: wizard.isEmpty ? undefined : wizard.from,
+      onChange: (from) => Object.assign(wizard, { from, isEmpty: false, isTried: false }),
+    },
   );
   const found =
     months === 0

@@ -17,6 +17,7 @@ import { monthWord, monWord } from '../../words/days';
 import { money0, money2 } from '../../words/money';
 import { doneSoFar, plannedUse } from '../../words/use';
 import { headAndName, moneyColumn, nameAndHead, sideways } from '../rows';
+import { doneEditor } from '../use-strip';
 import { curveWords } from './words';
 
 const USE_ROWS = [
@@ -64,6 +65,7 @@ export function useCard(ctx: YearContext): HTMLElement {
   return card(
     { title: 'Use this year · from the logs and the calendar' },
     shown.length > 0 ? el('div', { class: 'b2-plain-figures' }, shown) : note('No use is planned for this year.'),
+    doneEditor(ctx),
   );
 }
 
@@ -79,7 +81,8 @@ export function monthsTable(ctx: YearContext, lines: readonly ReportLine[]): HTM
     moneyColumn('Year', lines, (line) => line.budget_minor, money),
   ];
   const curve = curveWords(plan, ctx.detail?.plan.body);
-  const words = `Euros by month, ${curve}. ${monthWord(plan.as_of)} is the month in progress.`;
+  const unit = plan.currency === 'EUR' ? 'Euros' : plan.currency;
+  const words = `${unit} by month, ${curve}. ${monthWord(plan.as_of)} is the month in progress.`;
   const footer = note(joinPresent([words, isViewOnly(ctx) && lwCurve(ctx)], ' '));
   return card(
     { title: `Months · how each line is phased · ${plan.currency}`, footer, flush: true, class: 'b2-tight' },

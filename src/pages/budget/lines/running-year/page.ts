@@ -1,4 +1,7 @@
-/** A yacht's Planned and Operational pages once her year has begun on an approved plan. */
+/**
+ * A yacht's Planned and Operational pages once her year has begun on an approved plan. While that is being revised, the
+ * planned use and the month curve can be changed too.
+ */
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -19,8 +22,11 @@ import { lineHow } from '../../words/how';
 import { BUCKET_SUB, BUCKET_WORDS, lineStateWord, linesOfBucket } from '../../words/lines';
 import { money0, mx, sgn, signed0 } from '../../words/money';
 import { lineDrawer } from '../drawer';
+import { editable } from '../edit-rules';
 import { openNoteSheet } from '../note-sheet';
+import { phasingCard } from '../phasing-card';
 import { deltaColumn, headAndName, howCell, linesGrid, moneyColumn, remainingOf, spentTitle } from '../rows';
+import { useStrip } from '../use-strip';
 import { monthsTable, reserveCard, useCard } from './cards';
 import { asOf, operationalNote } from './words';
 
@@ -43,6 +49,7 @@ export function plannedView(ctx: YearContext): Child[] {
     linesTable(ctx, 'planned', lines),
     openDrawer(ctx, lines),
     monthsTable(ctx, lines),
+    editable(ctx) && phasingCard(ctx),
     reserveCard(ctx),
   ];
 }
@@ -53,7 +60,7 @@ export function operationalView(ctx: YearContext): Child[] {
     note(asOf(ctx)),
     isViewOnly(ctx) && lwBucketTiles(ctx, 'operational'),
     wontLast(ctx),
-    useCard(ctx),
+    editable(ctx) ? useStrip(ctx) : useCard(ctx),
     linesTable(ctx, 'operational', lines),
     note(operationalNote(ctx.report, lines)),
     openDrawer(ctx, lines),
@@ -77,7 +84,7 @@ function needsNoteCard(ctx: YearContext, line: ReportLine): HTMLElement {
     tone: 'warn',
     title: `${headAndName(line)} needs a note · ${lineStateWord(line)} · ${signed0(line.delta_minor, ccy)}`,
     text: isViewOnly(ctx) ? [words, ...lwNeedsNote(ctx, line)] : words,
-    actions: !ctx.readOnly && captainStep(ctx, add),
+    actions: !ctx.readOnly && (ctx.st.role === 'manager' ? add : captainStep(ctx, add)),
   });
 }
 

@@ -7,6 +7,7 @@ import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { joinWords } from '#shared/text';
 import type { YearContext } from '../../frame/context';
+import { spentTitle } from '../../lines/rows';
 import { ownersLineRow } from '../../owner/overview-notes';
 import { barLegend } from '../../parts/figures';
 import { lineRow } from '../../parts/line-row';
@@ -41,7 +42,12 @@ export function linesCard(ctx: YearContext): HTMLElement {
   const lines = linesInUse(ctx.report.lines);
   const options = {
     title: isFiltered(ctx) ? `Lines · ${filterWord(ctx)} window` : `Lines · ${lines.length}`,
-    actions: barLegend({ paid: 'Paid', committed: 'Committed', tick: 'Plan to date', projected: 'Projected' }),
+    actions: barLegend({
+      paid: spentTitle(ctx.report.plan.basis),
+      committed: 'Committed',
+      tick: 'Plan to date',
+      projected: 'Projected',
+    }),
     footer: note(`Kept apart, never in a line: ${keptApart(ctx.report, isFiltered(ctx))}.`),
     flush: true,
     class: 'b2-lines',

@@ -4,6 +4,7 @@ import { zoomKeys } from '#pages/charts/keys';
 import { table } from '#pages/charts/kinds/table';
 import { COLORS } from '#pages/charts/slots';
 import { NOT_KNOWN } from '#pages/charts/words';
+import type { Basis } from '#shared/budget/report/records';
 import { unique } from '#shared/collections';
 import { capitalize, joinWords } from '#shared/text';
 import { stack } from '../../charts/stacked-bars';
@@ -11,15 +12,17 @@ import { colorOf, stackLegend, stackSummary, windowTotals } from '../../charts/w
 import { isViewOnly, type SeriesAnswer, type SeriesView, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { zoomTo } from '../../frame/windows';
+import { spentTitle } from '../../lines/rows';
 import { lwMonthNow } from '../../owner/zoom-words';
 import { plainTable } from '../../parts/text';
 import { dayLongWord, monthWord } from '../../words/days';
 import { money0, money2, mx } from '../../words/money';
 import { filterWord, isFiltered } from '../../words/seasons';
+import { SPENT_VERBS } from '../year-words';
 import { byDays } from '../zoom/window';
 import { YEAR_BY_MONTH } from './year-series';
 
-const HEADINGS = ['Month', 'Plan', 'Paid', 'Committed', 'Projected'];
+const headingsWith = (spent: string) => ['Month', 'Plan', spent, 'Committed', 'Projected'];
 
 type Month = ReturnType<typeof monthsOf>[number];
 
@@ -38,28 +41,29 @@ function monthsOf({ buckets, total }: SeriesView) {
 
 export function monthsCard(ctx: YearContext): HTMLElement {
   const ccy = ctx.ccy();
+  const spent = spentTitle(ctx.report.plan.basis);
   const isWhole = !isFiltered(ctx);
   const title = isWhole ? 'Month by month' : `${capitalize(filterWord(ctx))} months`;
   const chart = chartCard({ key: `budget2:${ctx.mcId}:months`, title: `${title} · ${ccy}` });
   chart.setLegend(
-    stackLegend().map((item) => ({ ...item, color: item.kind === 'tick' ? COLORS.ink : colorOf('total') })),
+    stackLegend(spent).map((item) => ({ ...item, color: item.kind === 'tick' ? COLORS.ink : colorOf('total') })),
   );
 
   whenRead(ctx, chart.body, seriesOf(ctx, YEAR_BY_MONTH), ({ view }) => {
     const months = monthsOf(view);
     const now = months.findIndex((month) => month.when === 'now');
     const onPick = (index: number) => zoomTo(ctx, view, index);
-    const columns = HEADINGS.map((label, column) => ({ label, num: column > 0 }));
+    const columns = headingsWith(spent).map((label, column) => ({ label, num: column > 0 }));
     const rows = months.map((month) => cellsOf(month, ccy, money2, money2));
-    chart.setSummary(stackSummary(view, ccy, title));
+    chart.setSummary(stackSummary(view, ccy, title, spent));
     if (isWhole) writeNow(ctx, chart, view, months[now]);
     else chart.setNote(untouchedWords(months, ccy));
     chart.twin(
-      (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, selected: now, onPick }),
+      (host) => stack(host, { view, ccy, today: ctx.st.today, label: title, spent, selected: now, onPick }),
       (host) => table(host, columns, rows),
     );
     if (now >= 0) zoomKeys(chart.body, { zoomIn: () => onPick(now) });
-    if (isWhole) chart.card.append(monthsAhead(view, months, ccy));
+    if (isWhole) chart.card.append(monthsAhead(view, months, { ccy, spent }));
   });
   return chart.card;
 }
@@ -69,18 +73,23 @@ function cellsOf(month: Month, ccy: string, plan: typeof money0, committed: type
   return [month.name, plan(month.plan, ccy), paid, committed(month.committed, ccy), money2(month.projected, ccy)];
 }
 
-function monthsAhead(view: SeriesView, months: readonly Month[], ccy: string): HTMLElement {
+function monthsAhead(
+  view: SeriesView,
+  months: readonly Month[],
+  { ccy, spent }: { ccy: string; spent: string },
+): HTMLElement {
   const rows = months.filter((month) => month.when !== 'past').map((month) => cellsOf(month, ccy, money0, mx));
   const { plan, paid, committed, projected } = windowTotals(view);
   const year = ['Year', money0(plan, ccy), mx(paid ?? 0, ccy), mx(committed, ccy), money2(projected, ccy)];
-  return plainTable(HEADINGS, [...rows, year], [rows.length]);
+  return plainTable(headingsWith(spent), [...rows, year], [rows.length]);
 }
 
 /** Notes the month in progress. Its payroll run is read apart, for the note says enough without it. */
 function writeNow(ctx: YearContext, chart: ReturnType<typeof chartCard>, view: SeriesView, month?: Month): void {
   const ccy = ctx.ccy();
+  const { basis } = ctx.report.plan;
   const write = (days: SeriesAnswer['days']) =>
-    chart.setNote((isViewOnly(ctx) && lwMonthNow({ view, days, ccy })) || nowWords(month, days, ccy));
+    chart.setNote((isViewOnly(ctx) && lwMonthNow({ view, days, ccy })) || nowWords(month, { basis, days, ccy }));
   write(null);
   if (!month) return;
   seriesOf(ctx, byDays(ctx, month.from, month.to)).then(
@@ -89,10 +98,14 @@ function writeNow(ctx: YearContext, chart: ReturnType<typeof chartCard>, view: S
   );
 }
 
-function nowWords(month: Month | undefined, days: SeriesAnswer['days'], ccy: string): string | null {
+function nowWords(
+  month: Month | undefined,
+  { basis, days, ccy }: { basis: Basis; days: SeriesAnswer['days']; ccy: string },
+): string | null {
   if (!month) return null;
   const { name, from, to } = month;
-  const paid = month.paid ? `${money0(month.paid, ccy)} paid` : 'nothing paid yet';
+  const verb = SPENT_VERBS[basis];
+  const paid = month.paid ? `${money0(month.paid, ccy)} ${verb}` : `nothing ${verb} yet`;
   const run = days?.find(({ kind, on }) => kind === 'payroll_run' && on >= from && on <= to);
   const among = run ? `, the payroll run on ${dayLongWord(run.on)} among it` : '';
   return `${name} has ${paid}: ${money0(month.committed, ccy)} is committed${among}. The dashed part is only what is still to come. Click ${name} for its days.`;

@@ -8,6 +8,7 @@ import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { joinPresent } from '#shared/text';
 import type { YearContext } from '../../frame/context';
 import { whenRead, windowReports } from '../../frame/kept-reads';
+import { spentTitle } from '../../lines/rows';
 import { note, plainTable } from '../../parts/text';
 import { money0, money2, mx } from '../../words/money';
 import { offWindowWords, seasonLabel, seasonList, seasonSpans } from '../../words/seasons';
@@ -42,10 +43,11 @@ export function notAddingCard(ctx: YearContext): HTMLElement {
 
 export function windowsTable(ctx: YearContext): HTMLElement {
   const ccy = ctx.ccy();
+  const head = ['Window', 'Budget', spentTitle(ctx.report.plan.basis), 'Committed', 'Projected'];
   const row = (name: string, { totals }: BudgetReport) => [
     name,
     money0(totals.budget_minor, ccy),
-    mx(totals.paid_minor, ccy),
+    mx(totals.spent_minor, ccy),
     mx(totals.committed_minor, ccy),
     money2(totals.projected_minor, ccy),
   ];
@@ -56,11 +58,10 @@ export function windowsTable(ctx: YearContext): HTMLElement {
       row(`Off-season · ${offWindowWords(ctx)}`, off),
       row('The year', all),
     ];
-    fill(
-      body,
-      plainTable(['Window', 'Budget', 'Paid', 'Committed', 'Projected'], rows, [2]),
-      note(say0250('seasons.spent_adds', all.totals, ccy)),
-    );
+    const spent = all.totals.spent_minor;
+    // A bill from before the year, for a charter in it, is of no season.
+    const addsUp = season.totals.spent_minor + off.totals.spent_minor === spent;
+    fill(body, plainTable(head, rows, [2]), addsUp && note(say0250('seasons.spent_adds', { paid_minor: spent }, ccy)));
   });
   return card({}, body);
 }

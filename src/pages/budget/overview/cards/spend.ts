@@ -4,7 +4,6 @@ import type { Band } from '#pages/charts/geometry/budget';
 import { COLORS } from '#pages/charts/slots';
 import { el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
-import type { BudgetReport } from '#shared/budget/report/records';
 import { unique } from '#shared/collections';
 import { cumulative, cumulativeModel, cumulativeSummary } from '../../charts/cumulative';
 import { bandLegend, ribbon, seasonStretches } from '../../charts/ribbon';
@@ -12,20 +11,24 @@ import { colorOf, kindName } from '../../charts/words';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, zoomTo } from '../../frame/windows';
-import { money0 } from '../../words/money';
+import { spentTitle } from '../../lines/rows';
+import { standingWords } from '../year-words';
 import { YEAR_BY_MONTH } from './year-series';
 
 const TITLE = 'Spend through the year';
 
-const LEGEND: readonly LegendItem[] = [
-  { label: 'Paid', color: colorOf('total') },
-  { label: 'Plan, by month', color: COLORS.ref, kind: 'dash' },
-  { label: 'Projected', color: colorOf('total'), kind: 'dash' },
-];
+function legendWith(spent: string): LegendItem[] {
+  return [
+    { label: spent, color: colorOf('total') },
+    { label: 'Plan, by month', color: COLORS.ref, kind: 'dash' },
+    { label: 'Projected', color: colorOf('total'), kind: 'dash' },
+  ];
+}
 
 export function spendCard(ctx: YearContext): HTMLElement {
   const { report } = ctx;
   const ccy = ctx.ccy();
+  const spent = spentTitle(report.plan.basis);
   const chart = chartCard({ key: `budget2:${ctx.mcId}:cum`, title: `${TITLE} · ${ccy}`, tableButton: false });
   const present = { today: ctx.st.today, planToDateMinor: report.totals.plan_to_date_minor };
 
@@ -33,14 +36,15 @@ export function spendCard(ctx: YearContext): HTMLElement {
     const { from, to } = view.window;
     const [curve, strip] = [el('div'), el('div')];
     ctx.ui.bands = view.bands;
-    chart.setLegend(LEGEND);
-    chart.setSummary(cumulativeSummary(cumulativeModel(view, present), ccy, TITLE));
+    chart.setLegend(legendWith(spent));
+    chart.setSummary(cumulativeSummary(cumulativeModel(view, present), ccy, TITLE, spent));
     chart.setNote(standingWords(report, isViewOnly(ctx)));
     fill(chart.body, stack({ gap: 2 }, curve, strip, legendOf(view.bands)));
     cumulative(curve, view, {
       ...present,
       ccy,
-      label: 'Paid through the year',
+      label: `${spent} through the year`,
+      spent,
       onPick: (index) => zoomTo(ctx, view, index),
     });
     ribbon(strip, {
@@ -59,12 +63,4 @@ export function spendCard(ctx: YearContext): HTMLElement {
 function legendOf(bands: readonly Band[]): HTMLElement {
   const kinds = unique(bands.filter((band) => band.status !== 'cancelled').map((band) => band.kind));
   return bandLegend(kinds.map((kind) => [kind, kindName(kind)]));
-}
-
-function standingWords({ plan, totals }: BudgetReport, namesGap: boolean): string {
-  const { paid_minor: paid, committed_minor: committed, plan_to_date_minor: planned } = totals;
-  const apart = (minor: number) => money0(Math.abs(minor - planned), plan.currency);
-  const paidSide = `${namesGap ? `${apart(paid)} ` : ''}${paid <= planned ? 'below' : 'above'}`;
-  const bothSide = `${apart(paid + committed)} ${paid + committed >= planned ? 'above' : 'below'}`;
-  return `Today the plan line is at ${money0(planned, plan.currency)}. Paid money is ${paidSide} it; paid + committed is ${bothSide} it.`;
 }

@@ -7,6 +7,7 @@ import { chip } from '#pages/kit/chip';
 import { type Child, el, fill, flag } from '#pages/kit/el';
 import { keyValues } from '#pages/kit/key-values';
 import { row } from '#pages/kit/layout';
+import { withinYear } from '#shared/budget/plan/seasons';
 import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { format0250, seriesWord } from '#shared/budget/words/screen-formats';
 import { endOfMonth, SHORT_WEEKDAY_NAMES, startOfMonth } from '#shared/days';
@@ -14,7 +15,6 @@ import { joinPresent } from '#shared/text';
 import { pickable } from '../../charts/heat';
 import type { YearContext } from '../../frame/context';
 import { perView, seriesOf, whenRead } from '../../frame/kept-reads';
-import { yearWindow } from '../../frame/windows';
 import { pagedList } from '../../parts/show-more';
 import { note } from '../../parts/text';
 import { asOfTime, dayLongWord, monthWord, placeOf } from '../../words/days';
@@ -29,9 +29,7 @@ const daySelection = perView((): { day: string | null } => ({ day: null }));
 
 export function dayGrid(ctx: YearContext): Child[] {
   const { as_of: today, as_of_at, time_zone } = ctx.report.plan;
-  const { to: lastDay } = yearWindow(ctx.report.plan);
-  const isOver = today > lastDay;
-  const shown = isOver ? lastDay : today;
+  const shown = withinYear(today, ctx.report.plan);
   const [from, to] = [startOfMonth(shown), endOfMonth(shown)];
   const weeks = weeksOf(from, to);
   const [name, year] = [monthWord(from), from.slice(0, 4)];

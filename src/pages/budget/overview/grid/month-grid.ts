@@ -6,7 +6,7 @@ import { chip } from '#pages/kit/chip';
 import { type Child, el, fill } from '#pages/kit/el';
 import { listRow } from '#pages/kit/list';
 import type { Tone } from '#pages/kit/tone';
-import { withinYear } from '#shared/budget/plan/seasons';
+import { isInYear, withinYear } from '#shared/budget/plan/seasons';
 import type { ReportLine } from '#shared/budget/report/records';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { dayParts } from '#shared/days';
@@ -14,7 +14,6 @@ import { compareText, joinPresent, plural } from '#shared/text';
 import { type HeatCell, heat } from '../../charts/heat';
 import { isViewOnly, type SeriesView, type YearContext } from '../../frame/context';
 import { keptRead, perView, seriesOf, whenRead } from '../../frame/kept-reads';
-import { yearWindow } from '../../frame/windows';
 import { lwDayWeek } from '../../owner/zoom';
 import { openLine } from '../../parts/line-row';
 import { pagedList } from '../../parts/show-more';
@@ -24,7 +23,8 @@ import { money2 } from '../../words/money';
 import { holds } from '../zoom/model';
 import { type CellPlace, cellWord, LEGEND, laterMonths, monthTable, percentPaid } from './months';
 
-const MOST_MOVEMENTS = 200;
+/** The whole year's, newest first, of which a month is shown: with fewer, a busy line's early months would look empty. */
+const MOST_MOVEMENTS = 5000;
 const WORD_TONES: Record<string, Tone> = { 'Under the plan': 'ok', 'Near the plan': 'ok', Over: 'bad' };
 
 export const monthSelection = perView((): { cell: CellPlace | null } => ({ cell: null }));
@@ -49,11 +49,11 @@ export function monthGrid(ctx: YearContext): Child[] {
   whenRead(ctx, table, seriesOf(ctx, { unit: 'month', by: 'line' }), ({ view }) =>
     drawMonths(ctx, view, title, table, selection),
   );
-  const isOver = plan.as_of > yearWindow(plan).to;
+  const isRunning = isInYear(plan, plan.as_of);
   const explanation = [
     'Each cell is what was paid that month against the month’s plan.',
-    !isOver && `${monthWord(plan.as_of)} is the month we are in (— so far);`,
-    !isOver && laterMonths(plan.start_month, dayParts(plan.as_of).month),
+    isRunning && `${monthWord(plan.as_of)} is the month we are in (— so far);`,
+    isRunning && laterMonths(plan.start_month, dayParts(plan.as_of).month),
     'A cell opens its line: Operational lines open Operational, Planned lines open Planned.',
   ];
   return [
@@ -69,7 +69,7 @@ export function monthGrid(ctx: YearContext): Child[] {
       note(joinPresent(explanation, ' ')),
     ),
     selection,
-    isViewOnly(ctx) && !isOver ? lwDayWeek(ctx) : null,
+    isViewOnly(ctx) && isRunning ? lwDayWeek(ctx) : null,
   ];
 }
 

@@ -41,7 +41,8 @@ function figuresTable(headings: readonly string[], rows: readonly string[][]): (
 
 function standingWords({ plan, totals }: BudgetReport): string {
   const { paid_minor: paid, plan_to_date_minor: planned } = totals;
-  const used = paid + totals.committed_minor;
+  // Together they are the same on either basis.
+  const used = totals.spent_minor + totals.committed_minor;
   const money = (minor: number) => money0(to100(minor), plan.currency);
   const link = paid <= planned === used <= planned ? 'and' : 'but';
   const distance = `${money(Math.abs(used - planned))} ${used >= planned ? 'above' : 'below'}`;
@@ -63,7 +64,7 @@ export function yearCard(ctx: YearContext): HTMLElement {
   };
   const chart = chartCard({ key: `budget2:${ctx.mcId}:year`, title: `Spend through the year · ${plan.currency}` });
   chart.setLegend([
-    { label: plan.basis === 'incurred' ? 'Spent' : 'Paid', color: TOTAL },
+    { label: 'Paid', color: TOTAL },
     { label: 'Budget, phased by month', color: COLORS.ref, kind: 'dash' },
     { label: 'Projected: paid + committed + use still to come × rate', color: TOTAL, kind: 'dash' },
   ]);

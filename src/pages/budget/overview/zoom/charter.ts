@@ -39,7 +39,9 @@ function charterCard(ctx: BudgetContext, { period, week }: Charter): HTMLElement
   const fee = week?.fee_minor ?? integerOrNull(terms.fee_minor) ?? 0;
   const bp = week?.commission_bp ?? integerOrNull(terms.commission_bp) ?? USUAL_COMMISSION_BP;
   const commission = week?.commission_minor ?? bpOf(fee, bp);
-  const amount = (minor: number) => money0(minor, ctx.ccy());
+  // The week is in the plan's currency. A fee alone is in the one that it was agreed in.
+  const ccy = (!week && (text(terms.currency) || text(record(period).currency))) || ctx.ccy();
+  const amount = (minor: number) => money0(minor, ccy);
   const number = text(record(period.source).charter_no) || text(period.ref);
   return card(
     {
@@ -104,7 +106,7 @@ function apaRows(apa: JsonRecord, detail: CharterDetail | null, ccy: string): HT
 }
 
 function apaCard(ctx: BudgetContext, period: string, apa: JsonRecord): HTMLElement {
-  const ccy = ctx.ccy();
+  const ccy = text(apa.currency) || ctx.ccy();
   const rows = el('div', {}, apaRows(apa, null, ccy));
   if (period) void provisioningOf(ctx, period).then((detail) => fill(rows, apaRows(apa, detail, ccy)));
   return card(

@@ -150,9 +150,9 @@ function quarterNote(zoom: Zoom): Sentences {
 
 function monthNote(zoom: Zoom): Sentences {
   const { window, view, unit, today, ccy } = zoom;
-  const { others } = committedRows(zoom);
+  const past = committedRows(zoom).others.filter(({ on }) => on <= today);
   const committed = money2(
-    sumBy(others, (row) => row.committed_minor),
+    sumBy(past, (row) => row.committed_minor),
     ccy,
   );
   const current = bucketOf(zoom, today);
@@ -160,8 +160,8 @@ function monthNote(zoom: Zoom): Sentences {
     ({ kind, status, from }) => kind === 'charter' && status !== 'cancelled' && holds(window, from),
   );
   return [
-    others.length > 0 &&
-      `Committed past (${committed}, ${spanOfRows(others)}) stays on its own days. From ${dayIn(addDays(today, 1))} the dashed part is what is still to come.`,
+    past.length > 0 &&
+      `Committed past (${committed}, ${spanOfRows(past)}) stays on its own days. From ${dayIn(addDays(today, 1))} the dashed part is what is still to come.`,
     current && `${todayWords(zoom)}, the ${unit}’s plan ${money2(figuresOver(view, current.from).plan, ccy)}.`,
     charter && unit === 'day' && `Click the ${charter.name || 'charter'} band for the charter’s days.`,
   ];

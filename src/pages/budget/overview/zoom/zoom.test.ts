@@ -11,6 +11,8 @@ test('nothing is said to have moved only when today is in the window and without
   expect(zoomNote(zoomOf('month', []))).toBe('Mon 19 Oct is today: nothing moved as of 08:30, the day’s plan €100.00.');
   expect(zoomNote(zoomOf('month', paidToday))).toBe('Mon 19 Oct is today, the day’s plan €100.00.');
   expect(zoomNote(zoomOf('month', [], { anchor: '2026-03-01' }))).toBe('');
+  const committed = ['2026-10-12', '2026-10-21'].map((on) => row(on, 'Order', { committed_minor: 100 }));
+  expect(zoomNote(zoomOf('month', committed))).toContain('Committed past (€1.00, 12 Oct) stays');
   expect(zoomNote(zoomOf('week', paidToday))).not.toContain('nothing moved');
   expect(zoomNote(zoomOf('week', [], { anchor: '2026-11-10' }))).toMatch(/^Mon 19 Oct is today\. From Tue 20 Oct/);
   expect(paidSub(zoomOf('week', []))).toBe('Mon 19: nothing moved as of 08:30');
@@ -75,7 +77,7 @@ test('the month grid and the curve stop at today', () => {
 
   const model = cumulativeModel(view, { today: TODAY });
   expect(model.xs[model.today]).toBeCloseTo(9 + 19 / 31);
-  expect(cumulativeSummary(model, 'EUR', 'Spend')).toBe(
-    'Spend: paid €5,600 by today against a plan of €29,800; projected €5,600 at the end.',
+  expect(cumulativeSummary(model, 'EUR', 'Spend', 'Spent')).toBe(
+    'Spend: spent €5,600 by today against a plan of €29,800; projected €5,600 at the end.',
   );
 });

@@ -1,11 +1,11 @@
 /** A coming year's plan against what it came from: last year's budget, and its own first proposal. */
 import { card } from '#pages/kit/card';
 import { headInfo } from '#shared/budget/heads';
-import type { Changes } from '#shared/budget/report/records';
+import type { BudgetReport, Changes } from '#shared/budget/report/records';
 import { pctSigned } from '#shared/budget/words/formats';
-import { indexBy, sumBy, uniqueBy } from '#shared/collections';
+import { sumBy, uniqueBy } from '#shared/collections';
 import { plural } from '#shared/text';
-import { bucketLines, setTotalHow } from '../../approval/set-total';
+import { amountBefore, bucketLines, removedLines, setTotalHow } from '../../approval/set-total';
 import { signed2 } from '../../approval/story-tables';
 import type { YearContext } from '../../frame/context';
 import { lineName, lineTable } from '../../parts/line-table';
@@ -15,6 +15,16 @@ import { ownLines } from '../../words/lines';
 import { money2, mx, sgn, signed0 } from '../../words/money';
 import { proposalOf, versionsOf } from '../history';
 
+/** Each line beside what it had, the largest rise first, and the lines that were taken out. */
+export function againstRows({ lines }: Pick<BudgetReport, 'lines'>, changes: Changes) {
+  const before = amountBefore(changes);
+  const kept = ownLines(lines).map((line) => ({ ...line, from: before(line), to: line.budget_minor }));
+  const removed = removedLines(lines, changes).map((line) => ({ ...line, from: line.from_minor, to: 0 }));
+  return [...kept, ...removed]
+    .map(({ name, head, from, to }) => ({ name, head, from, to }))
+    .sort((one, other) => other.to - other.from - (one.to - one.from));
+}
+
 export function againstTable({ report }: YearContext, changes: Changes): HTMLElement {
   const { fiscal_year, currency: ccy } = report.plan;
   const against = `${changes.against.fiscal_year} budget`;
@@ -23,11 +33,10 @@ export function againstTable({ report }: YearContext, changes: Changes): HTMLEle
     mx(to, ccy),
     (to === from ? money2 : signed2)(to - from, ccy),
   ];
-  const changed = indexBy(changes.lines, ({ line }) => line);
-  const rows = ownLines(report.lines)
-    .map((line) => ({ ...line, from: changed.get(line.qzid)?.from_minor ?? line.budget_minor }))
-    .sort((one, other) => other.budget_minor - other.from - (one.budget_minor - one.from))
-    .map((line) => [lineName(line.name, line.head), ...figures(line.from, line.budget_minor)]);
+  const rows = againstRows(report, changes).map(({ name, head, from, to }) => [
+    lineName(name, head),
+    ...figures(from, to),
+  ]);
   const share = changes.delta_bp === null ? '' : ` (${pctSigned(changes.delta_bp)})`;
   return card(
     {

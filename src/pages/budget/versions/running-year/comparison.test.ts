@@ -3,9 +3,10 @@ import { twelve } from '#shared/budget/engine/spreads';
 import type { LineRow, VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { lineRow } from '#testing/budget-rows';
+import type { YearContext } from '../../frame/context';
 import type { Move } from '../waiting-move';
 import { comparedLines, comparisonNote, type History, isChanged, revised } from './comparison';
-import { versionsLine } from './words';
+import { ownersVersionWords, versionsLine } from './words';
 
 const [CREW, FUEL, FOOD] = [lineRow('P01'), lineRow('O01'), lineRow('O04')];
 const OPENED = '2026-10-19T08:00:00Z';
@@ -78,4 +79,16 @@ test('the line of versions names a day only when it changes', () => {
   expect(versionsLine(story, [first, story.current])).toBe(
     'v1 Approved Mon 3 Nov 2025 11:00 → Revising v2 Mon 19 Oct 10:00 → Approved v2 11:00 (told)',
   );
+});
+
+test('only the owner who approved a version reads that it was approved by them', () => {
+  const people = { ann: { name: 'Ann', role: 'owner' }, ben: { name: 'Ben', role: 'owner' } };
+  const wordsFor = (me: string) => {
+    const ctx = { st: { me }, people, facts: null, ccy: () => 'EUR' } as unknown as YearContext;
+    return ownersVersionWords(ctx, { ...frozen(1, [CREW]), approved: { by: 'qz:person:ANN', at: OPENED } });
+  };
+  expect([wordsFor('ann'), wordsFor('ben')]).toEqual([
+    expect.stringMatching(/^approved by you · /),
+    expect.stringMatching(/^approved · /),
+  ]);
 });

@@ -10,7 +10,7 @@ import type { YearContext } from '../../frame/context';
 import { howOf, quoted, whenWords } from '../../words/approvals';
 import { dayLongWord } from '../../words/days';
 import { money0 } from '../../words/money';
-import { norm, ownerName, personName } from '../../words/people';
+import { isMe, norm, ownerName, personName } from '../../words/people';
 import { type Event, proposalOf } from '../history';
 import { MOVE_CHIPS } from '../moves-card';
 import type { Move } from '../waiting-move';
@@ -147,7 +147,7 @@ export function approvedEvent(ctx: YearContext, { version, total_minor }: Versio
 /** What the owner's own edition adds under a version that was approved. */
 export function ownersVersionWords(ctx: YearContext, body: VersionBody): string {
   const money = (minor: number) => money0(minor, ctx.ccy());
-  const isOwn = personName(ctx, body.approved?.by) === ownerName(ctx, true);
+  const isOwn = isMe(ctx, body.approved?.by);
   return joinPresent([
     joinPresent([isOwn ? 'approved by you' : 'approved', howOf(ctx, body.version).replace(/ ?on iPhone$/, '')], ' '),
     money(body.total_minor),

@@ -40,7 +40,7 @@ export function budgetBody(view: DashboardView, size: WidgetSize): Content {
       missing,
       line('Plan the year by category in Budget — spend is matched from the ledger automatically.'),
       spacer(),
-      button('Set a budget', { onClick: () => view.go('budget') }),
+      button('Set a budget', { onClick: () => view.go('budget'), attributes: { class: 'tc-budget-edit' } }),
     ];
   }
   if (budget.v2) return budgetV2Body(view, budget, size);

@@ -173,18 +173,22 @@ export function spendBody(view: DashboardView, size: WidgetSize): Content {
   return [ph('No spending this quarter yet'), line('Categories come from what each payment paid for.')];
 }
 
-export function paymentsBody({ d: { needs } }: DashboardView): Content {
+export function paymentsBody({ d: { needs }, has }: DashboardView): Content {
   if (!needs) return ph('Not read yet');
   if (needs.paymentsWaiting === 0) {
     return [figure('—'), sub('nothing waiting'), spacer(), line('Payments you start appear here until they are sent')];
   }
   const [[currency, amount] = ['EUR', 0], ...others] = Object.entries(needs.paymentsAmount);
   const rest = others.map(([code, waiting]) => money(waiting, code));
+  // To Pay takes the place of the tab, and lists only bills.
+  const how = has('payments')
+    ? 'Approve in Payments, then send with the bank’s code'
+    : 'They are under “Payments…” in Banking';
   return [
     amountFigure(amount, currency, 13),
     sub(`${needs.paymentsWaiting} to approve or send`),
     spacer(),
-    line(rest.length > 0 ? `+ ${rest.join(' · ')}` : 'Approve in Payments, then send with the bank’s code'),
+    line(rest.length > 0 ? `+ ${rest.join(' · ')}` : how),
   ];
 }
 

@@ -107,7 +107,9 @@ export function plainRow(label: string, detail: string, extra?: Content): HTMLEl
 }
 
 function childWords(label: string, detail: Content[]): HTMLElement {
-  const lines = detail.map((part) => el('span', { class: 'k-muted k-truncate' }, part));
+  const lines = detail.map((part) =>
+    el('span', { class: 'k-muted k-truncate', title: typeof part === 'string' ? part : undefined }, part),
+  );
   return el('span', { class: 'db-child-words' }, truncated(label), lines);
 }
 

@@ -290,16 +290,18 @@ export function payrollBody({ d: { payroll } }: DashboardView): Content {
   if (!payroll) {
     return [ph('No payroll run yet'), line('Payslips, the settlement payment and the employer cost appear here.')];
   }
-  const { period, status, payslips, employerCostCents, currency } = payroll;
+  const { period, status, payslips, employerCostCents, currency, otherCurrencies } = payroll;
   const isMonth = /^\d{4}-(0[1-9]|1[0-2])$/.test(period);
   const month = isMonth ? monthName(period) : period;
   const due = status === 'draft' && isMonth && `due 28 ${month.slice(0, 3)}`;
   const isSettled = status === 'approved' || status === 'paid';
+  const others = Object.entries(otherCurrencies).map(([code, cents]) => money(cents / 100, code));
   return [
     ...(currency && employerCostCents !== 0
       ? [
           amountFigure(employerCostCents / 100, currency, 13),
           sub(joinPresent([month, payslips > 0 && plural(payslips, 'payslip')])),
+          others.length > 0 && line(`+ ${others.join(' · ')}`),
         ]
       : [figure(month), sub('no payslips in this run yet')]),
     spacer(),

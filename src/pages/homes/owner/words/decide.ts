@@ -1,5 +1,6 @@
 /** What the owner reads about the payments that wait for them. */
 import type { ApprovalFacts, BankWait } from '#core/homes/records';
+import { destinationOf } from '#pages/payments/approval-cards/words';
 import { compactIban } from '#shared/iban';
 import { joinPresent, pluralWord } from '#shared/text';
 import { categoryWords, spelled } from '../../rules/words';
@@ -31,8 +32,25 @@ function waitingWords(waiting: number): string {
   return waiting === 1 ? 'One payment waits for you.' : `${spelled(waiting)} payments wait for you.`;
 }
 
+/**
+ * Where an asked payment goes, and what is known of it. The facts tell of the IBAN that they found: the account is told
+ * in full where the money goes to another.
+ */
+export function destinationWords(
+  payment: Parameters<typeof destinationOf>[0],
+  context: ApprovalFacts | undefined,
+): { payee: string; account: string | null; known: string } {
+  const { payee, account } = destinationOf(payment);
+  const isKnown = Boolean(account && context?.iban) && compactIban(account) === compactIban(context?.iban);
+  return {
+    payee,
+    account: isKnown ? null : account || null,
+    known: decideContextLine(context && (isKnown ? context : { ...context, iban: null })),
+  };
+}
+
 /** What is known of a payment beyond its own words. */
-export function decideContextLine(context: ApprovalFacts | undefined): string {
+function decideContextLine(context: ApprovalFacts | undefined): string {
   if (!context) return '';
   const { invoiceNumber, invoiceChecked, budget, iban, ibanSeen } = context;
   return joinPresent([

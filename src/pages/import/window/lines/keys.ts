@@ -49,6 +49,8 @@ export function installLineKeys(page: ImportPage): void {
     const name = key.toLowerCase();
     if (!isKeyOf(name, ACTIONS)) return;
     event.preventDefault();
+    // A key held a moment too long must not decide the lines that follow, which nobody has seen.
+    if (event.repeat && !name.startsWith('arrow')) return;
     void ACTIONS[name](page);
   });
   // A button that was clicked must not keep the focus, or Enter would press it again on the next line.

@@ -63,6 +63,8 @@ describe('the payment of a decision', () => {
     expect(decisionFor(stateOf({ duplicates, candidates: [weak] }), 'enrich')).toEqual(enrich);
     expect(decisionFor(stateOf({ duplicates, candidates: [weak] }, 0, true), 'enrich')?.transferKey).toBe('b');
     expect(decisionFor(stateOf({ duplicates, candidates: [exact] }), 'enrich')?.transferKey).toBe('c');
+    const decision = { action: 'enrich', transferKey: 'b' } as const;
+    expect(decisionFor(stateOf({ duplicates, candidates: [weak], decision }), 'enrich')?.transferKey).toBe('b');
     expect(decisionFor(stateOf({ duplicates, candidates: [exact] }), 'duplicate')).toEqual({
       action: 'duplicate',
       invoiceId: 7,

@@ -62,7 +62,7 @@ export interface Named {
 
 /**
  * The decision to send; null when what it needs is not there. A held document is tied to the payment only where that
- * is the exact one, or was chosen by hand: the first of some weak ones is chosen by nobody.
+ * is the exact one, or was chosen by hand, now or earlier: the first of some weak ones is chosen by nobody.
  */
 export function decisionFor(
   state: Shown & Pick<PageState, 'chosenByHand'>,
@@ -77,7 +77,8 @@ export function decisionFor(
   if (action === 'enrich' || action === 'duplicate') {
     const invoiceId = named.invoiceId ?? heldDocument(view.duplicates, action === 'enrich');
     if (invoiceId === undefined) return null;
-    const isMeant = action === 'enrich' && (chosenByHand || payment?.exact);
+    const isDecided = payment?.key === view.decision?.transferKey;
+    const isMeant = action === 'enrich' && (chosenByHand || isDecided || payment?.exact);
     return { action, invoiceId, ...(isMeant && paid) };
   }
   if (action === 'bill') {

@@ -17,7 +17,7 @@ import { discardImport } from '../discard';
 import { intro } from '../intro';
 import { openLine } from '../lines/open';
 import { readPanel } from './read-panel';
-import { readExport } from './reading';
+import { afterReading, readExport } from './reading';
 import { mayStart, sessionWords } from './words';
 
 /** Where the page keeps the company last chosen in the list. */
@@ -104,7 +104,7 @@ async function fillWaiting(page: ImportPage, host: HTMLElement): Promise<void> {
 
 async function start(page: ImportPage): Promise<void> {
   const { read, mcId } = page.state;
-  if (!read || !mcId) return;
+  if (!read || !mcId || !mayStart(read)) return;
   const { path, platform, mapping, options } = read;
   const session = await page.run(() => bridge.importStart(path, mcId, platform, mapping, options), 'Starting…');
   if (!session) return;
@@ -123,7 +123,7 @@ function footer(page: ImportPage): Child[] {
     button(`Start line by line (${lines})`, {
       kind: 'primary',
       disabled: !mcId || !mayStart(read),
-      onClick: () => start(page),
+      onClick: () => afterReading(() => start(page)),
     }),
   ];
 }

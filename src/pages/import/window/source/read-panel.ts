@@ -12,7 +12,7 @@ import type { ReadOptions } from '#shared/import/platforms';
 import { formatCount } from '#shared/money';
 import type { ImportPage } from '../context';
 import { kindWords, moneyWords } from '../words';
-import { readAsPlatform, readWithColumns, readWithOption } from './reading';
+import { readAsPlatform, readWithColumn, readWithOption } from './reading';
 import {
   dateOrderLabels,
   datesWords,
@@ -108,10 +108,7 @@ function columnsCard(page: ImportPage, read: ImportReadAnswer): HTMLElement {
   const choices = [{ value: NO_COLUMN, label: '— not in the file —' }, ...columns];
   const rows = FIELD_ROWS.map(({ field: name, label, hint }) => {
     const column = mapping[name];
-    function choose(value: string): Promise<void> {
-      const { [name]: _, ...others } = mapping;
-      return readWithColumns(page, read, value === NO_COLUMN ? others : { ...mapping, [name]: Number(value) });
-    }
+    const choose = (value: string) => readWithColumn(page, read, name, value === NO_COLUMN ? undefined : Number(value));
     const sample = sampleOf(column, samples);
     return el(
       'div',

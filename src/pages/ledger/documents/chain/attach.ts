@@ -47,7 +47,7 @@ async function sendToOperator({ managedId, transferId }: ChainContext, role: Lin
 
 async function readAndLink({ managedId, transferId, txn }: ChainContext, role: LinkRole): Promise<Added> {
   const stored = await bridge.invoiceParse(managedId, '');
-  const partPaid = role === 'proforma' && txn && exceedsPayment(stored.total ?? 0, txn.amount) ? txn : null;
+  const partPaid = role === 'proforma' && txn && exceedsPayment(stored, txn) ? txn : null;
   const answer = await bridge.docLinksCreate(stored.id, transferId, {
     role,
     by: 'manual',

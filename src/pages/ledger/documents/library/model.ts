@@ -154,7 +154,8 @@ export async function matchAll(run: () => Promise<StrictResult>): Promise<{ ok: 
     const words = joinPresent([
       sum.downloaded > 0 && `${sum.downloaded} from the bank`,
       `${sum.matched} matched`,
-      `${sum.left} left for you`,
+      // What had no payment before stays for the person too, so a nought would be untrue.
+      sum.left > 0 && `${sum.left} left for you`,
       answer.remaining > 0 && `${answer.remaining} could not be checked now — try again later`,
       sum.signedOut && 'sign in to the bank to bring its documents too',
       !sum.signedOut && Boolean(answer.bankUnasked) && 'run it again later for more of the bank’s documents',

@@ -52,7 +52,7 @@ async function linkTo(doc: StoredDocument, txn: StoredTransaction): Promise<bool
     toastError(linkConflictMessage(answer));
   } else if (doc.documentType === 'proforma') {
     toast('Pro-forma linked — not valid for VAT filing; the final invoice is still needed');
-    await autoAllocateProforma(bank, doc.id, transferId, txn, doc.total);
+    await autoAllocateProforma(bank, doc.id, transferId, txn, doc);
   } else {
     toast('Linked');
     await maybeOfferProformaSuccession(bank, doc.id, transferId);

@@ -8,20 +8,29 @@ import { type MenuItem, menuButton } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
+import { pageEdition } from '#pages/navigation/edition';
 import type { BillDetail } from '#shared/bills/detail';
 import { payableFromWords } from '#shared/bills/words';
 import { confirmDiscard, MAIL_DONE } from '../unknown-mail';
 import { plainMoney } from '../words';
 import { billPayOffer } from '../words/offer';
 import { act } from './act';
+import { canFillIn, fillInSheet } from './fill-in';
 import { alreadyPaid, payFlow, payWith } from './pay';
 import type { Screen } from './screen';
 import { adviceSheet, askSheet, declineSheet, duplicateSheet, infoSheet, rejectSheet } from './sheets';
 
 const NOT_A_BILL = 'Not a bill — moved to Records';
 
+/** The view-only edition decides on bills, but pays none. */
+function asOffered(bill: BillDetail): BillDetail {
+  if (pageEdition() !== 'lanternwick') return bill;
+  return { ...bill, can: { ...bill.can, pay: false, already_paid: false } };
+}
+
 /** `payableAt` is given while the bill's payee is too new to be paid. */
-export function billActions(screen: Screen, bill: BillDetail, payableAt: string | null): HTMLElement {
+export function billActions(screen: Screen, served: BillDetail, payableAt: string | null): HTMLElement {
+  const bill = asOffered(served);
   const { can, payreq } = bill;
   const others = [
     can.ask && button('Ask…', { onClick: () => askSheet(screen, bill) }),
@@ -39,6 +48,8 @@ export function billActions(screen: Screen, bill: BillDetail, payableAt: string 
     { class: 'tp-actions' },
     mailButtons(screen, bill),
     payButton(screen, bill, payableAt),
+    canFillIn(bill) &&
+      button('Fill it in…', { kind: 'primary', size: 'large', onClick: () => fillInSheet(screen, bill) }),
     can.approve && approveButton(screen, bill),
     others.length > 0 && row({ wrap: true }, others),
   );
@@ -74,7 +85,7 @@ function approveButton(screen: Screen, bill: BillDetail): HTMLElement {
   const { fingerprint } = bill;
   const body = { decision: 'approve', ...(fingerprint && { fingerprint }) };
   return button('Approve', {
-    kind: billPayOffer(bill, screen.personal).show ? undefined : 'primary',
+    kind: billPayOffer(bill, screen.personal).show || canFillIn(bill) ? undefined : 'primary',
     size: 'large',
     onClick: () => act(screen, bill, { action: 'decide', body, done: 'Approved' }),
   });

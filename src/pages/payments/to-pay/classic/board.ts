@@ -25,8 +25,12 @@ export async function reload(screen: Screen): Promise<void> {
   else await (screen.mode === 'incoming' ? loadRequests(screen) : loadBills(screen));
 }
 
+/** Also drops the answer that the list before still waits for, which would take the aside. */
 export function setMode(screen: Screen, mode: Mode): void {
-  if (mode !== screen.mode) hideAside(screen);
+  if (mode !== screen.mode) {
+    hideAside(screen);
+    takeTurn(screen, 'list');
+  }
   screen.mode = mode;
 }
 

@@ -59,9 +59,9 @@ export function flagOf(screen: Screen, row: BillRow, onHeard: () => void): Chip 
 /** What the block showed stays until the new answer has come. */
 export async function paintBudget(screen: Screen, open: OpenBill, bill: BillDetail): Promise<void> {
   const { money, state } = bill;
-  const { line, category, order, landed } = bill.budget ?? {};
+  const { line, category, period, order, landed } = bill.budget ?? {};
   const date = money.issueDate ?? bill.createdAt?.slice(0, 10);
-  const facts = { id: bill.bill, date, payee: bill.payee.name, category, line, state, order, landed };
+  const facts = { id: bill.bill, date, payee: bill.payee.name, category, line, state, period, order, landed };
   const isWanted = takeTurn(screen, 'budget');
   const asked = askAbout(screen, money.amount, money.currency, facts);
   if (asked && open.budgetDrawn === null) fill(open.budget, eyebrow('Budget'), muted('Reading the budget…'));

@@ -24,8 +24,8 @@ export function requestNote({ payreq, money }: BillDetail): string {
 }
 
 /** Said in place of a review. */
-export function unreviewedWords({ ai, state }: BillDetail): string | null {
-  if (ai?.cue === 'fill_in_by_hand') {
+export function unreviewedWords({ ai, state, payable }: BillDetail): string | null {
+  if (ai?.cue === 'fill_in_by_hand' && !payable) {
     return 'Tolvik could not read this one — fill in the payee and the amount by hand.';
   }
   return isBeingRead(state) ? 'Tolvik is reading it — the review follows in a moment.' : null;

@@ -6,6 +6,7 @@ import type { TimeZone } from '#shared/budget/words/formats';
 import { money0, money2 } from '#shared/minor-money';
 import { bareUid } from '#shared/provisioning/ids';
 import type { Approval, OrderBody } from '#shared/provisioning/records';
+import { plural } from '#shared/text';
 import { ownLimit } from '../../words/order';
 import { localParts, sameDay } from '../../words/time';
 
@@ -30,6 +31,12 @@ export function isMine({ answer }: OrderDetail, { me }: Pick<WordsContext, 'me'>
 
 export function supplierName({ answer }: OrderDetail): string {
   return answer.supplier?.name || 'the supplier';
+}
+
+/** Why the service will not send the order once it is approved, or null if it will. It sends by e-mail alone. */
+export function notSentWords({ answer: { send_on_approve, supplier } }: OrderDetail): string | null {
+  if (!send_on_approve) return '“Send as soon as it is approved” is off';
+  return supplier?.email ? null : 'No e-mail address of the supplier is known';
 }
 
 /** An amount in the order's currency. */
@@ -68,6 +75,16 @@ export function clock(time: string | null | undefined, { tz }: Pick<WordsContext
 /** What came otherwise than it was ordered. */
 export function differing<Line extends { outcome?: string | null }>(lines: readonly Line[]): Line[] {
   return lines.filter(({ outcome }) => (outcome ?? 'ok') !== 'ok');
+}
+
+/** How one of an order's deliveries compares with it. A later one brings only what was still to come. */
+export function comparedWords(
+  { answer: { order, receipts } }: OrderDetail,
+  receipt: OrderDetail['answer']['receipts'][number],
+): string {
+  const different = differing(receipt.lines).length;
+  if (different > 0) return plural(different, 'line differs', 'lines differ');
+  return receipt === receipts[0] ? `all ${plural(order.lines.length, 'line')} as ordered` : 'the rest as ordered';
 }
 
 /** In curly quotes. */

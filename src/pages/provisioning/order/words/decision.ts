@@ -35,10 +35,11 @@ function whoWords(page: OrderDetail, deciding: boolean): string | null {
 function sendWords({ answer, people }: OrderDetail): string | null {
   const { order, supplier, send_on_approve } = answer;
   if (order.state !== 'submitted') return null;
-  if (!send_on_approve) {
-    return `Send as soon as it is approved: off · ${nameOf(people, order.submitted?.by) ?? 'its author'} sends it.`;
+  if (!send_on_approve || !supplier?.email) {
+    const why = send_on_approve ? 'on, but no e-mail address of the supplier is known' : 'off';
+    return `Send as soon as it is approved: ${why} · ${nameOf(people, order.submitted?.by) ?? 'its author'} sends it.`;
   }
-  const how = `Send as soon as it is approved: on · by e-mail with the PDF to ${supplier?.email || 'the supplier'}.`;
+  const how = `Send as soon as it is approved: on · by e-mail with the PDF to ${supplier.email}.`;
   return order.kind === 'parts' ? `${how} Parts orders have no WhatsApp text.` : how;
 }
 

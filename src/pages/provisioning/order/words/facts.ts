@@ -3,6 +3,7 @@ import type { TimeZone } from '#shared/budget/words/formats';
 import { addDays } from '#shared/days';
 import { money2 } from '#shared/minor-money';
 import { bareUid } from '#shared/provisioning/ids';
+import { ORDER_ENDS } from '#shared/provisioning/order/states';
 import { joinPresent, plural } from '#shared/text';
 import { isOneOf, isPresent, textOrNull } from '#shared/values';
 import { deliveryWords, forWords, jobOf, kindWords, lineWords, paidByWords, viaWords } from '../../words/order';
@@ -77,11 +78,12 @@ function submittedWords({ answer: { order }, people }: OrderDetail, { tz, me }: 
 }
 
 export function orderFacts(page: OrderDetail, context: WordsContext): OrderFact[] {
-  const { order, send_on_approve } = page.answer;
+  const { order, send_on_approve, supplier } = page.answer;
   const { state, kind, deliver, intl, received_minor } = order;
   const isParts = kind === 'parts';
   const hasCome = isOneOf(state, ['received', 'part_received', 'billed', 'closed']);
-  const sends = send_on_approve ? 'On · by e-mail with the PDF' : 'Off · you send it yourself';
+  const byEmail = supplier?.email ? 'by e-mail with the PDF' : 'no e-mail address is known';
+  const sends = send_on_approve ? `On · ${byEmail}` : 'Off · you send it yourself';
   const facts = [
     ...supplierFacts(page),
     fact('For', forWords(order), isParts && order.for?.label ? 'rose' : undefined),
@@ -142,10 +144,10 @@ function inTimeWords({ order, readiness }: OrderDetail['answer'], job: string): 
   return `Approved before ${dayLong(needBy)}, so the parts arrive in time for ${theJob(job)}.`;
 }
 
-/** Whether the parts come in time for their job. */
+/** Whether the parts come in time for their job. None come for an order that was turned down. */
 export function readinessWords({ answer }: OrderDetail): Readiness | null {
   const { order, readiness } = answer;
-  if (!readiness) return null;
+  if (!readiness || isOneOf(order.state, ORDER_ENDS)) return null;
   const { due_on, eta, lead_days, approve_by } = readiness;
   const job = jobOf(order.for?.label || 'the job');
   const rows: ([string, string] | null)[] = [
@@ -172,7 +174,7 @@ export function overPlanBanner(page: OrderDetail, context: WordsContext): { titl
       approver?.rule,
       approver?.needs_reason && 'over plan needs a reason',
       order.submitted && joinPresent([`from ${author}`, clock(order.submitted.at, context)], ' '),
-      send_on_approve && `send as soon as it is approved, by e-mail to ${supplier?.email || 'the supplier'}`,
+      send_on_approve && supplier?.email && `send as soon as it is approved, by e-mail to ${supplier.email}`,
     ]),
   };
 }

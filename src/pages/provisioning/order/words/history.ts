@@ -4,14 +4,14 @@ import { deviceWords, queuedWords } from '#pages/budget/words/approvals';
 import { money0, money2 } from '#shared/minor-money';
 import { bareBill, bareUid } from '#shared/provisioning/ids';
 import { awaitsApproval, ORDER_ENDS, UNSUBMITTED } from '#shared/provisioning/order/states';
-import type { Approval, ReceiptBody } from '#shared/provisioning/records';
-import { capitalize, joinPresent, plural } from '#shared/text';
+import type { Approval } from '#shared/provisioning/records';
+import { capitalize, joinPresent } from '#shared/text';
 import { isOneOf } from '#shared/values';
 import { waitsFor } from '../../orders/words';
 import { deliveryWindow, deliveryWords, viaWords } from '../../words/order';
 import { byWords, decidedAt } from '../../words/people';
 import {
-  differing,
+  comparedWords,
   limit,
   type OrderDetail,
   ownLimitWords,
@@ -66,10 +66,11 @@ function groundsOf(approval: Approval, { rules }: WordsContext): string | null {
   const { rule, role, limit_minor } = approval;
   if (rule === 'hod') return 'within the head of department’s own limit';
   if (rule === 'apa.allowance') return 'within the trip allowance';
-  if (rule?.startsWith('captain') || role === 'captain') {
+  // The captain's limit is for the owner's money, not for a charterer's advance.
+  if (rule?.startsWith('captain') || (role === 'captain' && !rule?.startsWith('apa.'))) {
     return `Captain limit ${limit(limit_minor ?? rules?.captain_minor)}`;
   }
-  return role === 'manager' ? 'the manager' : (role ?? null);
+  return isOneOf(role, ['captain', 'manager']) ? `the ${role}` : (role ?? null);
 }
 
 function approvalEntry(approval: Approval, page: OrderDetail, context: WordsContext): Entry {
@@ -96,15 +97,17 @@ function moveEntry(page: OrderDetail): MaybeEntry {
   return { words: joinPresent([decided, move.state === 'applied' && line]), at: decidedAt(move.decided) };
 }
 
-function receiptEntry(receipt: ReceiptBody, page: OrderDetail, { me }: WordsContext): Entry {
-  const different = differing(receipt.lines).length;
+function receiptEntry(
+  receipt: OrderDetail['answer']['receipts'][number],
+  page: OrderDetail,
+  { me }: WordsContext,
+): Entry {
   const credit = receipt.credit_minor > 0 && `credit ${sum(page, receipt.credit_minor)} asked`;
   return {
     words: joinPresent([
       `Received by ${byWords(page.people, receipt.by, me, false)}`,
-      different === 0
-        ? `all ${plural(page.answer.order.lines.length, 'line')} as ordered`
-        : joinPresent([plural(different, 'line differs', 'lines differ'), credit]),
+      comparedWords(page, receipt),
+      credit,
       receipt.offline && 'offline',
     ]),
     at: receipt.at,

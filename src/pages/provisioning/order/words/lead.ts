@@ -13,12 +13,14 @@ import { LANGUAGE_WORDS } from '../../words/tables';
 import { dayLong, dayTime } from '../../words/time';
 import {
   clock,
+  comparedWords,
   differing,
   isMine,
   isToday,
   limit,
   limitOfDepartment,
   makerOf,
+  notSentWords,
   type OrderDetail,
   ownLimitWords,
   quoted,
@@ -35,37 +37,42 @@ interface Lead {
 
 type Tell = (page: OrderDetail, context: WordsContext) => Lead | null;
 
-/** Null when somebody else must approve the order. */
-function limitThatCovers(page: OrderDetail, context: WordsContext): number | null {
+/**
+ * Why submitting an order also approves it; null when somebody else must approve it, or its author give a reason. A limit
+ * is for the owner's money alone.
+ */
+function ownRightWords(page: OrderDetail, context: WordsContext, whose: 'your' | 'their'): string | null {
   const { approver, order } = page.answer;
   const ofDepartment = limitOfDepartment(page, context);
-  if (approver) return approver.needs === 'self' ? (approver.limit_minor ?? ofDepartment) : null;
-  return ofDepartment !== null && order.est_minor <= ofDepartment ? ofDepartment : null;
+  const isCovered = ofDepartment !== null && order.est_minor <= ofDepartment;
+  const lacksReason = approver?.needs_reason || (approver?.quotes.needs_reason && !order.quote_reason);
+  if (lacksReason || (approver ? approver.needs !== 'self' : !isCovered)) return null;
+  if (order.funding === 'apa') return 'Paid from the APA';
+  return `Within ${whose} own limit of ${limit(approver?.limit_minor ?? ofDepartment)}`;
 }
 
 const draft: Tell = (page, context) => {
-  const { order, send_on_approve: sends } = page.answer;
+  const { order } = page.answer;
   if (!isOneOf(order.state, UNSUBMITTED)) return null;
-  const covering = limitThatCovers(page, context);
+  const notSent = notSentWords(page);
   if (isMine(page, context)) {
+    const right = ownRightWords(page, context, 'your');
     const title = 'Your draft · not submitted yet';
-    if (covering === null) {
+    if (!right) {
       return { title, text: 'Submit it for approval when it is ready; the check follows its total.' };
     }
     const supplier = supplierName(page);
-    const then = sends
-      ? `it is approved and sent to ${supplier} as soon as you submit it (send as soon as it is approved: on).`
-      : `it is approved as soon as you submit it. “Send as soon as it is approved” is off: you send it to ${supplier} yourself.`;
-    return { title, text: `Within your own limit of ${limit(covering)}, ${then}` };
+    const then = notSent
+      ? `it is approved as soon as you submit it. ${notSent}: you send it to ${supplier} yourself.`
+      : `it is approved and sent to ${supplier} as soon as you submit it (send as soon as it is approved: on).`;
+    return { title, text: `${right}, ${then}` };
   }
   const name = nameOf(page.people, makerOf(order));
-  const own = `Within their own limit of ${limit(covering)}, it is approved${sends ? ' and sent' : ''} as soon as they submit it.`;
+  const right = ownRightWords(page, context, 'their');
+  const own = `${right}, it is approved${notSent ? '' : ' and sent'} as soon as they submit it.`;
   return {
     title: `${name ?? 'Its author'}’s draft · not submitted yet`,
-    text: joinPresent(
-      [`Only ${name ? firstName(name) : 'its author'} can change or submit it.`, covering !== null && own],
-      ' ',
-    ),
+    text: joinPresent([`Only ${name ? firstName(name) : 'its author'} can change or submit it.`, right && own], ' '),
   };
 };
 
@@ -89,13 +96,14 @@ function isAuthorsOwn(approval: Approval, page: OrderDetail, context: WordsConte
 }
 
 const approvedByItsAuthor: Tell = (page, context) => {
-  const { order, supplier, send_on_approve } = page.answer;
+  const { order, supplier } = page.answer;
   const [first] = order.approvals ?? [];
   if (order.state !== 'approved' || !first || !isAuthorsOwn(first, page, context)) return null;
   const byWhatsApp = supplier?.whatsapp && order.kind !== 'parts' ? ', by WhatsApp' : '';
-  const then = send_on_approve
-    ? `It goes to ${supplierName(page)} by e-mail with the PDF.`
-    : `“Send as soon as it is approved” is off: you send it to ${supplierName(page)} yourself${byWhatsApp}.`;
+  const notSent = notSentWords(page);
+  const then = notSent
+    ? `${notSent}: you send it to ${supplierName(page)} yourself${byWhatsApp}.`
+    : `It goes to ${supplierName(page)} by e-mail with the PDF.`;
   return {
     title: joinPresent(['Submitted and approved', clock(first.at, context)]),
     text: `Approved at once, within your own limit of ${ownLimitWords(first, page, context)}. ${then}`,
@@ -103,25 +111,24 @@ const approvedByItsAuthor: Tell = (page, context) => {
 };
 
 const received: Tell = (page, context) => {
-  const { order, receipts, bills } = page.answer;
+  const { order, receipts, received: figures, bills } = page.answer;
   const last = receipts.at(-1);
   const isNews = isOneOf(order.state, ['received', 'part_received']) || order.state === 'billed';
-  if (!last || !isNews || (order.state === 'billed' && !isToday(last.at, context))) return null;
-  const different = differing(last.lines).length;
+  if (!last || !figures || !isNews || (order.state === 'billed' && !isToday(last.at, context))) return null;
   const title = joinPresent([
     `Received by ${byWords(page.people, last.by, context.me, false)}`,
     last.at && dayTime(last.at, context.tz),
     order.deliver?.place === 'tender' && 'from the tender',
-    different > 0
-      ? plural(different, 'line differs', 'lines differ')
-      : `all ${plural(order.lines.length, 'line')} as ordered`,
+    comparedWords(page, last),
   ]);
   const estimate = sum(page, order.est_minor);
-  if (different > 0) {
-    const after = sum(page, last.committed_after_minor);
+  // The bill is for all deliveries, and so is the credit on it.
+  const asked = figures.credit_minor;
+  if (asked !== 0 || differing(last.lines).length > 0) {
+    const after = sum(page, figures.committed_minor);
     const credit =
-      last.credit_minor > 0
-        ? `Credit of ${sum(page, last.credit_minor)} asked for on the bill · committed ${estimate} → ${after}.`
+      asked > 0
+        ? `Credit of ${sum(page, asked)} asked for on the bill · committed ${estimate} → ${after}.`
         : 'No credit is asked for.';
     return { title, text: `${credit} The bill from ${supplierName(page)} should be ${after}.` };
   }

@@ -105,18 +105,18 @@ function isBar({ lines }: Pick<OrderDetail['answer']['order'], 'lines'>): boolea
 
 /** The charterer's advance, from which an order is paid. `trip` is the charter, where it is known. */
 export function apaWords({ answer }: OrderDetail, trip: CharterDetail | null): AdvanceCard | null {
-  const { order, check, receipts } = answer;
+  const { order, check, receipts, received } = answer;
   if (order.funding !== 'apa') return null;
   const money = (minor: number) => money0(minor, order.currency);
   const paidIn = trip?.apa?.received ?? [];
-  const received = trip?.figures?.received_minor ?? (paidIn.length > 0 ? sumBy(paidIn, ({ minor }) => minor) : null);
+  const paidInMinor = trip?.figures?.received_minor ?? (paidIn.length > 0 ? sumBy(paidIn, ({ minor }) => minor) : null);
   const on = paidIn[0]?.on;
   const allowance = trip?.figures?.allowance_bp ?? trip?.period.charter?.allowance_bp;
   const after = check?.kind === 'apa' ? check : null;
   const name = trip?.period.name || (order.for?.label || 'the trip').replace(/^.*·\s*/s, '');
   const rows: (AdvanceCard['rows'][number] | null)[] = [
-    received === null ? null : ['APA received', joinPresent([money(received), on && dayLong(on)], ' ')],
-    ['Committed', `${money(order.est_minor)} this order`],
+    paidInMinor === null ? null : ['APA received', joinPresent([money(paidInMinor), on && dayLong(on)], ' ')],
+    ['Committed', `${money(received?.committed_minor ?? order.est_minor)} this order`],
     after && ['APA left', `${money(after.apa_left_after_minor)} after it`],
     after && [
       joinPresent(['Trip allowance', isPresent(allowance) && `${pct(allowance)} of the APA`]),

@@ -2,9 +2,11 @@
 
 import { valueMilli } from '#shared/budget/rules/advance-and-stock';
 import type { TimeZone } from '#shared/budget/words/formats';
+import { receivedFigures } from '#shared/provisioning/receiving';
 import type { OrderLine } from '#shared/provisioning/records';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
+import { openLines } from '../../receiving/model';
 import { qtyWords } from '../../words/amounts';
 import { dayTime } from '../../words/time';
 import { differing, type OrderDetail, sum } from './context';
@@ -27,12 +29,33 @@ interface ReceivedCard {
   facts: [label: string, value: string][];
 }
 
-function lineOf({ answer }: OrderDetail, { n }: CameLine): OrderLine | undefined {
-  return answer.order.lines.find((line) => line.n === n);
+/** One line of the last delivery that came otherwise than ordered. */
+interface Difference {
+  came: CameLine;
+  /** With what was still to come of it. Missing for goods that were not ordered. */
+  line: OrderLine | undefined;
+  credit_minor: number;
+  /** What is to come after it. */
+  open_minor: number;
 }
 
-function itemOf(page: OrderDetail, came: CameLine): string {
-  return lineOf(page, came)?.text || came.sub?.text || `Line ${came.n}`;
+/** An earlier delivery has its own differences and credit. */
+function lastDelivery({ answer: { order, receipts, received } }: OrderDetail) {
+  const earlier = receipts.slice(0, -1);
+  const open = openLines({ order, receipts: earlier });
+  // Where two people noted the same delivery, nothing was open any more for the second.
+  const expected = open.length > 0 ? open : order.lines;
+  const before = receivedFigures(order, earlier).lines;
+  const differences = differing(receipts.at(-1)?.lines ?? []).map((came): Difference => {
+    const { credit_minor = 0, open_minor = 0 } = received?.lines[came.n] ?? {};
+    const line = [...expected, ...order.lines].find(({ n }) => n === came.n);
+    return { came, line, credit_minor: credit_minor - (before[came.n]?.credit_minor ?? 0), open_minor };
+  });
+  return { expected, differences };
+}
+
+function itemOf({ line, came: { sub, n } }: Difference): string {
+  return line?.text || sub?.text || `Line ${n}`;
 }
 
 function substituteWords(page: OrderDetail, line: OrderLine | undefined, { sub }: CameLine, ordered: string): string {
@@ -43,18 +66,17 @@ function substituteWords(page: OrderDetail, line: OrderLine | undefined, { sub }
   return `${ordered} → ${came} substituted · ${worth} instead of ${sum(page, line?.est_minor ?? 0)}`;
 }
 
-function rowOf(page: OrderDetail, came: CameLine): ReceivedRow {
-  const line = lineOf(page, came);
-  const figures = page.answer.received?.lines[came.n];
+function rowOf(page: OrderDetail, difference: Difference): ReceivedRow {
+  const { came, line, credit_minor, open_minor } = difference;
   const [milli, got] = [line?.qty_milli ?? 0, came.received_milli ?? 0];
   const qty = (of: number) => qtyWords(of, line?.unit);
   const gotOf = `${qty(got)} of ${qty(milli)}`;
-  const shown = { n: came.n, item: itemOf(page, came), credit: sum(page, figures?.credit_minor ?? 0) };
+  const shown = { n: came.n, item: itemOf(difference), credit: sum(page, credit_minor) };
   switch (came.outcome) {
     case 'short':
       return { ...shown, what: `${gotOf} · short ${qty(milli - got)}`, state: 'Short' };
     case 'to_follow': {
-      const credit = `stays committed · ${sum(page, figures?.open_minor ?? 0)}`;
+      const credit = `stays committed · ${sum(page, open_minor)}`;
       return {
         ...shown,
         what: `${gotOf} · ${qty(milli - got)} to follow · stays committed`,
@@ -79,13 +101,12 @@ function rowOf(page: OrderDetail, came: CameLine): ReceivedRow {
   }
 }
 
-function stillToCome(page: OrderDetail, came: CameLine, at: string | null | undefined, zone: TimeZone): string {
-  const line = lineOf(page, came);
+function stillToCome(page: OrderDetail, difference: Difference, at: string | null | undefined, zone: TimeZone): string {
+  const { came, line, open_minor } = difference;
   const left = qtyWords((line?.qty_milli ?? 0) - (came.received_milli ?? 0), line?.unit);
-  const open = sum(page, page.answer.received?.lines[came.n]?.open_minor ?? 0);
   return joinPresent([
-    `${itemOf(page, came)} ${left}`,
-    `${open} stays committed`,
+    `${itemOf(difference)} ${left}`,
+    `${sum(page, open_minor)} stays committed`,
     at && `to follow ${dayTime(at, zone)}`,
   ]);
 }
@@ -94,12 +115,12 @@ function stillToCome(page: OrderDetail, came: CameLine, at: string | null | unde
 export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard | null {
   const { order, receipts } = page.answer;
   const last = receipts.at(-1);
-  const different = differing(last?.lines ?? []);
-  if (!last || different.length === 0) return null;
+  const { expected, differences } = lastDelivery(page);
+  if (!last || differences.length === 0) return null;
   const credit = sum(page, last.credit_minor);
-  const marked = new Set(different.map(({ n }) => n));
-  const asOrdered = order.lines.filter(({ n }) => !marked.has(n)).length;
-  const rows = different.map((came) => rowOf(page, came));
+  const marked = new Set(differences.map(({ came }) => came.n));
+  const asOrdered = expected.filter(({ n }) => !marked.has(n)).length;
+  const rows = differences.map((difference) => rowOf(page, difference));
   if (asOrdered > 0) {
     const item = `${plural(asOrdered, 'line')} as ordered`;
     rows.push({ n: null, item, what: '', state: 'As ordered', credit: '—' });
@@ -108,13 +129,13 @@ export function receivedWords(page: OrderDetail, zone?: TimeZone): ReceivedCard 
     ['Ordered', sum(page, order.est_minor)],
     ['Credit asked', credit],
     ['Committed now', sum(page, last.committed_after_minor)],
-    ...different
-      .filter(({ outcome }) => outcome === 'to_follow')
-      .map((came): [string, string] => ['Still to come', stillToCome(page, came, last.to_follow_at, zone)]),
+    ...differences
+      .filter(({ came }) => came.outcome === 'to_follow')
+      .map((difference): [string, string] => ['Still to come', stillToCome(page, difference, last.to_follow_at, zone)]),
     last.locations?.default_label ? ['Received into', last.locations.default_label] : null,
   ];
   return {
-    title: `Received · ${plural(order.lines.length, 'line')} · ${different.length} differ`,
+    title: `Received · ${plural(expected.length, 'line')} · ${differences.length} differ`,
     rows,
     credit,
     facts: facts.filter(isPresent),

@@ -43,8 +43,33 @@ const leads: [
     'Within your own limit of €500, it is approved and sent to Marché as soon as you submit it (send as soon as it is approved: on).',
   ],
   [
+    'an approved order that cannot be sent by e-mail',
+    {
+      order: { state: 'approved', approvals: [{ rule: 'hod', at: TODAY, by: 'chef', limit_minor: 50_000 }] },
+      supplier: { email: null, whatsapp: '+33 6' },
+      send_on_approve: true,
+    },
+    CHEF,
+    'Submitted and approved · 12:00',
+    'Approved at once, within your own limit of €500. No e-mail address of the supplier is known: you send it to Marché yourself, by WhatsApp.',
+  ],
+  [
+    'a draft that the trip’s allowance covers, and no limit',
+    { order: { state: 'draft', funding: 'apa' }, lines: 900_000, approver: { needs: 'self' } },
+    CAPTAIN,
+    'Ana Costa’s draft · not submitted yet',
+    'Only Ana can change or submit it. Paid from the APA, it is approved as soon as they submit it.',
+  ],
+  [
     'one’s own draft that the captain approves',
     { order: { state: 'draft' }, approver: {} },
+    CHEF,
+    'Your draft · not submitted yet',
+    'Submit it for approval when it is ready; the check follows its total.',
+  ],
+  [
+    'one’s own draft that needs a reason',
+    { order: { state: 'draft' }, approver: { needs: 'self', limit_minor: 1_500_000, needs_reason: true } },
     CHEF,
     'Your draft · not submitted yet',
     'Submit it for approval when it is ready; the check follows its total.',
@@ -72,7 +97,7 @@ const leads: [
     'a short delivery',
     {
       order: { state: 'received' },
-      receipts: [receipt([{ n: 1, outcome: 'short' }], { credit_minor: 10_000, committed_after_minor: 90_000 })],
+      receipts: [receipt([{ n: 1, outcome: 'short', received_milli: 900 }])],
     },
     CAPTAIN,
     'Received by Ana Costa · Mon 15 Jun 10:05 · 1 line differs',
@@ -189,6 +214,34 @@ test('the differences of a delivery are listed with their credits', () => {
   ]);
 });
 
+test('a second delivery is told by what was still to come', () => {
+  const lines = [{ text: 'Flour' }, { text: 'Eggs', unit: 'pc' }, { text: 'Bass' }];
+  const first = receipt(
+    [
+      { n: 1, outcome: 'short', received_milli: 7000 },
+      { n: 2, outcome: 'to_follow', received_milli: 6000 },
+    ],
+    { at: '2026-06-14T08:00:00Z', credit_minor: 600, committed_after_minor: 5400 },
+  );
+  const pageWith = (last: ReceiptBody & { receipt: string }) =>
+    orderPage({ lines, order: { state: 'received' }, receipts: [first, last] });
+
+  const short = [{ n: 2, outcome: 'short', received_milli: 3000 }];
+  const words = receivedWords(pageWith(receipt(short, { credit_minor: 200, committed_after_minor: 5200 })), 'UTC');
+  expect(words?.title).toBe('Received · 1 line · 1 differ');
+  expect(words?.rows).toMatchObject([{ what: '3 pieces of 4 pieces · short 1 piece', credit: '€2.00' }]);
+
+  const rest = pageWith(receipt([]));
+  const text =
+    'Credit of €6.00 asked for on the bill · committed €60.00 → €54.00. The bill from Marché should be €54.00.';
+  const title = 'Received by you · Mon 15 Jun 10:05 · the rest as ordered';
+  expect(orderLead(rest, CHEF)).toEqual({ title, text });
+  // What two people noted, each without the other, is asked for once.
+  const again = receipt([{ n: 1, outcome: 'short', received_milli: 7000 }], { credit_minor: 600 });
+  expect(orderLead(pageWith(again), CHEF)?.text).toBe(text);
+  expect(happened(rest, CHEF).at(-1)?.words).toBe('Received by you · the rest as ordered');
+});
+
 test('parts say by when they must be approved, and never that late ones come in time', () => {
   const order = { state: 'approved', kind: 'parts', for: { label: 'Watermaker service due 24 Nov' }, approvals: [{}] };
   const readiness = { due_on: '2026-11-24', eta: '2026-11-20', days_before: 4, lead_days: 10, approve_by: null };
@@ -197,6 +250,7 @@ test('parts say by when they must be approved, and never that late ones come in 
   expect(noteFor({})).toBe('Approved before Tue 10 Nov, so the parts arrive in time for the service.');
   expect(noteFor({ lead_days: null })).toBe('Approved in time, so the parts arrive before the service.');
   expect(noteFor({ days_before: -2 })).toBeNull();
+  expect(readinessWords(orderPage({ order: { ...order, state: 'rejected' }, readiness }))).toBeNull();
 });
 
 test('an order of wines alone is on the bar’s account at the close of a charter', () => {
@@ -205,6 +259,12 @@ test('an order of wines alone is on the bar’s account at the close of a charte
   expect(noteOf([wine, wine])).toContain('the statement’s bar estimate');
   expect(noteOf([wine, {}])).toContain('the statement’s provisions estimate');
   expect(apaWords(orderPage(), null)).toBeNull();
+});
+
+test('after a short delivery an order takes less of the advance', () => {
+  const short = receipt([{ n: 1, outcome: 'short', received_milli: 5000 }]);
+  const page = orderPage({ lines: [{}], order: { state: 'received', funding: 'apa' }, receipts: [short] });
+  expect(apaWords(page, null)?.rows).toContainEqual(['Committed', '€10 this order']);
 });
 
 test.each([
@@ -261,6 +321,13 @@ test('the history runs by time, whatever the offset, and ends with what has none
     'The supplier replied: €1,000.00 → €1,100.00 · “Bream”',
     'Bill in To Pay · €950.00 · to review',
   ]);
+
+  const approval = { by: 'captain', at: TODAY, role: 'captain', rule: 'apa.captain' };
+  const onAdvance = orderPage({
+    lines: 2_000_000,
+    order: { state: 'approved', funding: 'apa', approvals: [approval] },
+  });
+  expect(happened(onAdvance, CHEF)[0]?.words).toBe('Approved by James Reed · the captain');
 });
 
 test('an author reads how an approved order goes on, and what was asked for it', () => {

@@ -13,7 +13,7 @@ export interface Batch {
   run(label: string, work: () => Promise<void>): Promise<void>;
 }
 
-export function batchOf(companyId: number, signal: AbortSignal): Batch {
+export function batchOf(isOfCompany: (mcId: number) => boolean, signal: AbortSignal): Batch {
   const words = muted();
   const bar = progressBar({ label: 'Progress', value: null });
   const element = stack({ gap: 1, class: 'tax-progress' }, words, bar);
@@ -41,7 +41,7 @@ export function batchOf(companyId: number, signal: AbortSignal): Batch {
   until(
     signal,
     bridge.onVatProgress(({ managedClientId, phase, current, total }) => {
-      if (running && managedClientId === companyId) setProgress(progressWords(phase, current, total), current, total);
+      if (running && isOfCompany(managedClientId)) setProgress(progressWords(phase, current, total), current, total);
     }),
   );
   return { element, isRunning: () => running, run };

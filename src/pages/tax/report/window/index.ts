@@ -11,6 +11,7 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import type { DatePreset } from '#pages/kit/surfaces/presets';
 import { muted } from '#pages/kit/text';
+import { banksOfRoster } from '#pages/navigation/routes/roster';
 import type { StoredTransaction } from '#shared/bank-records';
 import type { TaxCompany } from '../../company';
 import { vatProfileCard } from '../../profile';
@@ -44,7 +45,8 @@ function drawReport(surface: Surface, options: ReportOptions): void {
   const body = stack({ gap: 5 });
   const chips = row({ gap: 1 });
   const { element: chooser, period } = periodChooser(rerender);
-  const batch = batchOf(id, signal);
+  const isOfCompany = companyTest(id);
+  const batch = batchOf(isOfCompany, signal);
   const recalculation = recalculationControls(id, batch, recompute);
   let newest = 0;
 
@@ -74,7 +76,7 @@ function drawReport(surface: Surface, options: ReportOptions): void {
 
   const refreshSoon = debounced(signal, LIVE_REFRESH_MS, () => void recompute());
   const onChanged = (changed: number) => {
-    if (changed === id && !batch.isRunning()) refreshSoon();
+    if (isOfCompany(changed) && !batch.isRunning()) refreshSoon();
   };
   until(signal, bridge.onVatUpdated(onChanged), bridge.onReconcileChanged(onChanged));
 
@@ -85,7 +87,7 @@ function drawReport(surface: Surface, options: ReportOptions): void {
     vatProfileCard(id, () => Promise.all([recompute(), options.onProfileSaved?.()])),
     body,
     recalculation.notes,
-    rereadPanel(options, batch, signal, recompute),
+    rereadPanel(options, batch, isOfCompany, signal, recompute),
     vatRunCard(id, period),
   );
   fill(
@@ -99,6 +101,16 @@ function drawReport(surface: Surface, options: ReportOptions): void {
     ),
   );
   void rerender();
+}
+
+/** Whether an event concerns the company: it names the bank under which a document or payment is kept. */
+function companyTest(company: number): (mcId: number) => boolean {
+  const banks = new Set([company]);
+  const learn = async () => {
+    for (const bank of banksOfRoster(await bridge.listManagedClients(), company)) banks.add(bank);
+  };
+  void learn().catch(() => undefined);
+  return (mcId) => banks.has(mcId);
 }
 
 /** The core checks one batch at a time: while documents are left, the button continues in place of starting afresh. */

@@ -34,9 +34,11 @@ export function periodChooser(onChange: () => unknown): { element: HTMLElement; 
     onChange();
   }
 
-  /** A date that is half typed leaves its end of the period where it was. */
+  /** A date that is half typed leaves its end of the period where it was. Typed the wrong way round, both still count. */
   function chooseCustom(): void {
-    choose({ label: CUSTOM, from: from.value || period.from, to: to.value || period.to });
+    const days: [string, string] = [from.value || period.from, to.value || period.to];
+    const [first, last] = days[0] <= days[1] ? days : [days[1], days[0]];
+    choose({ label: CUSTOM, from: first, to: last });
   }
 
   customRow.addEventListener('change', chooseCustom);

@@ -10,7 +10,7 @@ import { toast, toastError } from '#pages/kit/toast';
 import type { TaxCompany } from '../../company';
 import type { Batch } from './batch';
 import { changesCard } from './changes';
-import { pilotQuestion, READING_AGAIN, rereadOffer, rereadOutcome, restQuestion, spendCap } from './words';
+import { pilotQuestion, READING_AGAIN, readerOf, rereadOffer, rereadOutcome, restQuestion, spendCap } from './words';
 
 function offer(control: HTMLButtonElement, label: string | undefined | null): void {
   control.hidden = !label;
@@ -20,6 +20,7 @@ function offer(control: HTMLButtonElement, label: string | undefined | null): vo
 export function rereadPanel(
   company: TaxCompany,
   batch: Batch,
+  isOfCompany: (mcId: number) => boolean,
   signal: AbortSignal,
   onRead: () => Promise<void>,
 ): HTMLElement {
@@ -28,10 +29,10 @@ export function rereadPanel(
   const next = button('Read again', { onClick: () => runReread('batch') });
   const rest = button('Read the rest', { onClick: () => runReread('all') });
   const stop = button('Stop', { onClick: stopReading, attributes: { hidden: '' } });
-  const reader = button('Read automatically', { onClick: toggleReader });
+  const toggle = button('Read automatically', { onClick: toggleReader });
   const whatChanged = button('What changed', { onClick: showRereadReport });
   const reportArea = el('div', { hidden: '' });
-  const element = stack({}, row({}, note, spacer(), next, rest, stop, reader, whatChanged), reportArea);
+  const element = stack({}, row({}, note, spacer(), next, rest, stop, toggle, whatChanged), reportArea);
   element.hidden = true;
   let isReading = false;
 
@@ -44,15 +45,17 @@ export function rereadPanel(
     element.hidden = status.total <= 0;
     whatChanged.hidden = status.read <= 0;
     if (isReading) return;
-    const words = rereadOffer(status, state);
+    const reader = state && readerOf(state, isOfCompany);
+    const words = rereadOffer(status, reader);
     note.textContent = words.note;
     offer(next, words.next);
     offer(rest, words.rest);
-    offer(reader, state && (state.auto ? 'Pause reading' : 'Read automatically'));
+    offer(toggle, reader?.toggle);
   }
 
   async function toggleReader(): Promise<void> {
-    await bridge.readerSet({ auto: !(await bridge.readerState()).auto });
+    const { auto } = readerOf(await bridge.readerState(), isOfCompany);
+    await bridge.readerCompanySet(id, !auto);
     await paintReread();
   }
 

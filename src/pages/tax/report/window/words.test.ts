@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { ReaderState } from '#core/ai-jobs/background-reader';
 import type { RereadStatus } from '#core/ai-jobs/reread/run';
 import { buildPresets } from './presets';
-import { amountChange, rereadOffer, rereadOutcome, restQuestion } from './words';
+import { amountChange, readerOf, rereadOffer, rereadOutcome, restQuestion } from './words';
 
 const STATUS: RereadStatus = {
   older: 0,
@@ -46,6 +47,27 @@ test.each([
   ],
 ])('what is offered to read again: %o', (status, note, next, rest) => {
   expect(rereadOffer({ ...STATUS, ...status }, null)).toEqual({ note: expect.stringContaining(note), next, rest });
+});
+
+test('what is offered follows the company’s own reader, not another’s', () => {
+  const reader = { label: '', capUsd: null, spentUsd: 0, remaining: 1 };
+  const companies = [
+    { ...reader, mcId: 0, auto: false, lockedByTolvik: false },
+    { ...reader, mcId: 1, auto: true, lockedByTolvik: false },
+    { ...reader, mcId: 2, auto: false, lockedByTolvik: true },
+  ];
+  const totals = { remaining: 2, unreadable: 0, estimateUsd: 1, capUsd: 50, spentUsd: 4, readThisMonth: 9 };
+  const standing = { running: false, pausedUntil: null, note: null, setUp: true };
+  const state: ReaderState = { auto: true, companies, ...totals, ...standing };
+  const offers = companies.map((company) => {
+    const own = readerOf(state, (mcId) => mcId === company.mcId);
+    return [rereadOffer(STATUS, own).next, own.toggle];
+  });
+  expect(offers).toEqual([
+    ['Next 60', 'Read automatically'],
+    [undefined, 'Pause reading'],
+    ['Next 60', undefined],
+  ]);
 });
 
 test('a long reading names its cap beforehand and its ending afterwards', () => {

@@ -71,6 +71,19 @@ function finishedNote({ read, total, unreadable, older, spentUsd }: RereadStatus
   return `${count} read${older > 0 ? '' : ' by the current reader'}${spentUsd > 0 ? ` — ${dollars(spentUsd)} of AI reading` : ''}.`;
 }
 
+interface CompanyReader extends ReaderState {
+  /** What the company's switch says; none when it cannot be switched. */
+  toggle?: string;
+}
+
+/** The reader as it stands for one company, which may have it off while another has it on. */
+export function readerOf(state: ReaderState, isOfCompany: (mcId: number) => boolean): CompanyReader {
+  const company = state.companies.find(({ mcId }) => isOfCompany(mcId));
+  if (!company) return state;
+  const { auto, lockedByTolvik } = company;
+  return { ...state, auto, toggle: lockedByTolvik ? undefined : auto ? 'Pause reading' : 'Read automatically' };
+}
+
 export function rereadOffer(status: RereadStatus, reader: ReaderState | null): RereadOffer {
   const { remaining, total, read, measured, spentUsd } = status;
   const trailing = trailingSentences(status);

@@ -76,6 +76,8 @@ async function pay(screen: Screen, bill: Bill, { number, mc }: PayFromAccount): 
     if ('settings' in answer && answer.settings === 'qr_limit') openSettingsModal('companies');
     return refusedStep(screen, answer);
   }
+  // The banner of its approval says that it is still to pay.
+  screen.done = null;
   await screen.reload();
   if (answer.payment) openPayment(screen, answer.payment);
   else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);

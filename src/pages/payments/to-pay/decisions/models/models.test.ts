@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { detailModel } from './detail';
 import { doneBanner } from './done';
 import { listModel } from './list';
-import { chooserModel, linkRow } from './order-links';
+import { chooserModel, linkRow, orderBillsModel } from './order-links';
 import type { Bill, Incoming, Order, Seat } from './records';
 import { rowOf } from './row';
 import { accountsFor, approveSheet, askTargets, paySheet, rejectSheet } from './sheets';
@@ -225,6 +225,13 @@ test('a sheet names the key, the payer and what is left to say', () => {
   expect(paySheet(bill({ invoice: null }), PAYER, null).label).toBe('Bill');
 });
 
+test('nobody approves or pays a bill without reading what the review holds against it', () => {
+  const doubted = { ...APPROVED, warning: 'Another IBAN.' };
+  const warning = 'The AI review warns: Another IBAN.';
+  expect(detailModel(doubted, SEAT)).toMatchObject({ warning });
+  expect([approveSheet(doubted, SEAT).sub, paySheet(doubted, PAYER, null).sub]).toEqual([warning, warning]);
+});
+
 test('the detail tells what a bill adds beyond its order, and on which day it was approved', () => {
   const order: Order = { ...ORDER, link: 'confirmed' };
   const sectionsOf = (changes: Partial<Bill>) =>
@@ -292,7 +299,7 @@ test.each([
   [{ order: { ...ORDER, creditWords: 'A credit' } }, 'Credit asked', 'To review'],
   [{ order: { ...ORDER, link: 'proposed' } }, 'Proposed', 'To review'],
   [{ order: ORDER }, 'Exact', 'To review'],
-  [{ kind: 'apa_repay', from: 'apa' }, 'The APA', 'Drafted'],
+  [{ kind: 'apa_repay' }, 'The APA', 'Drafted'],
 ] as [Partial<Bill>, string, string][])('%o stands to its order as "%s"', (changes, link, state) => {
   expect(linkRow(bill(changes), SEAT)).toMatchObject({ link, state });
 });
@@ -326,4 +333,11 @@ test('an approval is told with its key, and a supplier of the money that comes i
     lead: 'Boreas owes you',
   });
   expect(supplierModel([], [request], SEAT).detail).toBeNull();
+});
+
+test('the page of an order tells of the order’s own invoice, also when it is opened from a landed cost', () => {
+  const [own, freight] = [{ ...APPROVED, order: ORDER }, bill({ order: ORDER, landed: 'freight', invoice: 'DHL-1' })];
+  const shipped = { ...freight, approvals: APPROVED.approvals };
+  const { lead } = orderBillsModel(ORDER, [shipped, own], SEAT, shipped.bill);
+  expect(lead).toContain('KM-1 adds nothing to the budget: AUR-1 already counts it');
 });

@@ -210,7 +210,9 @@ function confirmedWords(bill: Bill, order: Order, seat: Seat): string | null {
 }
 
 export function orderBillsModel(order: Order, bills: readonly Bill[], seat: Seat, focus: string | null) {
-  const focused = bills.find(({ bill }) => bill === focus) ?? bills.find(({ landed }) => !landed);
+  // A landed cost adds to the budget, so the page always speaks of the order's own invoice.
+  const own = bills.filter(({ landed }) => !landed);
+  const focused = own.find(({ bill }) => bill === focus) ?? own[0];
   const currency = focused?.currency ?? (order.currency || 'EUR');
   const number = order.number ?? 'its order';
   const { company, me } = seat;

@@ -23,6 +23,7 @@ import {
   linkWords,
   ownOrder,
   paysWords,
+  warningWords,
   whoPaysFirst,
 } from './words';
 
@@ -70,7 +71,7 @@ function refundSum({ apa, currency }: Bill): string[] {
 }
 
 function approveRefund(bill: Bill, seat: Seat): SheetModel {
-  const { reference, iban, currency } = bill;
+  const { reference, iban, currency, from } = bill;
   const amount = amountOf(bill);
   const withKey = `Approve with ${keyName(seat)}`;
   return {
@@ -83,7 +84,7 @@ function approveRefund(bill: Bill, seat: Seat): SheetModel {
       ['Amount', amount],
       ['Reference', reference],
       ['IBAN', iban && groupIban(iban), 'mono'],
-      ['Paid from', accountWords(seat, 'apa', currency)],
+      ['Paid from', accountWords(seat, from, currency)],
     ),
     notes: refundSum(bill),
     key: {
@@ -105,6 +106,7 @@ export function approveSheet(bill: Bill, seat: Seat): SheetModel {
     ...PLAIN,
     label: joinPresent([billLabel(bill), timeIn(now, tz)]),
     title: `Approve the ${amount} bill from ${payeeOf(bill, 'this payee')}?`,
+    sub: warningWords(bill),
     chip: levelChip(bill),
     rows: factsOf(
       ['Payee', `${payeeOf(bill, 'The payee')} · ${onTolvik ? 'on Tolvik' : 'not on Tolvik'}`],
@@ -189,6 +191,7 @@ export function paySheet(bill: Bill, seat: Seat, account: PayFromAccount | null)
     ...PLAIN,
     label: billLabel(bill),
     title: `Pay ${amount} to ${payeeOf(bill, 'the payee')}`,
+    sub: warningWords(bill),
     rows: [
       ...billFacts(bill),
       ...factsOf(

@@ -32,6 +32,11 @@ const LANDED: Words = {
 
 export const LANDED_SHORT: Words = { freight: 'freight', duty: 'duty', import_vat: 'import VAT' };
 
+/** For whoever decides on the bill or pays it. */
+export function warningWords(bill: Bill): string | null {
+  return bill.warning && isOpen(bill) ? `The AI review warns: ${bill.warning}` : null;
+}
+
 export function isToReview({ state }: Bill): boolean {
   return isOneOf(state, TO_REVIEW);
 }
@@ -200,7 +205,7 @@ export function checkSentence(bill: Bill): string | null {
   const { line, check, landed, order, currency } = bill;
   if (!line || typeof check?.pctAfter !== 'number') return null;
   if (check.level === 'over') {
-    return `Takes ${line.name} to ${check.pctAfter}% · ${money2(check.overByMinor, currency)} over`;
+    return `Takes ${line.name} to ${check.pctAfter}% · ${money2(check.overByMinor, check.currency ?? currency)} over`;
   }
   return joinPresent([`${line.name} at ${check.pctAfter}% after this bill`, order && !landed && 'from its order']);
 }

@@ -42,13 +42,14 @@ function actButton(screen: Screen, bill: Bill, { id, label, primary, disabled }:
 
 function billEl(screen: Screen, bill: Bill, seat: Seat): Content[] {
   const model = detailModel(bill, seat);
-  const { label, chips, payee, status, facts, sections, notes, acts, stop, foot } = model;
+  const { label, chips, payee, status, warning, facts, sections, notes, acts, stop, foot } = model;
   return [
     row({ justify: 'space-between', wrap: true }, eyebrow(label), row({ gap: 1 }, chips.map(chipEl))),
     el(
       'div',
       { class: 'tp-body' },
       stack({ gap: 0 }, el('h2', {}, payee), amountEl(model), status && muted(status)),
+      warning && banner({ tone: 'bad', text: warning }),
       factsEl(facts),
       sections.map((section) => sectionEl(screen, bill, section)),
       notes.map((note) => muted(note)),

@@ -104,7 +104,7 @@ async function load(screen: Screen): Promise<void> {
   }
   if (screen.view.seat?.companyKind === 'Supplier') {
     const answer = await orNull(bridge.toPayIncoming(mcId));
-    screen.incoming = answer?.ok ? answer.incoming : [];
+    if (answer?.ok) screen.incoming = answer.incoming;
   }
   if (signal.aborted) return;
   const live = liveView(screen);

@@ -41,13 +41,13 @@ export function paidFact({ paid }: Bill, seat: Seat): string | null {
 }
 
 export function apaFacts(bill: Bill, seat: Seat): Fact[] {
-  const { reference, iban, currency, createdAt, paid } = bill;
+  const { reference, iban, currency, createdAt, paid, from } = bill;
   const isSettled = isPaid(bill);
   return factsOf(
     ['Paid', isSettled && paidFact(bill, seat)],
     ['Reference', reference, 'mono'],
     ['IBAN', iban && groupIban(iban), 'mono'],
-    ['Paid from', accountWords(seat, 'apa', currency)],
+    ['Paid from', accountWords(seat, from, currency)],
     ['Matched', isSettled && paid?.matchedOn && dayShort(paid.matchedOn, seat.tz)],
     ['Drafted', !isSettled && createdAt && draftedWords(bill, seat)],
   );
@@ -103,7 +103,8 @@ function decisionsSection(bill: Bill, seat: Seat): Section {
   const payer = payerOf(seat, 'The payer');
   const approval = seat.canApprove ? 'your approval' : 'the approval';
   const pays = seat.canPay ? 'You' : `${payer}${isApproved ? '' : `, after ${approval}`}`;
-  const settles = `${payer} pays it from the APA account; the bank line with its reference settles it.`;
+  const account = bill.from === 'apa' ? ' from the APA account' : '';
+  const settles = `${payer} pays it${account}; the bank line with its reference settles it.`;
   return section('decisions', {
     title: 'Decisions',
     rows: [...approvalFacts(bill, seat), ...factsOf(['Pays', !isPaid(bill) && pays])],

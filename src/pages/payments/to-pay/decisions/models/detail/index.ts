@@ -17,6 +17,7 @@ import {
   SAID_PAID,
   stateChip,
   UNKNOWN_SENDER,
+  warningWords,
 } from '../words';
 import { type Act, actsOf } from './acts';
 import { apaFacts, apaSections } from './apa';
@@ -31,6 +32,7 @@ export interface DetailModel {
   amountMinor: number | null;
   currency: string;
   status: string | null;
+  warning: string | null;
   facts: Fact[];
   sections: Section[];
   notes: string[];
@@ -106,6 +108,7 @@ export function detailModel(bill: Bill, seat: Seat): DetailModel {
     amountMinor: knownAmount(bill),
     currency: bill.currency,
     status: statusOf(bill, seat),
+    warning: warningWords(bill),
     facts: isApa(bill) ? apaFacts(bill, seat) : ordinaryFacts(bill, seat),
     sections: sectionsOf(bill, seat),
     notes: [...notesOf(bill, seat), ...pointersOf(bill, seat)],

@@ -1,0 +1,58 @@
+/** Writing by hand what could not be read of a bill, or what a request leaves open. */
+import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { formSheet } from '#pages/kit/sheets/form';
+import { CURRENCIES } from '#pages/payments/requests/words';
+import { majorOf } from '#shared/bills/conversions';
+import type { BillDetail } from '#shared/bills/detail';
+import { unique } from '#shared/collections';
+import { groupIban, normalizeIban } from '#shared/iban';
+import { currencyDecimals, fromMinor, toCents } from '#shared/money';
+import { typedMinor } from '#shared/typed-amount';
+import { isOneOf } from '#shared/values';
+import { act } from './act';
+import type { Screen } from './screen';
+
+/** Whether the bill cannot be paid for want of something that this person may write. */
+export function canFillIn({ can, payable, locked, state }: BillDetail): boolean {
+  const isOpen = can.edit && isOneOf(state, ['to_review', 'needs_info']);
+  return isOpen && !payable && !(locked.payee && locked.amount);
+}
+
+/** A bill counts hundredths in every currency. */
+function hundredthsTyped(text: string, currency: string): string | null {
+  const minor = typedMinor(text, currency, { allowSign: true });
+  return minor === null ? null : String(toCents(fromMinor(minor, currency)));
+}
+
+export function fillInSheet(screen: Screen, bill: BillDetail): void {
+  const { money, payee, locked, rev } = bill;
+  const known = money.currency ?? 'EUR';
+  const name = textInput({ value: payee.name ?? '' });
+  const iban = textInput({ value: groupIban(payee.iban ?? ''), mono: true });
+  const amount = amountInput({ value: majorOf(money.amount)?.toFixed(currencyDecimals(known)) ?? '' });
+  const currency = select(
+    unique([known, ...CURRENCIES]).map((value) => ({ value, label: value })),
+    { value: known },
+  );
+  formSheet({
+    width: 440,
+    title: 'Fill in the bill',
+    body: [
+      !locked.payee && field('Payee', name),
+      !locked.payee && field('IBAN', iban),
+      !locked.amount && fieldGrid(2, field('Amount', amount), field('Currency', currency)),
+    ],
+    onSubmit() {
+      const [payeeName, account] = [name.value.trim(), normalizeIban(iban.value)];
+      const typed = hundredthsTyped(amount.value, currency.value);
+      if (!locked.payee && !payeeName) return { error: 'Say who is to be paid.', field: name };
+      if (!locked.payee && iban.value.trim() && !account) return { error: 'That is not a valid IBAN.', field: iban };
+      if (!locked.amount && typed === null) return { error: 'Type the amount like 1,250.00.', field: amount };
+      const fields = {
+        ...(!locked.payee && { payee: { name: payeeName, ...(account && { iban: account }) } }),
+        ...(!locked.amount && { money: { amount: typed, currency: currency.value } }),
+      };
+      return act(screen, bill, { action: 'edit', body: { rev, fields }, done: 'The bill is filled in' });
+    },
+  });
+}
