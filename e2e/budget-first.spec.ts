@@ -44,6 +44,7 @@ test('a budget by category is filled from history, split by month, and opens the
   await expect(page.locator('.toast')).toHaveText('Enter a non-negative amount');
   await annual(page, RENT).fill('1000');
   await annual(page, RENT).press('Enter');
+  await expect(status(page)).toHaveText(`Budget for ${RENT} set to €1,000.00`);
 
   await chooseFromLine(page, RENT, 'Set monthly split…');
   const months = page.locator('.fb-months input');
