@@ -1,4 +1,4 @@
-/** Fails when a file imports what it may not. The rules are in `layers.ts`, and the core's own in `tiers.ts`. */
+/** Fails when a file imports what it may not. The rules are in `layers.ts`, and the order within the core and the pages in `tiers.ts`. */
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { layerBreaches } from './layers';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { tierBreaches } from './tiers';
 
-/** By their paths under `src/core`. */
-function breachesIn(files: Record<string, string>): string[] {
-  return tierBreaches(new Map(Object.entries(files).map(([path, source]) => [`src/core/${path}`, source])));
+/** By their paths under the root. */
+function breachesIn(files: Record<string, string>, root = 'src/core'): string[] {
+  return tierBreaches(new Map(Object.entries(files).map(([path, source]) => [`${root}/${path}`, source])));
 }
 
 const UPWARD = 'src/core/store/db.ts: tier 2 may not import tier 6 (src/core/sync/engine/index.ts).';
@@ -18,6 +18,20 @@ test.each([
 ])('the store with %j', (source, breaches) => {
   const engine = "import { sql } from '#core/store/db';";
   expect(breachesIn({ 'store/db.ts': source, 'sync/engine/index.ts': engine })).toEqual(breaches);
+});
+
+test('the pages have tiers of their own', () => {
+  const files = {
+    'kit/el.ts': "import { plot } from '#pages/charts/plot';",
+    'charts/plot.ts': '',
+    'bank/show.ts': "import { row } from '#pages/ledger/row'; import { el } from '#pages/kit/el';",
+    'ledger/row.ts': "const screen = () => import('#pages/shell/boot');",
+    'shell/boot.ts': "import { show } from '#pages/bank/show';",
+  };
+  expect(breachesIn(files, 'src/pages')).toEqual([
+    'src/pages/kit/el.ts: tier 1 may not import tier 2 (src/pages/charts/plot.ts).',
+    'src/pages/ledger/row.ts: tier 4 may not import tier 6 (src/pages/shell/boot.ts).',
+  ]);
 });
 
 test('a circle within a tier is named once, import by import', () => {

@@ -1,53 +1,84 @@
-/** The order of the core: a run-time import points down or stays in its tier, and no files form a circle. */
+/** The order of the core, and of the pages: a run-time import points down or stays in its tier, and no files form a circle. */
 import { importsOf, pathOf } from './layers';
 
-/** The folders of `src/core`, from the lowest tier up. */
-const TIERS = [
-  ['base'],
-  ['store'],
-  ['identity', 'network', 'updater'],
-  ['sharing'],
-  [
-    'ai',
-    'ai-jobs',
-    'archive',
-    'bank',
-    'budget',
-    'cash',
-    'company',
-    'documents',
-    'import',
-    'invoicing',
-    'ledger',
-    'payments',
-    'payroll',
-    'provisioning',
-    'reconcile',
-    'statements',
-    'vat',
-    'vessel',
+/** The folders of each root, from the lowest tier up. The features share one, and have no order. */
+const TIERS: Record<string, string[][]> = {
+  'src/core': [
+    ['base'],
+    ['store'],
+    ['identity', 'network', 'updater'],
+    ['sharing'],
+    [
+      'ai',
+      'ai-jobs',
+      'archive',
+      'bank',
+      'budget',
+      'cash',
+      'company',
+      'documents',
+      'import',
+      'invoicing',
+      'ledger',
+      'payments',
+      'payroll',
+      'provisioning',
+      'reconcile',
+      'statements',
+      'vat',
+      'vessel',
+    ],
+    ['sync'],
+    ['app', 'ask', 'homes', 'sign-in'],
   ],
-  ['sync'],
-  ['app', 'ask', 'homes', 'sign-in'],
-];
+  'src/pages': [
+    ['kit'],
+    ['charts', 'navigation'],
+    ['companies'],
+    [
+      'account',
+      'bank',
+      'budget',
+      'cash',
+      'company',
+      'company-rules',
+      'first-budget',
+      'fleet-budget',
+      'import',
+      'invoicing',
+      'ledger',
+      'payments',
+      'payroll',
+      'people',
+      'provisioning',
+      'sync',
+      'tax',
+      'vessel',
+    ],
+    ['homes', 'ask'],
+    ['shell', 'gallery'],
+  ],
+};
 
-/** The bridge has no tier, but a circle of the core could pass through it. */
-const IN_THE_CORE_PROCESS = /^src\/(core|bridge)\/.*(?<!\.test)\.ts$/;
+/** The bridge has no tier, but a circle could pass through it. */
+const CHECKED = /^src\/(core|pages|bridge)\/.*(?<!\.test)\.ts$/;
 
 /** For each file, the files that it loads. */
 type Graph = Map<string, string[]>;
 
-function folderOf(file: string): string | undefined {
-  return /^src\/core\/([^/]+)/.exec(file)?.[1];
+/** The file's folder, and its tier, counted from 1; 0 for a folder in none. Undefined outside the core and the pages. */
+function placeOf(file: string): { folder: string; tier: number } | undefined {
+  const [folder = '', root = '', name = ''] = /^(src\/[^/]+)\/([^/]+)/.exec(file) ?? [];
+  const tiers = TIERS[root];
+  return tiers && { folder, tier: tiers.findIndex((folders) => folders.includes(name)) + 1 };
 }
 
-/** Counted from 1; 0 for a file in none. */
 function tierOf(file: string): number {
-  return TIERS.findIndex((folders) => folders.includes(folderOf(file) ?? '')) + 1;
+  return placeOf(file)?.tier ?? 0;
 }
 
 function runTimeGraph(sources: ReadonlyMap<string, string>): Graph {
-  const files = new Map([...sources].filter(([file]) => IN_THE_CORE_PROCESS.test(file)));
+  const files = new Map([...sources].filter(([file]) => CHECKED.test(file)));
   const graph: Graph = new Map();
   for (const [file, source] of files) {
     const paths = importsOf(source).flatMap(({ specifier, typeOnly }) =>
@@ -96,9 +127,8 @@ export function tierBreaches(sources: ReadonlyMap<string, string>): string[] {
   const graph = runTimeGraph(sources);
   const breaches = new Set<string>();
   for (const [file, targets] of graph) {
-    if (folderOf(file) && tierOf(file) === 0) {
-      breaches.add(`src/core/${folderOf(file)}: lies in no tier. Give it one in scripts/tiers.ts.`);
-    }
+    const place = placeOf(file);
+    if (place?.tier === 0) breaches.add(`${place.folder}: lies in no tier. Give it one in scripts/tiers.ts.`);
     const { up = [], allowed = [] } = Object.groupBy(targets, (target) => (pointsUp(file, target) ? 'up' : 'allowed'));
     for (const target of up) {
       breaches.add(`${file}: tier ${tierOf(file)} may not import tier ${tierOf(target)} (${target}).`);

@@ -17,7 +17,7 @@ import type { SignInStatus } from '#core/sign-in/session';
 import type { StepUpStatus } from '#core/sign-in/step-up';
 import type { CompanyRefreshState } from '#core/sync/refresh/company';
 import type { SyncAllState } from '#core/sync/refresh/sync-all';
-import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { SyncLogStatus } from '#core/sync/status/record';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import type { PageWindow } from '#host/host';

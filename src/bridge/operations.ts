@@ -51,7 +51,7 @@ import { reconcileOperations } from '#core/reconcile/operations';
 import { recordOperations } from '#core/sharing/records/operations';
 import { identityOperations } from '#core/sign-in/operations';
 import { statementOperations } from '#core/statements/operations';
-import { networkLedgerOperations } from '#core/sync/ledger-operations';
+import { networkLedgerOperations } from '#core/sync/older-road/operations';
 import { syncOperations } from '#core/sync/operations';
 import { refreshOperations } from '#core/sync/refresh/operations';
 import { vaultOperations } from '#core/sync/vault/operations';

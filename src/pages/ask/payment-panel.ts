@@ -45,7 +45,7 @@ async function showInBanking({ surface, mcId }: PanelOptions, payment: TxnDetail
   const { transferId } = payment;
   if (surface.kind === 'sheet') surface.close();
   if (openInShell('bankTxn', payment.mcId, { transferId })) return;
-  const { focusTransactionIn, focusTransactionRow } = await import('#pages/bank/chips/focus');
+  const { focusTransactionIn, focusTransactionRow } = await import('#pages/ledger/focus');
   if (payment.mcId === mcId) focusTransactionRow(transferId);
   else focusTransactionIn(payment.mcId, transferId);
 }

@@ -2,7 +2,7 @@
 import './ask.css';
 import { History, Plus } from 'lucide';
 import type { AskAnswer } from '#core/ask/answer/record';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { brandMark } from '#pages/kit/brand';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';

@@ -1,13 +1,13 @@
 /** The ways into a company's budget: the shell's module, and a sheet where there is no shell. */
-import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { accessFor, effectiveAbilities } from '#pages/companies/access';
+import { renderFirstBudget } from '#pages/first-budget/panel';
 import { bridge } from '#pages/kit/bridge';
 import { type Surface, sheetSurface } from '#pages/kit/surfaces';
 import { pageEdition } from '#pages/navigation/edition';
 import type { MountContext } from '#pages/navigation/modules';
 import { budgetOpening } from '#pages/navigation/route-params';
 import { budgetDeptOf, seatDepartmentOf } from '#pages/navigation/tab-switches';
-import { renderFirstBudget } from './first/panel';
-import { type BudgetOpening, renderBudgetV2 } from './frame/screen';
+import { type BudgetOpening, renderBudgetV2 } from './screen';
 
 type PanelOptions = Omit<BudgetOpening, 'flavor' | 'state'>;
 

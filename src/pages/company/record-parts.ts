@@ -1,7 +1,7 @@
 /** What the Structure and Assets tabs share: a list of shared records with one form open among them at a time. */
 import './records.css';
 import type { NetworkRecord } from '#core/sharing/records/local';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -2,14 +2,15 @@ import { confirmItsYou } from '#pages/account/confirm';
 import { passkeyCapsOrNull } from '#pages/account/identity';
 import { openPaymentKeySheet } from '#pages/account/payment-key';
 import { openStepUpSheet } from '#pages/account/step-up';
+import { renderWelcomeStage } from '#pages/account/welcome';
+import { openAddManagedClient } from '#pages/bank/connections';
+import { openAskTolvikForBank } from '#pages/bank/connections/ask-tolvik';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { type Content, el } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { toast } from '#pages/kit/toast';
-import { openAddManagedClient, openAskTolvikForBank } from '#pages/shell/companies';
-import { renderWelcomeStage } from '#pages/shell/welcome';
 import { renderNotesCard } from '#pages/sync/notes-card';
 
 export function shellSection(): Content {

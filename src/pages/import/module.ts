@@ -1,6 +1,6 @@
 /** The one place from which every kind of import starts. */
 
-import { allAccess, can } from '#pages/account/identity';
+import { allAccess, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';

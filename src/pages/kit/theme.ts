@@ -59,3 +59,7 @@ function applyTheme(): void {
   root.setAttribute('data-theme-resolved', resolved);
   themeListeners.tell(chosen, resolved);
 }
+
+export function reducedMotion(): boolean {
+  return matchMedia('(prefers-reduced-motion: reduce)').matches;
+}

@@ -1,7 +1,7 @@
 /** The two pages of a personal account that look outward at the person's companies. */
 import { Building2, HandCoins } from 'lucide';
-import { allAccess } from '#pages/account/identity';
 import { type MyCompany, myCompaniesModel } from '#pages/account/identity/personal-model';
+import { allAccess } from '#pages/companies/access';
 import { amountText } from '#pages/kit/amount';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';

@@ -5,18 +5,21 @@ import type { SignedIn } from '#core/sign-in/session';
 import { addAccountMenuItem, initAccountChip } from '#pages/account/chip';
 import { getStatus, initIdentity, reloadIdentity } from '#pages/account/identity';
 import { setSignInOpener } from '#pages/account/identity/opener';
-import { initPersonalState } from '#pages/account/identity/personal-state';
 import { hasLapsed } from '#pages/account/identity/words';
 import { openPaymentKeySheet } from '#pages/account/payment-key';
 import { showSettingUp } from '#pages/account/setting-up';
 import { openSettingsModal } from '#pages/account/settings/window';
 import { showSignIn } from '#pages/account/sign-in/sheet';
 import { showWelcomeBeforeSignIn } from '#pages/account/sign-in/welcome';
+import { openStepUpSheet } from '#pages/account/step-up';
+import { playLaunchIntro } from '#pages/account/welcome/intro';
 import { installBankAccessAsks } from '#pages/bank/connect/access-asks';
 import { installBankIdentifySheet } from '#pages/bank/connect/identify';
 import { initPortal } from '#pages/bank/frame';
 import { initCashLines } from '#pages/cash/book/bank-rows';
 import { initCashSwitches, readSwitches } from '#pages/cash/book/switches';
+import { initPersonalState } from '#pages/companies/personal-state';
+import { keepRosterFresh, refreshRoster } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
 import { runApart } from '#pages/kit/listeners';
 import { initModalKeys } from '#pages/kit/modal-keys';
@@ -33,19 +36,18 @@ import { initSyncSummary } from '#pages/sync/status-line';
 import { initShellControls } from './frame/controls';
 import { initUpdateRequired } from './frame/update-required';
 import { initNav } from './navigator';
+import { initAccountList } from './navigator/account-list';
 import { initHost } from './panel-host';
-import { keepRosterFresh, refreshRoster } from './roster';
 import { registerScreens } from './screens';
 import { initShellSearch } from './search';
 import { initSeats, readSeats } from './seats';
 import { installShellNavigator } from './shell-navigator';
-import { playLaunchIntro } from './welcome/intro';
 import { initBudgetSwitch, readFlag } from './workspace/budget-switch';
 
 /** The page's long-lived parts, in the order in which they are installed. */
 function parts(): (() => void)[] {
   return [
-    initPortal,
+    () => initPortal(async (mcId) => (await import('#pages/ask/screen')).openCopilot(mcId)),
     initActivityCenter,
     initUpdateRequired,
     initSyncSummary,
@@ -58,6 +60,7 @@ function parts(): (() => void)[] {
     initProvSwitches,
     initCashLines,
     initNav,
+    initAccountList,
     initHost,
     initShellControls,
     initShellSearch,
@@ -78,6 +81,7 @@ export async function boot(): Promise<void> {
   registerScreens();
   initModalKeys();
   initIdentity();
+  bridge.onStepUpOpen(openStepUpSheet);
   setSignInOpener(signInAgain);
   const firstSignIn = await signInIfSignedOut();
 

@@ -20,10 +20,10 @@ import {
   Upload,
   Users,
 } from 'lucide';
+import { renderCompanyCardInto } from '#pages/company/card/page';
 import { registerHome } from '#pages/homes/registry';
 import { type ModuleDefinition, onFirstUse, registerKindModule, registerModule } from '#pages/navigation/modules';
 import { workspaceModules } from './workspace';
-import { renderCompanyCardInto } from './workspace/company-card';
 
 /** One entry for each screen, with `mount: onFirstUse(async () => (await import('#pages/…')).mountScreen)`. */
 function screens(): ModuleDefinition[] {
@@ -139,7 +139,7 @@ function screens(): ModuleDefinition[] {
       title: 'Fleet budget',
       group: 'Money',
       icon: ChartColumn,
-      mount: onFirstUse(async () => (await import('#pages/budget/fleet')).mountFleetBudget),
+      mount: onFirstUse(async () => (await import('#pages/fleet-budget')).mountFleetBudget),
     },
     {
       id: 'import',
@@ -160,7 +160,7 @@ function screens(): ModuleDefinition[] {
       title: 'Settings',
       group: 'Records',
       icon: Settings2,
-      mount: onFirstUse(async () => (await import('#pages/budget/rules/screen')).renderSettingsRules),
+      mount: onFirstUse(async () => (await import('#pages/company-rules/screen')).renderSettingsRules),
     },
   ];
 }

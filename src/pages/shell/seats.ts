@@ -1,5 +1,5 @@
 /** The page's copy of the person's seats, and the seats that open without a company. */
-import { allAccess, effectiveAbilities } from '#pages/account/identity';
+import { allAccess, effectiveAbilities } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';

@@ -1,11 +1,10 @@
-import { focusTransactionIn } from '#pages/bank/chips/focus';
+import { entityTypeFor } from '#pages/companies/known';
+import { modulesFor } from '#pages/companies/tabs';
+import { focusTransactionIn } from '#pages/ledger/focus';
 import { openBanking } from '#pages/navigation/ledger-link';
-import { getRoute, navigate, type Route, type RouteParams } from '#pages/navigation/routes';
+import { companyOf, getRoute, navigate, type Route, type RouteParams } from '#pages/navigation/routes';
 import { setShellNavigator } from '#pages/navigation/routes/open-in-shell';
-import { primaryOfRoster, type Roster } from '#pages/navigation/routes/roster';
 import { isKeyOf } from '#shared/values';
-import { entityTypeFor } from './navigator/companies';
-import { modulesFor } from './tabs';
 
 /** Where each screen key leads. */
 const TAB = {
@@ -28,18 +27,8 @@ const TAB = {
 /** How long Banking is given to take up its route. */
 const OPENING_MS = 150;
 
-let shellRoster: Roster = [];
-
 export function installShellNavigator(): void {
   setShellNavigator(openScreen);
-}
-
-export function setShellRoster(roster: Roster): void {
-  shellRoster = roster;
-}
-
-export function companyOf(id: number): number {
-  return primaryOfRoster(shellRoster, id);
 }
 
 /** Opens Banking on the record's company, with that bank chosen. */

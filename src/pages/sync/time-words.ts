@@ -1,6 +1,16 @@
 /** Times as the status screens write them: local, on the 24-hour clock. */
 import { now } from '#shared/clock';
-import { DAY_MS, dayParts, daysBetween, HOUR_MS, localDay, localTime, MINUTE_MS, SECOND_MS } from '#shared/days';
+import {
+  DAY_MS,
+  dayParts,
+  daysBetween,
+  HOUR_MS,
+  localDay,
+  localTime,
+  MINUTE_MS,
+  SECOND_MS,
+  SHORT_MONTH_NAMES,
+} from '#shared/days';
 import { MONTH_WORDS, parseStamp } from '#shared/stamps';
 
 type Stamp = string | null | undefined;
@@ -86,4 +96,16 @@ export function fmtWhen(stamp: Stamp, at = now()): string {
 
 export function fmtAgo(stamp: Stamp, at = now()): string {
   return stamp ? ago(stamp, at) : '';
+}
+
+/** How fresh what is shown is. */
+export function updatedWords(at: string | null | undefined, now: number): string {
+  const time = Date.parse(at ?? '');
+  if (Number.isNaN(time)) return 'not refreshed since the app opened';
+  const minutes = Math.floor((now - time) / MINUTE_MS);
+  if (minutes < 1) return 'updated just now';
+  if (minutes < 60) return `updated ${minutes} min ago`;
+  if (localDay(time) === localDay(now)) return `updated at ${localTime(time)}`;
+  const day = new Date(time);
+  return `updated ${day.getDate()} ${SHORT_MONTH_NAMES[day.getMonth()]}`;
 }

@@ -4,9 +4,9 @@ import { forgetJobs } from '#core/sharing/pass/jobs';
 import { memory, passState } from '#core/sharing/pass/state';
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
+import { passPool, schedule } from '../older-road/pass/run';
 import { areasSoon } from './companions/areas';
 import { readersSoon } from './companions/readers';
-import { passPool, schedule } from './run';
 import { DEBOUNCE_MS, MIN_GAP_MS } from './timing';
 
 const DEBOUNCE_BANK_MS = 20 * SECOND_MS;

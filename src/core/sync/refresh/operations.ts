@@ -1,6 +1,6 @@
 import type { Operations, Sender } from '#bridge/operations';
 import { idOf, idOrNull } from '#shared/values';
-import { restoreOnFirstRun } from '../restore';
+import { restoreOnFirstRun } from '../older-road/restore';
 import { companyRefreshStatus, refreshCompany } from './company';
 import { syncAllNow, syncAllStatus } from './sync-all';
 

@@ -6,7 +6,7 @@ import { stateOf, type VaultContext, vaultCtx } from '#core/network/vault/state'
 import { sql } from '#core/store/db';
 import { now, nowIso } from '#shared/clock';
 import { status as networkStatus } from '../annotation-sync';
-import { broadcastRestore } from '../restore/progress';
+import { broadcastRestore } from '../restore-progress';
 import { type ApplyReport, wroteRows } from './apply/merge';
 import { filesOnTheirWay } from './file-queue';
 import { inList } from './tables';

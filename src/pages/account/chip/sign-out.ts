@@ -1,13 +1,14 @@
+import { allAccess } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button, runAction } from '#pages/kit/button';
 import { checkbox, radioGroup } from '#pages/kit/choice';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { removalMessage } from '#pages/shell/companies/unsent';
+import { removalMessage } from '#pages/sync/unsent';
 import { SERVICE_NAME } from '#shared/addresses';
 import { orNull } from '../answers';
-import { allAccess, getStatus, reloadIdentity } from '../identity';
+import { getStatus, reloadIdentity } from '../identity';
 import { openSignIn } from '../identity/opener';
 import { mainEmail } from '../identity/words';
 import { sheet } from '../light-sheet';

@@ -1,21 +1,16 @@
-/** The page's model of who is signed in and what they may do in each company. */
+/** The page's model of who is signed in. */
 
-import type { AccessRecord } from '#core/identity/access';
 import type { PasskeyCaps } from '#core/sign-in/passkeys/capabilities';
 import type { SignInStatus } from '#core/sign-in/session';
 import type { StepUpStatus } from '#core/sign-in/step-up';
+import { readAccess } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { listeners } from '#pages/kit/listeners';
-import { companyOf } from '#pages/shell/shell-navigator';
-import { ABILITIES, type Ability } from '#shared/abilities';
-import { unique } from '#shared/collections';
-import { openStepUpSheet } from '../step-up';
 import { openSignIn } from './opener';
 import { signInAgainWords } from './words';
 
 let status: SignInStatus | null = null;
-let access: readonly AccessRecord[] = [];
 let stepUp: StepUpStatus | null = null;
 let passkeyRenews = false;
 const identityListeners = listeners();
@@ -27,10 +22,7 @@ export const onSession = sessionListeners.add;
 
 /** Reads the session and the grants again. A read that fails keeps what was known. */
 export const reloadIdentity = coalesced(async () => {
-  [status, access] = await Promise.all([
-    bridge.sessionStatus().catch(() => status),
-    bridge.accountAccessList().catch(() => access),
-  ]);
+  [status] = await Promise.all([bridge.sessionStatus().catch(() => status), readAccess()]);
   tellSession();
 });
 
@@ -56,7 +48,6 @@ export function initIdentity(): void {
     stepUp = next;
     tellSession();
   });
-  bridge.onStepUpOpen(openStepUpSheet);
   bridge.onSessionChanged((next) => {
     status = next;
     sessionListeners.tell();
@@ -89,34 +80,7 @@ export function openSignInAgain(): void {
   openSignIn(status?.person?.emails[0]?.email, signInAgainWords(status?.state));
 }
 
-export function allAccess(): readonly AccessRecord[] {
-  return access;
-}
-
-/** The grant on the company of a bank record. A company of this Mac alone has none. */
-export function accessFor(mcId: number | null): AccessRecord | null {
-  if (mcId === null) return null;
-  const company = companyOf(mcId);
-  return access.find(({ managedClientId }) => managedClientId === company) ?? null;
-}
-
 /** Whether the person certainly has no part in the company, which a colleague's sign-in brought to this Mac. */
 export function isColleagues(mcId: number): boolean {
   return status?.colleagues.includes(mcId) === true;
-}
-
-/** Whoever holds a company's own key is not limited by a role. */
-export function effectiveAbilities(grant: AccessRecord): readonly string[] {
-  return grant.via === 'key' ? unique([...grant.abilities, ...ABILITIES.map(({ id }) => id)]) : grant.abilities;
-}
-
-/** Decides what a screen offers. The core checks again when the person acts. */
-export function can(mcId: number | null, ability: Ability): boolean {
-  const grant = accessFor(mcId);
-  return !grant || (grant.state !== 'frozen' && effectiveAbilities(grant).includes(ability));
-}
-
-/** The companies that an administrator may open and that are not on this Mac yet. */
-export function lazyCompanies(): AccessRecord[] {
-  return access.filter(({ state }) => state === 'lazy');
 }

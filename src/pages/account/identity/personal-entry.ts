@@ -1,4 +1,6 @@
 /** The way to the person's own personal account, from the account menu and from an empty sidebar. */
+
+import { myPersonalCompany, personalOn, reloadPersonalState } from '#pages/companies/personal-state';
 import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { raisePageEvent } from '#pages/kit/page-events';
@@ -8,7 +10,6 @@ import { navigate } from '#pages/navigation/routes';
 import { sleep } from '#shared/clock';
 import { idOrNull, record, text } from '#shared/values';
 import { MY_PERSONAL_ACCOUNT, openOffer, type PersonalOffer } from './personal-model';
-import { myPersonalCompany, personalOn, reloadPersonalState } from './personal-state';
 
 const NOT_SWITCHED_ON = 2840;
 /** Time for the sidebar and the routes to learn of the new company. */

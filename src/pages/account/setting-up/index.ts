@@ -2,7 +2,7 @@
 import './setting-up.css';
 import type { AccessRecord } from '#core/identity/access';
 import type { SignInStatus } from '#core/sign-in/session';
-import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';

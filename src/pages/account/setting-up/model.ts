@@ -1,7 +1,7 @@
 /** What the setting-up screen says of each company while its copy comes down. */
 import type { AccessRecord } from '#core/identity/access';
 import type { SignInStatus } from '#core/sign-in/session';
-import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { SERVICE_NAME } from '#shared/addresses';
 import { localTime } from '#shared/days';

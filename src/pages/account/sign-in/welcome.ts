@@ -1,7 +1,7 @@
 import { pageEdition } from '#pages/navigation/edition';
-import { renderWelcomeStage } from '#pages/shell/welcome';
 import { sleep } from '#shared/clock';
 import { openCover } from '../cover';
+import { renderWelcomeStage } from '../welcome';
 import { appName, joinOfferInTime } from './sheet';
 import { welcomeHint } from './words';
 

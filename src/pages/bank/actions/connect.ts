@@ -1,21 +1,17 @@
-/** Signing in to a bank, and out of it. */
-import { Landmark } from 'lucide';
+/** Signing in to a bank, keeping its session alive, and signing out. */
 import { bridge } from '#pages/kit/bridge';
-import { button, setButtonLabel } from '#pages/kit/button';
-import { el } from '#pages/kit/el';
-import { stack } from '#pages/kit/layout';
+import { setButtonLabel } from '#pages/kit/button';
 import { confirmSheet } from '#pages/kit/sheets/ask';
-import { emptyState } from '#pages/kit/states';
-import { muted } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { bankName } from '#shared/bank-kinds';
+import { paintChipsAndKinds } from '../chips';
 import { rosterRow } from '../chips/company';
 import { updateButtons } from '../frame/buttons';
-import { controls, showInBody, showText } from '../frame/markup';
+import { controls, showText } from '../frame/markup';
 import { paintFromMirror, readLocalExtras } from '../frame/mirror';
-import { paintChipsAndKinds } from '../frame/show';
 import { refreshBank } from '../loading/refresh';
 import { updateSessionIndicator } from '../session-pill';
+import { isSessionAlive } from '../session-pill/words';
 import {
   bankNameOf,
   bankState,
@@ -32,32 +28,7 @@ import {
 } from '../state';
 import { closeSheet } from '../wallets/side-sheet';
 import { refreshWalletStripDom } from '../wallets/strip';
-import { isBodyPainted } from '../wallets/strip/body';
-import { connectWords } from './words';
-
-export async function showConnectCta(): Promise<void> {
-  const id = bankState.currentManagedId;
-  if (id === null) return;
-  const isCurrent = watchCompany();
-  showInBody(null);
-  const [client, caps] = await Promise.all([
-    rosterRow(id).catch(() => null),
-    bridge.bankCapabilities(id).catch(() => null),
-  ]);
-  const status = caps && caps.auth !== 'portal' ? await bridge.bankConnectorStatus(id).catch(() => null) : null;
-  if (!isCurrent() || isBodyPainted()) return;
-  const words = connectWords({ caps, hasKeys: status?.configured ?? false, bankUrl: client?.bank_url });
-  const connect = button(words.action, { kind: 'primary', size: 'large', onClick: () => onConnect() });
-  showInBody(
-    emptyState({
-      icon: Landmark,
-      title: words.title,
-      text: el('span', { class: 'bank-cta' }, words.explanation),
-      actions: stack({ align: 'center', class: 'bank-cta' }, connect, words.betaNote && muted(words.betaNote)),
-    }),
-  );
-  showText(controls().status, 'not connected');
-}
+import { showConnectCta } from './connect-cta';
 
 function connectTarget(): number | null {
   return banksInView().find((id) => !isSignedIn(id)) ?? bankState.currentManagedId;
@@ -123,4 +94,21 @@ export async function onLogout(): Promise<void> {
   Object.assign(bankState, { loadedTxns: [], pagesLoaded: 0, totalAvailable: 0 });
   const isStored = await paintFromMirror();
   if (isCurrent()) await (isStored ? readLocalExtras() : showConnectCta());
+}
+
+/** The bank that refused the last keep-alive. It may have ended a session whose cookie still looks alive. */
+let refusedBy: number | null = null;
+
+export async function manualKeepAlive(): Promise<void> {
+  const id = bankState.currentManagedId;
+  if (id === null) return;
+  const wasRefused = refusedBy === id;
+  refusedBy = null;
+  if (wasRefused || !isSessionAlive(await bridge.bankSessionInfo(id).catch(() => null))) return onConnect(id);
+  controls().session.textContent = '● ⟳';
+  const answered = await bridge.bankPingSession(id).catch(() => false);
+  await updateSessionIndicator();
+  if (answered) return toast('Session refreshed');
+  refusedBy = id;
+  toast('Refresh failed — click again to reconnect', { tone: 'error' });
 }

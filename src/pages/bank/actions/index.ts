@@ -1,12 +1,13 @@
 /** The ways from the Bank tab to the other modules. Each is a tab of the shell, or a sheet where the shell declines. */
+
+import { companyLabelOf } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
 import { toast, toastError } from '#pages/kit/toast';
+import { refreshComplianceMaps } from '#pages/ledger/documentation';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { storedHolder, storedLedger } from '#pages/navigation/stored';
 import { isPartOn } from '#pages/navigation/tab-switches';
-import { openSyncModal } from '#pages/shell/companies';
-import { companyLabelOf } from '#pages/shell/panel-host/roster';
-import { refreshComplianceMaps } from '../chips/documentation';
+import { openSyncModal } from '../connections';
 import { controls } from '../frame/markup';
 import { bankState, hasSeveralBanks } from '../state';
 import { refreshTolvikLine } from '../wallets/drawer';
@@ -47,8 +48,8 @@ export function openPayments(): Promise<void> {
   return openModule('payments', (_company, bank) => asSheet(bank));
 }
 
-export function openAssistant(): Promise<void> {
-  return openModule('ask', async (_company, bank) => (await import('#pages/ask/screen')).openCopilot(bank));
+export function openAssistant(asSheet: (bank: number) => Promise<void>): Promise<void> {
+  return openModule('ask', (_company, bank) => asSheet(bank));
 }
 
 async function taxCompany(company: number) {

@@ -13,9 +13,10 @@ import { type BankChip, bankChips } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import type { Balances } from '#shared/balances';
 import { isPortalKind } from '#shared/bank-kinds';
-import { addBank } from '../actions';
 import { controls } from '../frame/markup';
-import { bankRights } from '../rights';
+import { bankRights, isViewOnlyEdition } from '../rights';
+import { bankSignals } from '../signals';
+import { bankKinds, hasSeveralBanks } from '../state';
 import { totalsText } from '../totals';
 import { chipMenu } from './menu';
 import { chipWords, toConn, withAsOf } from './words';
@@ -29,6 +30,7 @@ export interface ChipsSource {
   signIn(mcId: number): unknown;
   refreshBank(mcId: number): unknown;
   statement(mcId: number): unknown;
+  addBank(company: number): unknown;
   changed(): unknown;
 }
 
@@ -54,6 +56,16 @@ export async function paintBankChips(): Promise<BankEntityOverview | null> {
   lastOverview = overview;
   updateBankChips();
   return overview;
+}
+
+/** The tiles name their banks' kinds, which the same read brings. */
+export async function paintChipsAndKinds(): Promise<void> {
+  const overview = await paintBankChips();
+  // A company of several banks adds one from the chips row.
+  controls().addBank.hidden = !overview?.canAdd || overview.connections.length !== 1 || isViewOnlyEdition();
+  const news = overview?.connections.filter(({ mcId, kind }) => bankKinds.get(mcId) !== kind) ?? [];
+  for (const { mcId, kind } of news) bankKinds.set(mcId, kind);
+  if (news.length > 0 && hasSeveralBanks()) bankSignals().walletChanged({ animate: false });
 }
 
 /** Paints the row from what was read last. */
@@ -91,7 +103,7 @@ function chipsOf(source: ChipsSource, overview: BankEntityOverview): Content {
         kind: 'quiet',
         icon: Plus,
         title: 'Add a bank to this company',
-        onClick: () => addBank(primaryId, source.changed),
+        onClick: () => source.addBank(primaryId),
       }),
     rights.readOnly &&
       el(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BankConnectionSummary } from '#core/bank/entity';
 import { bankChips } from '#pages/navigation/routes/bank-chips';
-import { chipWords, documentationWords, toConn } from './words';
+import { chipWords, toConn } from './words';
 
 const UNFINISHED: BankConnectionSummary = {
   mcId: 2,
@@ -49,12 +49,4 @@ test.each<[Partial<BankConnectionSummary>, boolean, object]>([
   const chips = bankChips([toConn({ ...UNFINISHED, ...change }, true)], { lit: null, mayHold, readOnly: false });
   const facts = { ledgerAt: null, wasLate: true, readOnly: false, supportEmail: 'help@example.com' };
   expect(chips.map((chip) => chipWords(chip, facts))).toMatchObject([words]);
-});
-
-test('exempt transactions stand outside the documented count', () => {
-  const of = (count: number) => ({ count, amount: 0 });
-  const exempt = { byStatus: { exempt_fee: of(2), not_required: of(9) } };
-  const judged = { byStatus: { complete: of(3), missing: of(1), partial: of(1) } };
-  expect(documentationWords([exempt])).toBe('');
-  expect(documentationWords([exempt, null, judged])).toBe('3 of 5 documented · 2 pending · 2 exempt');
 });

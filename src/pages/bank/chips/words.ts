@@ -1,11 +1,8 @@
-/** What a bank's chip says, and the documentation count. */
+/** What a bank's chip says. */
 
 import type { BankConnectionSummary } from '#core/bank/entity';
-import type { ComplianceSummary } from '#core/documents/compliance/reports';
 import type { BankChip, BankConnection, ChipAction } from '#pages/navigation/routes/bank-chips';
 import { SERVICE_NAME } from '#shared/addresses';
-import type { ComplianceStatus } from '#shared/bank-records';
-import { sumBy } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
 import { joinPresent } from '#shared/text';
 import { momentWords } from '../session-pill/words';
@@ -75,19 +72,4 @@ export function chipWords(chip: BankChip, { ledgerAt, wasLate, readOnly, support
     offersCode,
     title: `${title} — click to show only this bank`,
   };
-}
-
-/** Empty when no transaction needs a document. A bank whose summary could not be read is left out. */
-export function documentationWords(summaries: readonly (Pick<ComplianceSummary, 'byStatus'> | null)[]): string {
-  const count = (...statuses: ComplianceStatus[]) =>
-    sumBy(summaries, (summary) => sumBy(statuses, (status) => summary?.byStatus[status]?.count ?? 0));
-  const documented = count('complete');
-  const pending = count('missing', 'partial', 'unverified');
-  const exempt = count('exempt_own_funds', 'exempt_fee');
-  if (documented + pending === 0) return '';
-  return joinPresent([
-    `${documented} of ${documented + pending} documented`,
-    pending > 0 && `${pending} pending`,
-    exempt > 0 && `${exempt} exempt`,
-  ]);
 }

@@ -3,7 +3,7 @@ import { getModule } from '#pages/navigation/modules';
 import { isPartOn } from '#pages/navigation/tab-switches';
 import { bankRights } from '../rights';
 import { paintFresh, refreshUpdatedLabel } from '../session-pill';
-import { bankState, isSignedInInView, signedIn, watchCompany } from '../state';
+import { bankState, isSignedInInView } from '../state';
 import { controls } from './markup';
 
 export function isInWorkspace(): boolean {
@@ -41,16 +41,4 @@ export async function readPaymentsSetting(): Promise<void> {
   const settings = await bridge.getSettings().catch(() => null);
   if (settings) bankState.paymentsEnabled = settings.payments_enabled;
   updateButtons(bankState.lastLoggedIn);
-}
-
-/** Reads which banks this computer holds a session with, without asking any. Answers whether that changed. */
-export async function readSignedIn(): Promise<boolean> {
-  const isCurrent = watchCompany();
-  const read = async (id: number) => ({ id, isIn: await bridge.bankIsLoggedIn(id).catch(() => signedIn.get(id)) });
-  const answers = await Promise.all(bankState.scope.ids.map(read));
-  if (!isCurrent()) return false;
-  const changed = answers.some(({ id, isIn }) => isIn !== signedIn.get(id));
-  for (const { id, isIn } of answers) signedIn.set(id, isIn ?? false);
-  bankState.lastLoggedIn = isSignedInInView();
-  return changed;
 }

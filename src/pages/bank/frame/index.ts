@@ -4,26 +4,37 @@ import { isShown } from '#pages/kit/el';
 import { isShortcut, swallow } from '#pages/kit/keys';
 import { isModalOpen } from '#pages/kit/sheets';
 import { loadVatRates } from '#pages/ledger/facts';
+import { mergeCategoriesIntoView } from '#pages/ledger/list/renew';
 import { initInvoiceDropZone } from '#pages/ledger/row/drops';
 import { region } from '#pages/navigation/frame';
 import * as actions from '../actions';
-import { onConnect, onLogout } from '../actions/connect';
+import { manualKeepAlive, onConnect, onLogout } from '../actions/connect';
 import { setBankChipsSource } from '../chips';
 import { pressedRefresh, refreshBank } from '../loading/refresh';
 import { bankRights } from '../rights';
-import { manualKeepAlive, startBankSessionPoll, startSessionIndicator } from '../session-pill';
+import { startSessionIndicator } from '../session-pill';
+import { setBankSignals } from '../signals';
 import { bankState, litBank, notLiveBanks } from '../state';
 import { openBankDrawer, runArchiveVerify, runFetchDocs } from '../wallets/drawer';
 import { openHolderSheet } from '../wallets/sheets/holder';
+import { refreshWalletStripDom } from '../wallets/strip';
 import { openSortMenu } from '../wallets/strip/arrange';
 import { isInWorkspace, readPaymentsSetting } from './buttons';
 import { followEvents } from './events';
 import { closeAccountDrawer, controls } from './markup';
+import { startBankSessionPoll } from './sessions';
 import { pickBank, reloadScope, showWelcome } from './show';
 
-export function initPortal(): void {
+/** The assistant reads every feature, so the shell says how it is opened. */
+export function initPortal(openCopilot: (mcId: number) => Promise<void>): void {
+  setBankSignals({
+    walletChanged: refreshWalletStripDom,
+    categoryCleared: mergeCategoriesIntoView,
+    refreshAsked: pressedRefresh,
+    signInAsked: onConnect,
+  });
   wireHead();
-  wireDrawer();
+  wireDrawer(openCopilot);
   window.addEventListener('keydown', onKey);
   setBankChipsSource({
     company: () => bankState.scope.company,
@@ -33,6 +44,7 @@ export function initPortal(): void {
     signIn: onConnect,
     refreshBank: (id) => refreshBank(id, { forceFresh: true }),
     statement: actions.openStatements,
+    addBank: (company) => actions.addBank(company, reloadScope),
     changed: reloadScope,
   });
   startBankSessionPoll();
@@ -65,7 +77,7 @@ async function pressFreshness(): Promise<void> {
   await (bankState.lastLoggedIn ? pressedRefresh() : onConnect());
 }
 
-function wireDrawer(): void {
+function wireDrawer(openCopilot: (mcId: number) => Promise<void>): void {
   const parts = controls();
   const leaving: [HTMLElement, Action][] = [
     [parts.signIn, () => onConnect()],
@@ -73,7 +85,7 @@ function wireDrawer(): void {
     [parts.complianceLine, actions.openReconciliation],
     [parts.exportHistory, () => actions.openStatements(bankState.currentManagedId)],
     [parts.invoices, actions.openDocuments],
-    [parts.ask, actions.openAssistant],
+    [parts.ask, () => actions.openAssistant(openCopilot)],
     [parts.payments, actions.openPayments],
     [parts.vat, actions.openVat],
     [parts.taxes, actions.openTaxes],

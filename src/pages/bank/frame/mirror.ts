@@ -1,18 +1,11 @@
 /** This computer's copy of the banks, which the tab shows before any bank is asked. */
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
-import { paintTxns } from '#pages/ledger/list';
+import { refreshComplianceMaps } from '#pages/ledger/documentation';
+import { paintTxns, takeFirstPage } from '#pages/ledger/list';
+import { rereadShownRows } from '#pages/ledger/list/renew';
+import { fetchPage, ledgerFailure, readDocuments, takeDocuments, watchLedger } from '#pages/ledger/reading';
 import { paintBankChips } from '../chips';
-import { refreshComplianceMaps } from '../chips/documentation';
-import {
-  fetchPage,
-  ledgerFailure,
-  readDocuments,
-  rereadShownRows,
-  takeDocuments,
-  takeFirstPage,
-  watchLedger,
-} from '../loading';
 import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
 import { bankState, capsByBank, layoutsByBank, setBankWallet, watchCompany } from '../state';
 import { isBodyPainted, paint } from '../wallets/strip/body';

@@ -1,28 +1,27 @@
 /** Opening a company in the Bank tab, and switching between its banks. */
 import { Landmark } from 'lucide';
+import { renderWelcomeStage } from '#pages/account/welcome';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { skeletonRows } from '#pages/kit/progress';
 import { emptyState } from '#pages/kit/states';
-import { onFilterChange } from '#pages/ledger/list';
+import { updateComplianceHeader } from '#pages/ledger/documentation';
+import { whileOpening } from '#pages/ledger/focus';
+import { onFilterChange, reloadLedger } from '#pages/ledger/list';
 import { takeFilter } from '#pages/ledger/list/filters';
+import { storedTotal } from '#pages/ledger/reading';
 import { region } from '#pages/navigation/frame';
 import type { LedgerFilter } from '#pages/navigation/ledger-link';
 import type { BankScope } from '#pages/navigation/routes/ledger-rows';
-import { openAddManagedClient } from '#pages/shell/companies';
-import { renderWelcomeStage } from '#pages/shell/welcome';
 import { groupByCompany } from '#shared/company-groups';
 import type { RosterEntry } from '#shared/managed-client';
-import { showConnectCta } from '../actions/connect';
-import { paintBankChips, updateBankChips } from '../chips';
-import { updateComplianceHeader } from '../chips/documentation';
-import { whileOpening } from '../chips/focus';
-import { reloadLedger, storedTotal } from '../loading';
+import { showConnectCta } from '../actions/connect-cta';
+import { paintChipsAndKinds, updateBankChips } from '../chips';
+import { openAddManagedClient } from '../connections';
 import { showBusy } from '../loading/busy';
 import { refreshBank } from '../loading/refresh';
 import { renderOverview } from '../overview';
-import { isViewOnlyEdition } from '../rights';
 import { refreshStalePill, refreshUpdatedLabel, updateSessionIndicator } from '../session-pill';
 import {
   acctScope,
@@ -44,10 +43,11 @@ import { refreshWalletStripDom } from '../wallets/strip';
 import { paint, paintWalletSummary } from '../wallets/strip/body';
 import { selectScope, showSelection } from '../wallets/strip/selection';
 import { loadWalletStats } from '../wallets/strip/stats';
-import { readSignedIn, updateButtons } from './buttons';
+import { updateButtons } from './buttons';
 import { paintBankHead } from './head';
 import { closeAccountDrawer, controls, showInBody, showText } from './markup';
 import { paintFromMirror, readLocalExtras } from './mirror';
+import { readSignedIn } from './sessions';
 
 /** The tile that a link names. */
 interface TileLink {
@@ -184,15 +184,6 @@ async function complete(isPainted: boolean | null, live: boolean): Promise<void>
 async function hasStoredRows(id: number): Promise<boolean> {
   const state = await bridge.bankSyncState(id).catch(() => null);
   return Boolean(state?.count || (await storedTotal(id)));
-}
-
-export async function paintChipsAndKinds(): Promise<void> {
-  const overview = await paintBankChips();
-  // A company of several banks adds one from the chips row.
-  controls().addBank.hidden = !overview?.canAdd || overview.connections.length !== 1 || isViewOnlyEdition();
-  const news = overview?.connections.filter(({ mcId, kind }) => bankKinds.get(mcId) !== kind) ?? [];
-  for (const { mcId, kind } of news) bankKinds.set(mcId, kind);
-  if (news.length > 0 && hasSeveralBanks()) refreshWalletStripDom({ animate: false });
 }
 
 /** Picks one of the company's banks, or all of them. */

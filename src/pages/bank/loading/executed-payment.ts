@@ -2,11 +2,11 @@
 import { bridge } from '#pages/kit/bridge';
 import type { PageEvents } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
+import { focusTransactionRow } from '#pages/ledger/focus';
 import { endActivity, setActivity } from '#pages/sync/activity';
 import type { StoredTransaction } from '#shared/bank-records';
 import { sleep } from '#shared/clock';
 import { localDay } from '#shared/days';
-import { focusTransactionRow } from '../chips/focus';
 import { bankState, inScopeId, rowMc } from '../state';
 import { refreshBank } from './refresh';
 

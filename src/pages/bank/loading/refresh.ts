@@ -3,17 +3,27 @@ import { bridge } from '#pages/kit/bridge';
 import { ipcErrorText } from '#pages/kit/format';
 import { failedState, loadingState } from '#pages/kit/states';
 import { toast } from '#pages/kit/toast';
+import { refreshComplianceMap } from '#pages/ledger/documentation';
+import { takeFirstPage } from '#pages/ledger/list';
+import { rereadShownRows } from '#pages/ledger/list/renew';
+import {
+  beginFirstPage,
+  fetchPage,
+  ledgerFailure,
+  readDocuments,
+  storedTotal,
+  takeDocuments,
+} from '#pages/ledger/reading';
 import { planRefreshAll, refreshAllSerial, refreshAllToast } from '#pages/navigation/routes/refresh-all';
 import { bankPhrase } from '#shared/bank-kinds';
 import type { WalletCard } from '#shared/bank-records';
-import { showConnectCta } from '../actions/connect';
-import { updateBankChips } from '../chips';
-import { refreshComplianceMap } from '../chips/documentation';
-import { readSignedIn, updateButtons } from '../frame/buttons';
+import { showConnectCta } from '../actions/connect-cta';
+import { paintChipsAndKinds, updateBankChips } from '../chips';
+import { updateButtons } from '../frame/buttons';
 import { loadHolderIdentity } from '../frame/head';
 import { showInBody } from '../frame/markup';
-import { paintChipsAndKinds } from '../frame/show';
-import { followSessions, refreshStalePill, refreshUpdatedLabel } from '../session-pill';
+import { followSessions, readSignedIn } from '../frame/sessions';
+import { refreshStalePill, refreshUpdatedLabel } from '../session-pill';
 import {
   bankNameOf,
   bankState,
@@ -33,16 +43,6 @@ import {
 import { paint } from '../wallets/strip/body';
 import { backfillCardBalances, renewWalletStats } from '../wallets/strip/stats';
 import { askingWords, beginRefresh, setBankBusy, showBankActivity } from './busy';
-import {
-  beginFirstPage,
-  fetchPage,
-  ledgerFailure,
-  readDocuments,
-  rereadShownRows,
-  storedTotal,
-  takeDocuments,
-  takeFirstPage,
-} from './index';
 
 interface RefreshOptions {
   /** Asks the bank for its accounts and cards. */

@@ -1,7 +1,7 @@
 /** Every company on this computer at a glance, from the local archive alone. */
 import './overview.css';
 import type { OverviewRow, OverviewSummary } from '#core/company/overview/summary';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { amountText, headlineAmount } from '#pages/kit/amount';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';

@@ -1,38 +1,20 @@
-/** The indicators of the bank's session and of the data's age. Only the keep-alive sends the bank anything. */
+/** The indicators of the bank's session and of the data's age. None of them asks the bank anything. */
 
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
-import { toast } from '#pages/kit/toast';
 import { fmtAgo } from '#pages/ledger/facts/ago';
 import { SERVICE_NAME } from '#shared/addresses';
 import { every } from '#shared/clock';
 import { minBy } from '#shared/collections';
 import { localDay, SECOND_MS } from '#shared/days';
 import { parseStamp } from '#shared/stamps';
-import { onConnect } from '../actions/connect';
 import { updateBankChips } from '../chips';
-import { readSignedIn, updateButtons } from '../frame/buttons';
 import { controls, showText } from '../frame/markup';
-import { paintChipsAndKinds } from '../frame/show';
 import { bankRights } from '../rights';
-import { bankState, banksInView, hasSeveralBanks, notLiveBanks } from '../state';
+import { bankState, banksInView, notLiveBanks } from '../state';
 import { bankFreshness, freshWords, isSessionAlive, momentWords, offlineWords, sessionWords } from './words';
 
-const POLL_MS = 8 * SECOND_MS;
 const REPAINT_MS = 30 * SECOND_MS;
-
-export function startBankSessionPoll(): void {
-  every(POLL_MS, followSessions);
-}
-
-/** Shows which banks this computer holds a session with now. */
-export async function followSessions(): Promise<void> {
-  if (bankState.scope.company === null) return;
-  const changed = await readSignedIn();
-  updateButtons();
-  if (changed) void updateSessionIndicator();
-  if (changed && hasSeveralBanks()) void paintChipsAndKinds();
-}
 
 export function startSessionIndicator(): void {
   const repaint = () => {
@@ -45,16 +27,12 @@ export function startSessionIndicator(): void {
   });
 }
 
-function readSession(id: number) {
-  return bridge.bankSessionInfo(id).catch(() => null);
-}
-
 export async function updateSessionIndicator(): Promise<void> {
   const { session, manage, manageDot } = controls();
   const id = bankState.currentManagedId;
   manageDot.hidden = id === null;
   if (id === null) return showText(session, '');
-  const { mark, pill, pillTitle, buttonTitle } = sessionWords(await readSession(id));
+  const { mark, pill, pillTitle, buttonTitle } = sessionWords(await bridge.bankSessionInfo(id).catch(() => null));
   if (id !== bankState.currentManagedId) return;
   showText(session, pill, pillTitle);
   manage.title = buttonTitle;
@@ -150,21 +128,4 @@ export function setBankNotLive(on: boolean): void {
   paintFresh();
   const managedClientId = bankState.currentManagedId;
   if (!on && managedClientId !== null) raisePageEvent('quendrill:bank-live', { managedClientId });
-}
-
-/** The bank that refused the last keep-alive. It may have ended a session whose cookie still looks alive. */
-let refusedBy: number | null = null;
-
-export async function manualKeepAlive(): Promise<void> {
-  const id = bankState.currentManagedId;
-  if (id === null) return;
-  const wasRefused = refusedBy === id;
-  refusedBy = null;
-  if (wasRefused || !isSessionAlive(await readSession(id))) return onConnect(id);
-  controls().session.textContent = '● ⟳';
-  const answered = await bridge.bankPingSession(id).catch(() => false);
-  await updateSessionIndicator();
-  if (answered) return toast('Session refreshed');
-  refusedBy = id;
-  toast('Refresh failed — click again to reconnect', { tone: 'error' });
 }

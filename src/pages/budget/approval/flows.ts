@@ -9,7 +9,7 @@ import { errorLine } from '#pages/kit/sheets/card';
 import type { Bucket } from '#shared/budget/heads';
 import { planTotals, revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { maxBy } from '#shared/collections';
-import { openRequest } from '../frame/banners';
+import { openRequest } from '../banners';
 import { type BudgetContext, hasReport, type YearContext } from '../frame/context';
 import type { FlowSpec, SidePanel } from '../frame/side-panel';
 import { note } from '../parts/text';

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { bandWords, seasonStretches } from '#pages/charts/budget/ribbon';
 import { twelve } from '#shared/budget/engine/spreads';
 import type { VersionBody } from '#shared/budget/plan/records';
 import { planTotals, versionLines } from '#shared/budget/plan/versions';
 import { calendarChangedWords } from '#shared/budget/words/calendar-changes';
 import { lineRow } from '#testing/budget-rows';
-import { bandWords, seasonStretches } from '../charts/ribbon';
 import type { Move } from '../versions/waiting-move';
 import {
   belowThresholdWords,

@@ -1,4 +1,7 @@
 /** One fiscal year as a ribbon of months, seasons and periods, with what there is to say of them. */
+
+import { bandLegend, bandWords, seasonStretches } from '#pages/charts/budget/ribbon';
+import { bandColor } from '#pages/charts/budget/words';
 import { button, linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
 import { chip } from '#pages/kit/chip';
@@ -15,8 +18,6 @@ import { range } from '#shared/collections';
 import { addDays, addMonths, daysBetween } from '#shared/days';
 import { capitalize, joinPresent, plural } from '#shared/text';
 import { clamp, numberOr } from '#shared/values';
-import { bandLegend, bandWords, seasonStretches } from '../charts/ribbon';
-import { bandColor } from '../charts/words';
 import type { BudgetContext, YearContext } from '../frame/context';
 import { yearWindow } from '../frame/windows';
 import { note } from '../parts/text';

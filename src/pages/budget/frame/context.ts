@@ -1,6 +1,8 @@
 /** The one record from which every view of the budget is drawn. */
+
 import type { Bridge } from '#bridge/page-bridge';
 import type { SeedResult } from '#core/budget/seeding/records';
+import type { Measure } from '#pages/charts/budget/words';
 import type { Band } from '#pages/charts/geometry/budget';
 import type { BarGroup } from '#pages/charts/window-control';
 import type { BarUnit, NamedPeriod, TimeWindow } from '#pages/charts/windows';
@@ -41,7 +43,6 @@ export const BUDGET_VIEWS = [
 ] as const;
 
 export type BudgetView = (typeof BUDGET_VIEWS)[number];
-export type Measure = 'budget' | 'spent' | 'projected';
 
 /** What a reload leaves in the screen memory. It outlasts a change of view. */
 interface LastingMemory {

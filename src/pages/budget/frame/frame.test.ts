@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { windowOf, zoomIn } from '#pages/charts/windows';
 import type { BudgetReport } from '#shared/budget/report/records';
-import { latestQuestionWords, openRequest } from './banners';
+import { latestQuestionWords, openRequest } from '../banners';
+import { footerWords } from '../footer';
+import { offeredYears, tabsFor } from '../toolbar';
 import { captainStep } from './captain-step';
 import type { BudgetContext, YearContext } from './context';
-import { footerWords } from './footer';
-import { offeredYears, tabsFor } from './toolbar';
 
 test.each([
   ['vessel', 'thistlecomb', true, 'overview planned operational calendar versions'],

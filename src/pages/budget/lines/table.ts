@@ -7,7 +7,7 @@ import type { Column } from '#pages/kit/table';
 import { muted } from '#pages/kit/text';
 import type { ReportLine } from '#shared/budget/report/records';
 import { type Head, hasBegun, hasMoney, type YearContext } from '../frame/context';
-import { defaultActions } from '../frame/header';
+import { defaultActions } from '../header';
 import { badWhen, stateChip } from '../parts/figures';
 import { asOfLine, note } from '../parts/text';
 import { lineHow } from '../words/how';

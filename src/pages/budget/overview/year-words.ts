@@ -1,11 +1,12 @@
 /** The words of a running year's figures and of its state banner, whole or seen through a season. */
 import type { Basis, BudgetReport } from '#shared/budget/report/records';
+import { pctOf } from '#shared/budget/words/formats';
 import { dayParts, monthOf } from '#shared/days';
 import { capitalize, joinPresent } from '#shared/text';
 import type { YearContext } from '../frame/context';
 import { asOfWords, monthSpan, monthWord, numWord } from '../words/days';
 import { budgetMakeUp, ownLines, pushersWords } from '../words/lines';
-import { money0, money2, mx, pctOf, signed0 } from '../words/money';
+import { money0, money2, mx, signed0 } from '../words/money';
 import { filterWord, isFiltered, monthsWords, seasonMonths } from '../words/seasons';
 
 export type Year = Pick<YearContext, 'report' | 'detail' | 'season'>;

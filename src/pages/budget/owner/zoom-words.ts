@@ -1,11 +1,12 @@
 /** What the owner reads in a window of the year: under its figures, and under its chart. */
+
+import { columnSum, windowTotals } from '#pages/charts/budget/words';
 import type { BarUnit, TimeWindow } from '#pages/charts/windows';
 import { dayIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { maxBy, minBy, sumBy, unique } from '#shared/collections';
 import { addDays, dayRange, monthOf, shortDayText } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
-import { columnSum, windowTotals } from '../charts/words';
 import type { DayRow, YearContext } from '../frame/context';
 import {
   committedRows,

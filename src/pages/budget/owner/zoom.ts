@@ -1,4 +1,6 @@
 /** The cards that the owner gets beside a window of the year. */
+
+import { columnSum, windowTotals } from '#pages/charts/budget/words';
 import { shiftWindow, type TimeWindow } from '#pages/charts/windows';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -13,7 +15,6 @@ import { sumBy } from '#shared/collections';
 import { addDays, dayParts, daysBetween, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent, plural } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { columnSum, windowTotals } from '../charts/words';
 import type { DayRow, SeriesView, YearContext } from '../frame/context';
 import { seriesOf } from '../frame/kept-reads';
 import { weeksOf } from '../overview/grid/weeks';

@@ -4,11 +4,12 @@ import { el } from '#pages/kit/el';
 import { truncated } from '#pages/kit/text';
 import type { Bucket } from '#shared/budget/plan/records';
 import type { ReportBucket, ReportLine } from '#shared/budget/report/records';
+import { pctOf } from '#shared/budget/words/formats';
 import { sumBy } from '#shared/collections';
 import { plural } from '#shared/text';
 import type { BudgetContext, BudgetView, YearContext } from '../frame/context';
 import { lineStateWord, linesOfBucket, ownLines } from '../words/lines';
-import { money0, mx, pctOf, signed0 } from '../words/money';
+import { money0, mx, signed0 } from '../words/money';
 import { isFiltered } from '../words/seasons';
 import { badWhen, bar, stateChip } from './figures';
 

@@ -1,6 +1,6 @@
 /** What the screens that only show the service's own figures have in common: who is looking, the head, and the acts. */
 import { RotateCw } from 'lucide';
-import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { accessFor, effectiveAbilities } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { fleetScreen } from '#pages/fleet-budget/page';
+import { newSet, setValues, unreadPrice } from '#pages/fleet-budget/set-sheet';
 import type { FleetAnswer } from '#shared/budget/service-reports/fleet';
 import type { OwnerReport } from '#shared/budget/service-reports/owner-report';
 import { range } from '#shared/collections';
-import { fleetScreen } from '../fleet/page';
-import { newSet, setValues, unreadPrice } from '../fleet/set-sheet';
 import { startingState } from './audit-export';
 import { ownerReportScreen } from './owner-report';
 import { calWhen, spanWords } from './priced-maintenance/words';

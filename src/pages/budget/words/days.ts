@@ -5,7 +5,7 @@ import type { ReportPlan } from '#shared/budget/report/records';
 import { type TimeZone, timeIn } from '#shared/budget/words/formats';
 import { format0250 } from '#shared/budget/words/screen-formats';
 import { nowIso } from '#shared/clock';
-import { daysBetween, MONTH_NAMES, makeDay, SHORT_MONTH_NAMES } from '#shared/days';
+import { daysBetween, MONTH_NAMES, makeDay } from '#shared/days';
 import { joinPresent } from '#shared/text';
 
 const NUMBER_WORDS = 'no one two three four five six seven eight nine ten eleven twelve'.split(' ');
@@ -34,11 +34,6 @@ export function monWord(iso: string): string {
 export function monthSpan(months: readonly string[]): string {
   const [first, ...rest] = months.map(monWord);
   return joinPresent([first, rest.at(-1)], ' – ');
-}
-
-/** "1 Apr", of "04-01". */
-export function md(monthDay: string): string {
-  return `${Number(monthDay.slice(3))} ${SHORT_MONTH_NAMES[Number(monthDay.slice(0, 2)) - 1] ?? ''}`;
 }
 
 /** "five"; digits above twelve. */

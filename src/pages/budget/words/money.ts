@@ -38,11 +38,6 @@ export function to100(minor: number): number {
   return rhu(Math.round(minor), 10_000) * 10_000;
 }
 
-/** "62%", or a dash when there is no whole to take a share of. */
-export function pctOf(part: number, whole: number): string {
-  return whole > 0 ? `${Math.round((part * 100) / whole)}%` : '—';
-}
-
 /** " +6.5%", to follow an amount. */
 export function pctBp(bp: number | null | undefined): string {
   return typeof bp === 'number' ? ` ${pctSigned(bp)}` : '';

@@ -1,12 +1,13 @@
 /** A plan's seasons, and the words of the filter that narrows the screen to them. */
 import type { Season } from '#shared/budget/plan/records';
 import { seasonMask, seasonsOf } from '#shared/budget/plan/seasons';
+import { md } from '#shared/budget/words/formats';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { range } from '#shared/collections';
 import { pad2 } from '#shared/days';
 import { joinWords } from '#shared/text';
 import type { BudgetContext } from '../frame/context';
-import { md, monthSpan } from './days';
+import { monthSpan } from './days';
 
 type Seasoned = Pick<BudgetContext, 'report' | 'detail' | 'season'>;
 

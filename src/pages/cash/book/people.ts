@@ -1,4 +1,4 @@
-import { accessFor } from '#pages/account/identity';
+import { accessFor } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { record, records, text } from '#shared/values';
 

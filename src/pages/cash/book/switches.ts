@@ -1,9 +1,10 @@
 /** Which companies have a cash book. */
+
+import { reloadNav } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { getRoute, navigate } from '#pages/navigation/routes';
 import { setCashSwitch } from '#pages/navigation/tab-switches';
-import { reloadNav } from '#pages/shell/navigator/companies';
 import { isOneOf } from '#shared/values';
 
 /** The core answers none while the feature is off. */

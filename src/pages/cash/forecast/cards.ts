@@ -2,8 +2,8 @@
 
 import type { BudgetContext } from '#pages/budget/frame/context';
 import { isViewOnly } from '#pages/budget/frame/context';
-import { segOf } from '#pages/budget/frame/toolbar';
 import { labelled, note } from '#pages/budget/parts/text';
+import { segOf } from '#pages/budget/toolbar';
 import { chartCard, type LegendItem } from '#pages/charts/card';
 import { amountText } from '#pages/kit/amount';
 import { linkButton } from '#pages/kit/button';

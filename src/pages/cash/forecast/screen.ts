@@ -1,7 +1,7 @@
 /** The Cash tab of a yacht's budget: the forecast, and the door to the funding requests. */
 import { type BudgetContext, type Head, isViewOnly } from '#pages/budget/frame/context';
-import { segOf } from '#pages/budget/frame/toolbar';
 import { note } from '#pages/budget/parts/text';
+import { segOf } from '#pages/budget/toolbar';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { type Child, type Content, el } from '#pages/kit/el';

@@ -1,5 +1,5 @@
 /** The company card on screen. It holds no data: it draws the core's view of the card, and sends each change there. */
-import { onPersonal } from '#pages/account/identity/personal-state';
+import { onPersonal } from '#pages/companies/personal-state';
 import { bridge } from '#pages/kit/bridge';
 import { type Content, classes, el, fill } from '#pages/kit/el';
 import { ipcErrorText } from '#pages/kit/format';
@@ -8,10 +8,10 @@ import { failedState, loadingState } from '#pages/kit/states';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { eyebrow } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
-import { kindRow } from '#pages/shell/company-kind/row';
 import { isPersonalCard } from '#shared/company/card/paths';
 import type { CardOp, CardView } from '#shared/company/card/records';
 import { announce, onCompanyChanged } from '../changed';
+import { kindRow } from '../kind/row';
 import { redraw } from '../parts';
 import { callAccount } from '../personal-account/calls';
 import type { CardContext } from './context';

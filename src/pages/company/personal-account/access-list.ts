@@ -1,8 +1,8 @@
 import { avatar } from '#pages/kit/avatar';
 import { list, listRow } from '#pages/kit/list';
 import { muted } from '#pages/kit/text';
-import { accessLines } from '#pages/shell/company-kind/words';
 import type { PersonalAccessRow } from '#shared/personal-account';
+import { accessLines } from '../kind/words';
 
 /** Who can see a personal account. */
 export function accessList(rows: readonly PersonalAccessRow[]): HTMLElement {

@@ -1,5 +1,5 @@
 /** Exporting a personal account, deleting it and restoring it. */
-import { accessFor } from '#pages/account/identity';
+import { accessFor } from '#pages/companies/access';
 import { button } from '#pages/kit/button';
 import { el, flag } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';

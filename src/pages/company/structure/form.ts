@@ -3,9 +3,9 @@ import { choicePill } from '#pages/kit/chip';
 import { el } from '#pages/kit/el';
 import { affixed, amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
 import { segmented } from '#pages/kit/tabs';
-import { KIND_LABEL } from '#pages/shell/company-kind/words';
 import type { LinkKind } from '#shared/company/relations';
 import { joinPresent } from '#shared/text';
+import { KIND_LABEL } from '../kind/words';
 import { focusedFirst, type RecordScreen, recordForm } from '../record-parts';
 import { checkLink, EXAMPLE_UID, type HeldLink, MANAGEMENT_ROLES, percent, type Structure } from './model';
 

@@ -14,10 +14,10 @@ import { muted, strong } from '#pages/kit/text';
 import type { MountContext } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { isCompanyRow } from '#pages/navigation/routes/roster';
-import { KIND_LABEL } from '#pages/shell/company-kind/words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { LINK_KINDS, type Link, type LinkKind } from '#shared/company/relations';
 import { isOneOf } from '#shared/values';
+import { KIND_LABEL } from '../kind/words';
 import { addButton, mountRecordScreen, type RecordScreen, recordRow } from '../record-parts';
 import { type LinkForm, renderForm } from './form';
 import {

@@ -1,5 +1,7 @@
 /** The Company page of a company without a yacht page: its card, and the block that suits its kind. */
 import './dashboard.css';
+import { renderCompanyCardInto } from '#pages/company/card/page';
+import { KIND_SHORT } from '#pages/company/kind/words';
 import { share } from '#pages/company/structure/model';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -14,8 +16,6 @@ import { loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted, strong } from '#pages/kit/text';
 import type { MountContext } from '#pages/navigation/modules';
-import { KIND_SHORT } from '#pages/shell/company-kind/words';
-import { renderCompanyCardInto } from '#pages/shell/workspace/company-card';
 import { openVesselEditor } from '#pages/vessel/details-sheet/sheet';
 import { joinPresent, plural } from '#shared/text';
 import { record } from '#shared/values';

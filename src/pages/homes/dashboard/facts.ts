@@ -1,11 +1,11 @@
 /** What a company's Overview and its Company page are drawn from. */
 import type { DashboardSummary } from '#core/homes/dashboard/records';
+import { modulesFor } from '#pages/companies/tabs';
 import { bridge } from '#pages/kit/bridge';
 import { until } from '#pages/kit/lifetime';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { emptyLine } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
-import { modulesFor } from '#pages/shell/tabs';
 import { worstCachedStatus } from '#pages/sync/feed';
 import { isOneOf } from '#shared/values';
 import type { DashboardView } from './view';

@@ -1,5 +1,6 @@
 /** What surrounds a widget: its heading and link and, while the layout is edited, the strip that moves and sizes it. */
 import { ChevronLeft, ChevronRight, GripVertical, X } from 'lucide';
+import { moduleFor } from '#pages/companies/tabs';
 import { iconButton } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
 import { type Content, classes, el } from '#pages/kit/el';
@@ -7,7 +8,6 @@ import { icon } from '#pages/kit/icon';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { segmented } from '#pages/kit/tabs';
 import { muted, truncated } from '#pages/kit/text';
-import { moduleFor } from '#pages/shell/tabs';
 import { errorText } from '#shared/errors';
 import { iconOf } from './catalogue';
 import type { LayoutEditor } from './editor';

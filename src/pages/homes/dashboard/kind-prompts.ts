@@ -1,5 +1,8 @@
 /** Asks what kind of company it is, or whether the kind that was read is right. */
-import { personalOn } from '#pages/account/identity/personal-state';
+import { personalOn } from '#pages/companies/personal-state';
+import { KIND_ICONS } from '#pages/company/kind/icons';
+import { openKindSheet } from '#pages/company/kind/sheet';
+import { confidenceWords, KIND_SHORT, kindsOffered } from '#pages/company/kind/words';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -9,9 +12,6 @@ import { icon } from '#pages/kit/icon';
 import { row } from '#pages/kit/layout';
 import { muted, strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
-import { KIND_ICONS } from '#pages/shell/company-kind/icons';
-import { openKindSheet } from '#pages/shell/company-kind/sheet';
-import { confidenceWords, KIND_SHORT, kindsOffered } from '#pages/shell/company-kind/words';
 import type { CompanyKind } from '#shared/company-kind';
 import { isViewOnly } from './layout';
 import type { DashboardView } from './view';

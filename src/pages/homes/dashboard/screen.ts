@@ -2,7 +2,7 @@
 import './dashboard.css';
 import { Plus } from 'lucide';
 import type { DashboardSummary } from '#core/homes/dashboard/records';
-import { accessFor, effectiveAbilities } from '#pages/account/identity';
+import { accessFor, effectiveAbilities } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
@@ -15,8 +15,8 @@ import { toastError } from '#pages/kit/toast';
 import type { MountContext } from '#pages/navigation/modules';
 import { owedModel } from '#pages/payments/owed';
 import { ask } from '#pages/payments/personal';
-import { vaultStrip } from '#pages/shell/workspace/vault-strip';
 import { onSyncOverview } from '#pages/sync/feed';
+import { vaultStrip } from '#pages/sync/vault-strip';
 import { onLongPress, wireDragging } from './drag';
 import { type LayoutEditor, layoutEditor } from './editor';
 import { followRecords, readSummary, unreadable, viewOf } from './facts';

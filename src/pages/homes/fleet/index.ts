@@ -2,8 +2,9 @@
 import './fleet.css';
 import { Building2 } from 'lucide';
 import type { FleetCompanyFacts } from '#core/homes/records';
-import { allAccess, getStatus, lazyCompanies } from '#pages/account/identity';
+import { getStatus } from '#pages/account/identity';
 import { mainEmail, signedInPerson } from '#pages/account/identity/words';
+import { allAccess, lazyCompanies } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
 import { coalesced, until } from '#pages/kit/lifetime';

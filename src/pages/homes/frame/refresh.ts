@@ -6,7 +6,7 @@ import { el } from '#pages/kit/el';
 import { isShortcut } from '#pages/kit/keys';
 import { until } from '#pages/kit/lifetime';
 import { isModalOpen } from '#pages/kit/sheets';
-import { updatedWords } from '#pages/shell/header-refresh/words';
+import { updatedWords } from '#pages/sync/time-words';
 import { SERVICE_NAME } from '#shared/addresses';
 import { now } from '#shared/clock';
 import { plural } from '#shared/text';

@@ -1,7 +1,7 @@
 /** The owner's home: what waits for a decision, the week in words, and the money of every company. */
 import './owner.css';
 import type { DaySpan, OwnerHomeFacts } from '#core/homes/records';
-import { allAccess } from '#pages/account/identity';
+import { allAccess } from '#pages/companies/access';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';

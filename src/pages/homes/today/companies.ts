@@ -1,6 +1,6 @@
 /** Every company of the operator's day as a card or a row, what needs a look first. */
 
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';
 import { segmented } from '#pages/kit/tabs';

@@ -1,7 +1,8 @@
 /** The home of operators and captains: the day's work across every company they look after. */
 import './today.css';
 import type { TodayCompanyFacts } from '#core/homes/records';
-import { allAccess, can, getStatus } from '#pages/account/identity';
+import { getStatus } from '#pages/account/identity';
+import { allAccess, can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { type Content, el, fill } from '#pages/kit/el';
 import { coalesced } from '#pages/kit/lifetime';
@@ -111,7 +112,7 @@ function todayPage(today: Today): HTMLElement {
 }
 
 async function addCompany(): Promise<void> {
-  const { openAddManagedClient } = await import('#pages/shell/companies');
+  const { openAddManagedClient } = await import('#pages/bank/connections');
   await openAddManagedClient();
 }
 

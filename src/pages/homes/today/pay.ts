@@ -1,8 +1,8 @@
 /** The payments of the day, each with its one button. */
 import { Check, FileText } from 'lucide';
 import type { HomeExtra } from '#core/homes/records';
-import { can } from '#pages/account/identity';
 import { wholeMoney } from '#pages/charts/words';
+import { can } from '#pages/companies/access';
 import { amountText } from '#pages/kit/amount';
 import { avatar, iconTile } from '#pages/kit/avatar';
 import { figureStrip } from '#pages/kit/card';

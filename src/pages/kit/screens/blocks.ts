@@ -1,6 +1,8 @@
 /** A screen as blocks of finished texts, whose acts are ids such as "job:42". They are drawn as nodes. */
-import { type BridgeBar, waterfall } from '#pages/charts/kinds/waterfall';
+
 import { acts, btn, chip, type FieldInput, type Handlers, link, type Nodes, p, type ScreenNode, span } from './nodes';
+import { waterfall } from './waterfall';
+import type { BridgeBar } from './waterfall-bars';
 
 export interface ScreenRecord {
   title: string;

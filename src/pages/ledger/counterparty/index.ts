@@ -2,7 +2,6 @@
 
 import type { DocumentLinkDto } from '#core/documents/links/lists';
 import type { Counterparty } from '#core/ledger/counterparties/records';
-import { refreshComplianceMap } from '#pages/bank/chips/documentation';
 import { drawerDocsRefresh, isSignedIn } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { toast } from '#pages/kit/toast';
@@ -10,6 +9,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import type { StoredTransaction } from '#shared/bank-records';
 import { plural } from '#shared/text';
 import { txnKey } from '#shared/txn-key';
+import { refreshComplianceMap } from '../documentation';
 import { isCardRow } from '../facts/panes';
 import { appendCounterpartyIdentity, appendPairRows, type IdentityView, paintProgress } from './identity';
 import {

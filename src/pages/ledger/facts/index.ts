@@ -1,9 +1,7 @@
 /** What the ledger and the wallet strip say about the company on screen. */
-import { lastBankOverview } from '#pages/bank/chips';
 import { bankState, complianceMap, rowKey } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { keyValues } from '#pages/kit/key-values';
-import { pageEdition } from '#pages/navigation/edition';
 import type { StoredTransaction } from '#shared/bank-records';
 import { type LineVat, lineVatOf } from './line-vat';
 import { factsBlock, factsPane } from './lines';
@@ -30,12 +28,4 @@ export function resolveLineVat(txn: StoredTransaction): LineVat {
 export function buildTxnDetailInfo(txn: StoredTransaction, feeKnown: boolean): HTMLElement | null {
   const panes = txnPanes(txn, feeKnown).map(({ label, facts }) => factsPane(label, keyValues(facts)));
   return panes.length > 0 ? factsBlock(panes) : null;
-}
-
-export function noWalletWords(): string {
-  if (pageEdition() !== 'lanternwick') return 'No bank accounts or cards found.';
-  const overview = lastBankOverview();
-  return overview && overview.connections.length > 1 && Object.keys(overview.totals).length > 0
-    ? 'Accounts and cards are not listed yet — the totals above are the banks’ own figures.'
-    : 'No balances shared yet — they arrive when the operator’s app next reads the bank.';
 }

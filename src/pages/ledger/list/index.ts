@@ -1,9 +1,6 @@
 /** The ledger of the Bank tab: the company's stored transactions by day, newest first. */
 import { CircleAlert, ReceiptText, SearchX } from 'lucide';
-import { refreshComplianceMaps } from '#pages/bank/chips/documentation';
-import { flushPendingFocus } from '#pages/bank/chips/focus';
-import { loadMore, PAGE_SIZE, reloadLedger, takeDocuments } from '#pages/bank/loading';
-import { pressedRefresh } from '#pages/bank/loading/refresh';
+import { bankSignals } from '#pages/bank/signals';
 import {
   bankKindOf,
   bankNameOf,
@@ -16,23 +13,26 @@ import {
   rowHeadRepaint,
   rowKey,
   showsAllBanks,
-  watchCompany,
 } from '#pages/bank/state';
 import { primeCashLines } from '#pages/cash/book/bank-rows';
-import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { type Child, el, fill } from '#pages/kit/el';
 import { emptyState } from '#pages/kit/states';
+import { toastError } from '#pages/kit/toast';
 import { region } from '#pages/navigation/frame';
-import { countWords, ledgerRead } from '#pages/navigation/routes/ledger-rows';
+import { countWords } from '#pages/navigation/routes/ledger-rows';
 import type { StoredTransaction } from '#shared/bank-records';
 import { bankLineName } from '#shared/company-groups';
 import { joinPresent } from '#shared/text';
+import { refreshComplianceMap } from '../documentation';
+import { uncoveredBanks } from '../documentation/read-span';
+import { flushPendingFocus } from '../focus';
 import { keepingFocus } from '../keep-focus';
+import { beginFirstPage, fetchPage, ledgerFailure, type Rows, watchLedger } from '../reading';
 import { txnRow } from '../row';
 import { dayLabel, dayOf, daySummary, footOf, groupByDay } from './days';
 import { paintFilters } from './filter-row';
-import { applyFilters, isFiltering } from './filters';
+import { applyFilters, isFiltering, storeFilter } from './filters';
 import './list.css';
 
 const LOAD_MARGIN = '500px';
@@ -145,7 +145,7 @@ function listContent(): Child[] {
   const { lastTxnError } = bankState;
   if (lastTxnError === null) return [filterRow(), tableOf(passing())];
   // What is missing may be what the bank did not give.
-  const retry = () => (isSignedInInView() ? pressedRefresh() : reloadLedger());
+  const retry = () => (isSignedInInView() ? bankSignals().refreshAsked() : reloadLedger());
   const actions = button('Try again', { onClick: retry });
   return [emptyState({ icon: CircleAlert, tone: 'bad', title: `Failed to load: ${lastTxnError}`, actions })];
 }
@@ -162,7 +162,7 @@ export function paintTxns(): void {
 }
 
 /** Adds a page that was just read under the rows on screen. */
-export function appendTxns(page: readonly StoredTransaction[]): void {
+function appendTxns(page: readonly StoredTransaction[]): void {
   const table = document.querySelector('#txn-list .txn-table');
   if (!table) return;
   for (const [day, rows] of groupByDay(passing(page))) {
@@ -176,33 +176,70 @@ export function appendTxns(page: readonly StoredTransaction[]): void {
   if (count) fillCountLine(count);
 }
 
-/** Brings newly found categories into the loaded rows. A category that was taken away stays on screen. */
-export async function mergeCategoriesIntoView(): Promise<void> {
-  if (bankState.currentManagedId === null || bankState.loadedTxns.length === 0) return;
-  const isCurrent = watchCompany();
-  const { id, company, filter } = ledgerRead(bankState.scope, null, null, null);
-  const limit = Math.max(bankState.loadedTxns.length, PAGE_SIZE);
-  const query = { page: 1, limit, filter, scope: company ? 'company' : 'bank' } as const;
-  const page = await bridge.bankStoredTransactions(id, query).catch(() => null);
-  if (!page || !isCurrent()) return;
-  const stored = new Map(page.transfers.map((txn) => [rowKey(txn), txn]));
-  let changed = false;
-  for (const txn of bankState.loadedTxns) {
-    const { category, categorySource = null, categorySplit = null } = stored.get(rowKey(txn)) ?? {};
-    if (!category || (category === txn.category && categorySource === txn.categorySource)) continue;
-    Object.assign(txn, { category, categorySource, categorySplit });
-    changed = true;
+export async function reloadLedger(): Promise<void> {
+  if (bankState.scope.company === null) return;
+  const isNewest = beginFirstPage();
+  setTxnLoading(true);
+  try {
+    const page = await fetchPage(1);
+    if (isNewest()) takeFirstPage(page);
+  } catch (error) {
+    if (isNewest()) bankState.lastTxnError = ledgerFailure(error);
   }
-  if (changed) paintTxns();
+  if (!isNewest()) return;
+  setTxnLoading(false);
+  paintTxns();
 }
 
-export async function mergeVatIntoView(): Promise<void> {
-  const { company } = bankState.scope;
-  if (company === null) return;
-  const isCurrent = watchCompany();
-  const documents = await bridge.invoiceBriefs(company).catch(() => null);
-  if (!documents || !isCurrent()) return;
-  takeDocuments(documents);
-  await refreshComplianceMaps();
-  if (isCurrent()) paintTxns();
+async function loadMore(): Promise<void> {
+  const { scope, loadingMore, loadedTxns, totalAvailable, pagesLoaded } = bankState;
+  if (scope.company === null || loadingMore || loadedTxns.length >= totalAvailable) return;
+  const isNewest = watchLedger();
+  bankState.loadingMore = true;
+  try {
+    const { transfers, total } = await fetchPage(pagesLoaded + 1);
+    if (!isNewest() || bankState.loadedTxns !== loadedTxns) return;
+    // A transaction that was stored since the last page pushes that page's end into this one.
+    const known = new Set(loadedTxns.map(rowKey));
+    const added = transfers.filter((row) => row.id === null || !known.has(rowKey(row)));
+    bankState.loadedTxns = [...loadedTxns, ...added];
+    bankState.pagesLoaded += 1;
+    bankState.totalAvailable = transfers.length > 0 ? total : bankState.loadedTxns.length;
+    void coverLoadedRows();
+    appendTxns(added);
+  } catch (error) {
+    toastError(error, 'Failed to load more');
+  } finally {
+    bankState.loadingMore = false;
+  }
+}
+
+export function takeFirstPage({ transfers, total }: Rows, pages = 1): void {
+  const loadedTxns = keepingRecords(transfers);
+  Object.assign(bankState, { loadedTxns, totalAvailable: total, pagesLoaded: pages, lastTxnError: null });
+  void coverLoadedRows();
+  setTxnLoading(false);
+}
+
+/** The list keeps a row, with its open drawer and a half-written note, for as long as its record is the same object. */
+function keepingRecords(read: readonly StoredTransaction[]): StoredTransaction[] {
+  const held = new Map(bankState.loadedTxns.filter(({ id }) => id !== null).map((row) => [rowKey(row), row]));
+  return read.map((row) => {
+    const earlier = held.get(rowKey(row));
+    return earlier && earlier.bankMc === row.bankMc ? Object.assign(earlier, row) : row;
+  });
+}
+
+async function coverLoadedRows(): Promise<void> {
+  const uncovered = uncoveredBanks();
+  await Promise.all(uncovered.map(refreshComplianceMap));
+  // Until now the filter has left out the rows whose status was not known.
+  if (uncovered.length > 0 && storeFilter()?.compliance) paintTxns();
+}
+
+function setTxnLoading(loading: boolean): void {
+  document.getElementById('txn-list')?.setAttribute('aria-busy', String(loading));
+  const tools = bankState.ledgerTools;
+  tools?.querySelector('#txn-loading-pip')?.remove();
+  if (loading) tools?.prepend(el('span', { id: 'txn-loading-pip', class: 'k-muted' }, 'Loading…'));
 }

@@ -2,8 +2,6 @@
 
 import type { NetworkEvent } from '#core/reconcile/events/record';
 import type { NetworkStatus } from '#core/sync/annotation-sync';
-import { refreshNoteCounts } from '#pages/bank/chips/documentation';
-import { focusTransactionIn } from '#pages/bank/chips/focus';
 import { bankState, watchCompany } from '#pages/bank/state';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton, runAction } from '#pages/kit/button';
@@ -16,6 +14,8 @@ import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { currentSyncLog } from '#pages/sync/feed';
 import { lineText, syncLogWords } from '#pages/sync/status-words';
 import { SERVICE_NAME } from '#shared/addresses';
+import { refreshNoteCounts } from '../documentation';
+import { focusTransactionIn } from '../focus';
 import { agoOf, type InboxEntry, inboxEntries, isSystemEvent, isUnread, sentenceOf } from './entries';
 import { type PillWords, pillWords } from './pill-words';
 import './network-inbox.css';

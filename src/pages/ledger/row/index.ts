@@ -1,7 +1,6 @@
 /** One line of the ledger. It asks the core nothing until it is opened or a file is dropped on it. */
 import { ChevronDown } from 'lucide';
 import { bankKindOf, drawerDocsRefresh, rowHeadRepaint, rowKey, rowMc } from '#pages/bank/state';
-import { openCategoryMenu } from '#pages/bank/wallets/sheets/category-menu';
 import { bridge } from '#pages/kit/bridge';
 import { iconButton } from '#pages/kit/button';
 import { el } from '#pages/kit/el';
@@ -12,6 +11,7 @@ import { toast, toastError } from '#pages/kit/toast';
 import type { BankTransaction, StoredTransaction } from '#shared/bank-records';
 import { renderDetails } from '../drawer';
 import { keepingFocus } from '../keep-focus';
+import { openCategoryMenu } from './category-menu';
 import { acceptRowDrops } from './drops';
 import { type HeadActions, headCells, headFactsOf } from './head';
 import { rowMenuEntries } from './menu';

@@ -39,6 +39,11 @@ export function setRouteRoster(roster: Roster): void {
   routeRoster = roster;
 }
 
+/** The company of a bank record. */
+export function companyOf(mcId: number): number {
+  return primaryOfRoster(routeRoster, mcId);
+}
+
 /** Whether the module opens without a company. */
 export function isTopLevel(module: string): boolean {
   return TOP_LEVEL.has(module);

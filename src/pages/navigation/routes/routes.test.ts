@@ -1,5 +1,5 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import { installShellNavigator, setShellRoster } from '#pages/shell/shell-navigator';
+import { installShellNavigator } from '#pages/shell/shell-navigator';
 import { canonicalBankRoute, getRoute, navigate, onRoute, type Route, restoredRoute, setRouteRoster } from './index';
 import { openInShell } from './open-in-shell';
 
@@ -65,7 +65,6 @@ test('a screen key opens the tab of the bank’s company', () => {
   newStorage('localStorage');
   expect(openInShell('vat', 2)).toBe(false);
   setRouteRoster(ROSTER);
-  setShellRoster(ROSTER);
   installShellNavigator();
   expect(openInShell('vat', 2, { run: '9' })).toBe(true);
   expect(getRoute()).toEqual({ mcId: 1, module: 'tax', params: { view: 'vat', run: '9', bank: '2' } });

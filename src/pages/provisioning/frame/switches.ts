@@ -1,8 +1,9 @@
 /** Which yachts have provisioning. */
+
+import { onCompanies, reloadNav } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { setProvisioningSwitch } from '#pages/navigation/tab-switches';
-import { onCompanies, reloadNav } from '#pages/shell/navigator/companies';
 
 let switches: Partial<Record<number, boolean>> = {};
 

@@ -2,10 +2,10 @@
 
 import { openCompanyCard } from '#pages/company/card/open';
 import { onCompanyChanged } from '#pages/company/changed';
+import { readProfile } from '#pages/company/kind/profile';
+import { kindEyebrowWords } from '#pages/company/kind/words';
 import { bridge } from '#pages/kit/bridge';
 import { el, fill } from '#pages/kit/el';
-import { readProfile } from '../company-kind/profile';
-import { kindEyebrowWords } from '../company-kind/words';
 import { eyebrowOf } from './head';
 
 const LOOK_EVERY_MS = 100;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type RefreshStatus, refreshWords, updatedWords } from './words';
+import { updatedWords } from '#pages/sync/time-words';
+import { type RefreshStatus, refreshWords } from './words';
 
 const NOW = new Date(2026, 5, 15, 14, 30).getTime();
 const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();

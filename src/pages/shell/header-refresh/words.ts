@@ -1,5 +1,6 @@
 import type { CompanyRefreshState } from '#core/sync/refresh/company';
-import { localDay, localTime, MINUTE_MS, SHORT_MONTH_NAMES } from '#shared/days';
+import { updatedWords } from '#pages/sync/time-words';
+import { localTime, MINUTE_MS } from '#shared/days';
 
 export type RefreshStatus = Pick<CompanyRefreshState, 'running' | 'at' | 'ok' | 'failedFiles' | 'error' | 'bank'>;
 
@@ -28,15 +29,4 @@ function failureWords(failedFiles: number): string {
   if (failedFiles === 1) return '1 file could not be fetched';
   if (failedFiles > 1) return `${failedFiles.toLocaleString('en-GB')} files could not be fetched`;
   return 'The network service did not answer in full';
-}
-
-export function updatedWords(at: string | null | undefined, now: number): string {
-  const time = Date.parse(at ?? '');
-  if (Number.isNaN(time)) return 'not refreshed since the app opened';
-  const minutes = Math.floor((now - time) / MINUTE_MS);
-  if (minutes < 1) return 'updated just now';
-  if (minutes < 60) return `updated ${minutes} min ago`;
-  if (localDay(time) === localDay(now)) return `updated at ${localTime(time)}`;
-  const day = new Date(time);
-  return `updated ${day.getDate()} ${SHORT_MONTH_NAMES[day.getMonth()]}`;
 }

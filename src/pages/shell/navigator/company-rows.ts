@@ -1,7 +1,13 @@
 /** The lines of the companies: those on this Mac, and those that an administrator may still open. */
 import { CreditCard, Lock } from 'lucide';
 import type { AccessRecord } from '#core/identity/access';
-import { accessFor, effectiveAbilities, reloadIdentity } from '#pages/account/identity';
+import { reloadIdentity } from '#pages/account/identity';
+import { openCompanyMenu } from '#pages/bank/connections/menu';
+import { accessFor, effectiveAbilities } from '#pages/companies/access';
+import type { CompanyRow } from '#pages/companies/known';
+import { refreshRoster } from '#pages/companies/roster';
+import { KIND_ICONS } from '#pages/company/kind/icons';
+import { KIND_SHORT } from '#pages/company/kind/words';
 import { bridge } from '#pages/kit/bridge';
 import { type Child, classes, el } from '#pages/kit/el';
 import { icon } from '#pages/kit/icon';
@@ -10,11 +16,6 @@ import { getRoute, navigate } from '#pages/navigation/routes';
 import { syncDot } from '#pages/sync/feed';
 import { type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
 import { joinPresent } from '#shared/text';
-import { openCompanyMenu } from '../companies/menu';
-import { KIND_ICONS } from '../company-kind/icons';
-import { KIND_SHORT } from '../company-kind/words';
-import { refreshRoster } from '../roster';
-import type { CompanyRow } from './companies';
 import { draggable, line, lineName, moveButtons } from './line';
 import { isEditing, moveCompany, repaint } from './state';
 import { tabRows } from './tab-rows';

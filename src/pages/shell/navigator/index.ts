@@ -1,9 +1,10 @@
 /** The left rail of the main window: the companies, and the tabs of the one on screen. */
 
-import { onPersonal } from '#pages/account/identity/personal-state';
+import { onPersonal } from '#pages/companies/personal-state';
 import { loadSyncOverview, onSyncOverview } from '#pages/sync/feed';
 import './navigator.css';
 import { onIdentity } from '#pages/account/identity';
+import { onCompanies } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { el } from '#pages/kit/el';
 import { onPageEvent } from '#pages/kit/page-events';
@@ -13,7 +14,6 @@ import { onRoute, type Route } from '#pages/navigation/routes';
 import { now } from '#shared/clock';
 import { onSeats } from '../seats';
 import { refreshBadges } from './badges';
-import { onCompanies } from './companies';
 import { railContent } from './rail';
 import { changeOrder, getOrder, isArranging, isEditing, onNavChange, setArranging, setEditing } from './state';
 import { isClickSwallowed, isDragging } from './tab-drag';
@@ -46,7 +46,7 @@ export function paint(): void {
   // The rows under a dragging pointer must stay; the end of the drag paints.
   if (isDragging() || !hasCompanies) return;
   const nav = region('tc-nav');
-  const rail = el('div', { class: 'tcn-rail' }, railContent());
+  const rail = el('div', { class: 'tcn-rail' }, railContent(paint));
   region('tc-search').hidden = isEditing();
   // Replacing a line between the press and the release would lose the click, so an unchanged rail is kept.
   if (!rail.isEqualNode(nav.firstChild)) {

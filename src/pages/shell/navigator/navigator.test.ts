@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { reloadNav } from '#pages/companies/known';
+import { TAB_UNIVERSE } from '#pages/companies/tabs/tables';
 import type { LinkRecord } from '#shared/company/relations';
-import { TAB_UNIVERSE } from '../tabs/tables';
-import { reloadNav } from './companies';
 import { arrangeTabs, loadOrder, loadTabOrder, moveInOrder, saveTabOrder } from './order';
 import { companyTree, ordered } from './tree';
 

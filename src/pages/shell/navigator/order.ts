@@ -1,8 +1,9 @@
 /** The person's order of companies and tabs, kept on this Mac. */
+
+import { TAB_UNIVERSE } from '#pages/companies/tabs/tables';
 import { readStoredJson, writeStored } from '#pages/kit/storage';
 import { unique } from '#shared/collections';
 import { clamp, isPositiveInteger, type JsonRecord, list, numberOr, oneOf, record, texts } from '#shared/values';
-import { TAB_UNIVERSE } from '../tabs/tables';
 
 export interface OrderRecord {
   /** By level: "0" for the top, else the owner's id. */

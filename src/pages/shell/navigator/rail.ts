@@ -1,9 +1,10 @@
 /** Everything the rail holds, top to bottom. */
 
 import { ChartColumn, Check, LayoutGrid, Upload } from 'lucide';
-import { effectiveAbilities, lazyCompanies } from '#pages/account/identity';
 import { openMyPersonalAccount, sidebarOffer } from '#pages/account/identity/personal-entry';
-import { personalState } from '#pages/account/identity/personal-state';
+import { effectiveAbilities, lazyCompanies } from '#pages/companies/access';
+import { companyRows, ownershipRelations } from '#pages/companies/known';
+import { personalState } from '#pages/companies/personal-state';
 import { button, linkButton } from '#pages/kit/button';
 import { chip, countBadge } from '#pages/kit/chip';
 import { type Child, el } from '#pages/kit/el';
@@ -13,9 +14,7 @@ import { pageEdition } from '#pages/navigation/edition';
 import { getModule } from '#pages/navigation/modules';
 import { getRoute, navigate } from '#pages/navigation/routes';
 import { approvalsBadge, topSeats } from '../seats';
-import { companyRows, ownershipRelations } from './companies';
 import { companyBlock, lazyRow } from './company-rows';
-import { paint } from './index';
 import { line, lineName } from './line';
 import { changeOrder, getOrder, isEditing, setEditing } from './state';
 import { companyTree } from './tree';
@@ -26,7 +25,8 @@ const VIEWS = [
   { value: 'recent', label: 'Recent' },
 ] as const;
 
-export function railContent(): Child[] {
+/** `repaint` is called when an offer in the rail has changed. */
+export function railContent(repaint: () => void): Child[] {
   const editing = isEditing();
   const seats = topSeats();
   const offers = (seat: keyof typeof seats) => !editing && seats[seat] && getModule(seat) !== undefined;
@@ -38,7 +38,7 @@ export function railContent(): Child[] {
     offers('fleetbudget') && seatLine('fleetbudget', 'Fleet budget', ChartColumn),
     gap(),
     !editing && viewBar(),
-    ...(companies.length > 0 ? companies : [noCompanies()]),
+    ...(companies.length > 0 ? companies : [noCompanies(repaint)]),
     ...(offers('import') ? [el('hr', { class: 'tcn-rule' }), seatLine('import', 'Import…', Upload)] : []),
   ];
 }
@@ -82,12 +82,12 @@ function listedLines(): HTMLElement[] {
   return [el('div', { class: 'tcn-caption' }, caption), ...listed.map(lazyRow)];
 }
 
-function noCompanies(): HTMLElement {
+function noCompanies(repaint: () => void): HTMLElement {
   const sentence =
     pageEdition() === 'quendrill'
       ? 'No companies yet — add one at the foot of the sidebar.'
       : 'No companies yet — they appear here by themselves once you have access on the network service.';
-  const offer = sidebarOffer(paint);
+  const offer = sidebarOffer(repaint);
   const link = offer && linkButton(`${offer.label}…`, openMyPersonalAccount);
   return el('div', { class: 'tcn-note' }, el('p', {}, sentence), link);
 }

@@ -1,5 +1,7 @@
 /** The tabs of the company on screen. */
 import { Dot, Eye, EyeOff } from 'lucide';
+import { type CompanyRow, companyModules } from '#pages/companies/known';
+import { bankingSubTabs } from '#pages/companies/tabs';
 import { linkButton } from '#pages/kit/button';
 import { chip, countBadge } from '#pages/kit/chip';
 import { classes, el } from '#pages/kit/el';
@@ -8,9 +10,7 @@ import { openMenu } from '#pages/kit/menu';
 import { pageEdition } from '#pages/navigation/edition';
 import type { ModuleDefinition } from '#pages/navigation/modules';
 import { getRoute, navigate } from '#pages/navigation/routes';
-import { bankingSubTabs } from '../tabs';
 import { badgeOf } from './badges';
-import { type CompanyRow, companyModules } from './companies';
 import { draggable, line, lineButton, lineName, moveButtons } from './line';
 import { arrangeTabs } from './order';
 import {

@@ -1,11 +1,12 @@
 /** What the host adds to the bank panel: the sub-tabs, and the place where the cash book is drawn. */
+
+import { entityTypeFor } from '#pages/companies/known';
+import { cashTitle } from '#pages/companies/tabs';
 import { chip } from '#pages/kit/chip';
 import { classes, el, fill } from '#pages/kit/el';
 import { indexAfterKey } from '#pages/kit/keys';
 import { region } from '#pages/navigation/frame';
 import { navigate } from '#pages/navigation/routes';
-import { entityTypeFor } from '../navigator/companies';
-import { cashTitle } from '../tabs';
 
 type SubTab = 'bank' | 'cash';
 type BankingParts = Record<'row' | 'tabs' | 'note' | 'actions' | 'body', HTMLElement>;

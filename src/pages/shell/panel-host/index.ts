@@ -2,7 +2,11 @@
 import './panel-host.css';
 import { Lock } from 'lucide';
 import { onIdentity, reloadIdentity } from '#pages/account/identity';
+import { removeManagedClientFlow } from '#pages/bank/connections/remove';
 import { showForClient } from '#pages/bank/frame/show';
+import { companyModules, companyRows, onCompanies } from '#pages/companies/known';
+import { companyLabelOf, labelOf } from '#pages/companies/roster';
+import { moduleFor } from '#pages/companies/tabs';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { fill } from '#pages/kit/el';
@@ -20,17 +24,13 @@ import { setSelectedManagedClient } from '#pages/navigation/selection';
 import { NOT_LISTED } from '#shared/abilities';
 import { after } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
-import { removeManagedClientFlow } from '../companies/remove';
 import { ensureEyebrows, groupHeadTools, initHeadFit, setHeaderMeta, setTitle } from '../frame/head';
 import { setHeaderKind } from '../frame/kind-eyebrow';
 import { initHeadRefresh, setHeadRefresh } from '../header-refresh';
-import { companyModules, companyRows, onCompanies } from '../navigator/companies';
 import { onSeats } from '../seats';
-import { moduleFor } from '../tabs';
 import { bankingParts, paintBankingTabs } from './banking';
 import { applyMarks, panelMarks } from './marks';
 import { type Plan, planOf } from './plan';
-import { companyLabelOf, labelOf } from './roster';
 import { placeBanner, stateBanner } from './state-banner';
 
 /** By then the screen that the person opened has mostly been drawn. */

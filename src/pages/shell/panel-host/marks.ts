@@ -1,6 +1,6 @@
 /** The classes by which the styles take away what the person may not do. */
 import type { AccessRecord } from '#core/identity/access';
-import { effectiveAbilities } from '#pages/account/identity';
+import { effectiveAbilities } from '#pages/companies/access';
 import type { Ability } from '#shared/abilities';
 
 type Marks = Record<string, boolean>;

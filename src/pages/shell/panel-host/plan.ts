@@ -1,11 +1,12 @@
 /** What a route comes to for this person, worked out before anything is drawn. */
 import type { AccessRecord } from '#core/identity/access';
-import { accessFor, isColleagues } from '#pages/account/identity';
+import { isColleagues } from '#pages/account/identity';
+import { accessFor } from '#pages/companies/access';
+import { companyModules, entityTypeFor } from '#pages/companies/known';
+import { bankingSubTabs, moduleFor } from '#pages/companies/tabs';
 import { isTopLevel, type Route } from '#pages/navigation/routes';
 import type { CompanyKind } from '#shared/company-kind';
-import { companyModules, entityTypeFor } from '../navigator/companies';
 import { budgetV2For } from '../seats';
-import { bankingSubTabs, moduleFor } from '../tabs';
 
 export interface Plan {
   kind: CompanyKind | null;

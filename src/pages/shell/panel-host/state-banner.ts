@@ -1,7 +1,8 @@
 /** Says that the company on screen is a read-only copy, or that an administrator is passing through. */
 import { Lock, ShieldCheck } from 'lucide';
 import type { AccessRecord } from '#core/identity/access';
-import { effectiveAbilities } from '#pages/account/identity';
+import { effectiveAbilities } from '#pages/companies/access';
+import { bankRecordsOf, labelOf } from '#pages/companies/roster';
 import { banner } from '#pages/kit/banner';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -11,7 +12,6 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { strong } from '#pages/kit/text';
 import { toast, toastError } from '#pages/kit/toast';
 import { navigate } from '#pages/navigation/routes';
-import { bankRecordsOf, labelOf } from './roster';
 
 export function stateBanner(company: number | null, grant: AccessRecord | null): HTMLElement | null {
   if (company === null || !grant) return null;

@@ -1,4 +1,7 @@
 /** What a search finds on this Mac, source by source. */
+
+import { entityTypeFor } from '#pages/companies/known';
+import { modulesFor } from '#pages/companies/tabs';
 import { bridge } from '#pages/kit/bridge';
 import { dayWord, fmtMoney } from '#pages/kit/format';
 import { openBanking } from '#pages/navigation/ledger-link';
@@ -7,8 +10,6 @@ import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import type { StoredTransaction } from '#shared/bank-records';
 import { type CompanyGroup, groupByCompany } from '#shared/company-groups';
 import { joinPresent } from '#shared/text';
-import { entityTypeFor } from '../navigator/companies';
-import { modulesFor } from '../tabs';
 
 export interface Hit {
   kind: 'company' | 'tab' | 'txn' | 'doc';

@@ -1,7 +1,8 @@
 /** Follows the feature switch of the second budget engine, on which a company's tabs depend. */
+
+import { reloadNav } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { setBudgetV2Switch } from '#pages/navigation/tab-switches';
-import { reloadNav } from '../navigator/companies';
 
 let budgetFlag = false;
 

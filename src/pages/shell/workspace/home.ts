@@ -1,7 +1,10 @@
 /** "All companies": the welcome stage, the home of the person's role, or the overview. */
 import '#pages/navigation/workspace.css';
-import { allAccess, effectiveAbilities, getStatus, lazyCompanies } from '#pages/account/identity';
+import { getStatus } from '#pages/account/identity';
+import { renderWelcomeStage } from '#pages/account/welcome';
+import { openAddManagedClient } from '#pages/bank/connections';
 import { followOverview, renderOverview } from '#pages/bank/overview';
+import { allAccess, effectiveAbilities, lazyCompanies } from '#pages/companies/access';
 import { companiesFor, homeFor, isOnlyCrew } from '#pages/homes/choice';
 import { getHome, HOME_KINDS, type HomeDrawing, type HomeKind } from '#pages/homes/registry';
 import { bridge } from '#pages/kit/bridge';
@@ -18,8 +21,6 @@ import { region } from '#pages/navigation/frame';
 import { emptyLine, type MountContext } from '#pages/navigation/modules';
 import { childSurface, clearSlots } from '#pages/navigation/surfaces';
 import { oneOf } from '#shared/values';
-import { openAddManagedClient } from '../companies';
-import { renderWelcomeStage } from '../welcome';
 
 type View = 'overview' | 'role';
 

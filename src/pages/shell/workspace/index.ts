@@ -39,7 +39,7 @@ export function workspaceModules(): ModuleDefinition[] {
       title: 'Documents',
       group: 'Records',
       icon: Files,
-      mount: onFirstUse(async () => (await import('./documents')).mountDocuments),
+      mount: onFirstUse(async () => (await import('#pages/ledger/documents/panel')).mountDocuments),
     },
     {
       id: 'home',

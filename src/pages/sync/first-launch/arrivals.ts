@@ -1,5 +1,5 @@
 /** Which companies are coming down to this Mac for the first time, and how far they have come. */
-import type { RestoreProgress } from '#core/sync/restore/progress';
+import type { RestoreProgress } from '#core/sync/restore-progress';
 import type { VaultProgress } from '#core/sync/vault/progress';
 import { now } from '#shared/clock';
 import { sumBy, unique } from '#shared/collections';

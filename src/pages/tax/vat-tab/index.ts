@@ -1,4 +1,5 @@
 /** The VAT tab: choose a period, see what is not ready, keep the run signed and save it for the accountant. */
+
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -10,8 +11,8 @@ import { repaint } from '#pages/kit/repaint';
 import { failedState, loadingState } from '#pages/kit/states';
 import type { Surface } from '#pages/kit/surfaces';
 import { muted } from '#pages/kit/text';
+import { reducedMotion } from '#pages/kit/theme';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
-import { reducedMotion } from '#pages/shell/welcome/intro';
 import { localDay } from '#shared/days';
 import type { TaxCompany } from '../company';
 import { vatProfileCard } from '../profile';

@@ -1,8 +1,9 @@
 /** A vessel's Company tab: the yacht page, or her maintenance. */
-import { accessFor, effectiveAbilities } from '#pages/account/identity';
+
 import { header } from '#pages/budget/report/frame';
 import { pricedInto } from '#pages/budget/report/priced-maintenance';
 import { today } from '#pages/budget/report/words';
+import { accessFor, effectiveAbilities } from '#pages/companies/access';
 import { button } from '#pages/kit/button';
 import { el, fill } from '#pages/kit/el';
 import { row } from '#pages/kit/layout';

@@ -1,7 +1,7 @@
 /** How the budget writes money, shares, quantities and days. Its minus is never a hyphen, but in `thousands`. */
 import { rhu } from '#shared/budget/engine/exact';
 import { getOrCreate } from '#shared/collections';
-import { dayParts, hasDayShape, pad2 } from '#shared/days';
+import { dayParts, hasDayShape, pad2, SHORT_MONTH_NAMES } from '#shared/days';
 import { grouped, money0, money2, symbol, unitsAndCents } from '#shared/minor-money';
 import { MINUS } from '#shared/money';
 import { clamp, isKeyOf } from '#shared/values';
@@ -50,6 +50,16 @@ export function pct(bp: number): string {
 
 export function pctSigned(bp: number): string {
   return `${rhu(bp, 10) > 0 ? '+' : ''}${pct(bp)}`;
+}
+
+/** "62%", or a dash when there is no whole to take a share of. */
+export function pctOf(part: number, whole: number): string {
+  return whole > 0 ? `${Math.round((part * 100) / whole)}%` : '—';
+}
+
+/** "1 Apr", of "04-01". */
+export function md(monthDay: string): string {
+  return `${Number(monthDay.slice(3))} ${SHORT_MONTH_NAMES[Number(monthDay.slice(0, 2)) - 1] ?? ''}`;
 }
 
 interface LocalParts {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { bankAnswered } from '#core/bank/entity/answered';
 import { recordLeaseState } from '#core/bank/lease/state';
 import { backgroundIdle } from '#core/base/background';
 import { listLinksForTransfer } from '#core/documents/links/lists';
@@ -87,6 +88,13 @@ test('what the new holder wrote before this Mac heard of the takeover is taken t
   expect(getStoredOne(mcId, 't-1')).toMatchObject({ amount: -7 });
   expect(loadWalletAccounts(mcId)).toHaveLength(1);
   expect(outboxRows()).toEqual([]);
+});
+
+test('a balance that another Mac read is shown as the network’s copy, of the time when the bank gave it', async () => {
+  const { mcId, receive } = await startWithLog();
+  const at = '2026-06-15T10:00:00.000Z';
+  receive('account', 'qz:account:1', { ...BANK, account: walletAccount(), as_of: at });
+  expect(bankAnswered(mcId)).toEqual({ at, here: false, network: true });
 });
 
 test('a row of the new holder that cannot be stored holds up no other', async () => {

@@ -1,5 +1,6 @@
 /** The accounts and cards of a bank that another Mac reads. */
 
+import { noteNetworkCopy } from '#core/bank/entity/answered';
 import { isNetworkWalletId, sameWallet, type WalletEntry, walletIdentity } from '#core/ledger/wallet-identity';
 import {
   loadWalletAccounts,
@@ -124,6 +125,7 @@ export function applyAccount(ctx: CompanyContext, entry: LogEntry, state: EntryS
   if (carried) placeAccount(ctx, mcId, entry.object, account);
   else if (hasBankFigure(state)) placeOlderAccount(mcId, account);
   else return `${KEPT}a balance summed from transactions, not the bank's figure`;
+  if (readAt) noteNetworkCopy(mcId, readAt);
   return null;
 }
 

@@ -2,6 +2,7 @@
 import { attempt, backgroundAfter } from '#core/base/background';
 import { perRun } from '#core/base/lifecycle';
 import { log } from '#core/base/log';
+import { refreshSetupKeys } from '#core/identity/provided-keys';
 import { syncLogEnabled } from '#core/network/registry';
 import { isTimeout } from '#core/network/vault/errors';
 import { isTransient } from '#core/network/vault/state';
@@ -26,7 +27,6 @@ import { pullVault } from '../../vault/pull';
 import { pushVault } from '../../vault/push';
 import { capabilities, takesPart, vaultEligible } from '../capabilities';
 import { classifyFailure } from '../outcome';
-import { setupKeys } from '../steps';
 import {
   DEBOUNCE_MS,
   doubledWait,
@@ -168,6 +168,10 @@ function tablesFailed(primaryId: number, areas: Areas, error: unknown): void {
   );
   areasSoon(primaryId, waitMs, false);
   jobFailed(primaryId, 'tables', areas.nextAt);
+}
+
+export async function setupKeys(mcId: number): Promise<void> {
+  if (isPrimary(mcId)) await refreshSetupKeys(mcId);
 }
 
 async function syncTables(primaryId: number, areas: Areas): Promise<void> {

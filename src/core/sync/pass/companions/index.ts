@@ -10,8 +10,8 @@ import { collapseSingletons, relabelMemberships } from '#core/sharing/records/lo
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
 import { importsAtLaunch, offerStoredWork } from '../../consumers/imports';
+import { markKeyringDirty } from '../../older-road/keyring';
 import { retryDownloads, startDownloader } from '../../vault/downloads';
-import { markKeyringDirty } from '../keyring';
 import { BOOT_DELAY_MS, DAILY_MS, SAFETY_TICK_MS } from '../timing';
 import { AREAS_TICK_MS, areasSoon } from './areas';
 import { readersLastAt, readersSoon, writesReaders } from './readers';

@@ -2,6 +2,7 @@
 import { Lock } from 'lucide';
 import type { BridgeOperations } from '#bridge/page-bridge';
 import type { BankConnectionSummary } from '#core/bank/entity';
+import { can } from '#pages/companies/access';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button, linkButton } from '#pages/kit/button';
@@ -16,7 +17,6 @@ import { muted, toned } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
 import { orNull } from '../../answers';
-import { can } from '../../identity';
 import { fmtWhen } from '../../times';
 import { mailto, type RoomContext } from '../window/blocks';
 import { forgetLogin, handToBank, moveHere, renewPermission } from './acts';

@@ -1,4 +1,6 @@
 /** The Banks room: each bank connection of one company. */
+
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -7,7 +9,6 @@ import { muted } from '#pages/kit/text';
 import { isPortalKind } from '#shared/bank-kinds';
 import { joinPresent } from '#shared/text';
 import { orNull } from '../../answers';
-import { can } from '../../identity';
 import {
   add,
   companyPicker,

@@ -1,6 +1,7 @@
 /** The Companies & people room: facts that other screens own, each with the way to its screen. */
 import type { BridgeOperations } from '#bridge/page-bridge';
 import type { CompanyRules } from '#core/ledger/company-rules';
+import { allAccess } from '#pages/companies/access';
 import { openCompanyCard } from '#pages/company/card/open';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
@@ -15,12 +16,11 @@ import { getModule } from '#pages/navigation/modules';
 import { navigate } from '#pages/navigation/routes';
 import { openInShell } from '#pages/navigation/routes/open-in-shell';
 import { readCompanyCard } from '#pages/navigation/stored';
-import { personalQrLimitCard } from '#pages/payments/requests/company-qr';
+import { personalQrLimitCard } from '#pages/payments/requests/qr-limit';
 import { SERVICE_NAME } from '#shared/addresses';
 import { joinPresent } from '#shared/text';
 import { type JsonRecord, record, text } from '#shared/values';
 import { orNull, orRefusal } from '../../answers';
-import { allAccess } from '../../identity';
 import {
   add,
   askingLine,

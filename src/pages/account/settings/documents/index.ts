@@ -1,6 +1,7 @@
 /** The Documents & AI room: how invoices and receipts are read and filed on this Mac. */
 import { Lock } from 'lucide';
 import type { DoorStatus } from '#core/ai/models';
+import { can } from '#pages/companies/access';
 import { iconTile } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -12,7 +13,6 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { capitalize } from '#shared/text';
 import { orNull } from '../../answers';
-import { can } from '../../identity';
 import {
   add,
   companyPicker,

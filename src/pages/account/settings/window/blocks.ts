@@ -1,4 +1,6 @@
 /** What every room is drawn with. */
+
+import { companyRows } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { type Action, button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -8,7 +10,6 @@ import { select } from '#pages/kit/field';
 import { ipcErrorText } from '#pages/kit/format';
 import { headingRow } from '#pages/kit/layout';
 import { listRow } from '#pages/kit/list';
-import { companyRows } from '#pages/shell/navigator/companies';
 import { SERVICE_NAME, SUPPORT_EMAIL } from '#shared/addresses';
 import { mailtoLink } from '#shared/mailto';
 

@@ -1,6 +1,7 @@
 /** The You room: the signed-in person as the network service knows them. */
 import { ExternalLink, QrCode } from 'lucide';
 import type { SignInStatus } from '#core/sign-in/session';
+import { allAccess } from '#pages/companies/access';
 import { myIdentityCard } from '#pages/company/checks/own-card';
 import { avatar } from '#pages/kit/avatar';
 import { bridge } from '#pages/kit/bridge';
@@ -19,7 +20,7 @@ import { orNull } from '../../answers';
 import { addEmailFlow, confirmEmailFlow } from '../../chip/emails';
 import { openSignOut } from '../../chip/sign-out';
 import { qrPicture } from '../../controls';
-import { allAccess, getStatus, passkeyCapsOrNull } from '../../identity';
+import { getStatus, passkeyCapsOrNull } from '../../identity';
 import { openSignIn } from '../../identity/opener';
 import { mainEmail, type Person, signedInPerson } from '../../identity/words';
 import { passkeysCard } from '../passkeys';

@@ -3,16 +3,16 @@
 import type { BankAddTarget } from '#core/bank/revolut/setup/start';
 import { orNull, orRefusal } from '#pages/account/answers';
 import { getStatus } from '#pages/account/identity';
+import { refreshRoster } from '#pages/companies/roster';
 import { bridge } from '#pages/kit/bridge';
 import { raisePageEvent } from '#pages/kit/page-events';
 import { toast } from '#pages/kit/toast';
 import { openBanking } from '#pages/navigation/ledger-link';
 import { getSelectedManagedClient } from '#pages/navigation/selection';
-import { openAskTolvikForBank } from '#pages/shell/companies';
-import { refreshRoster } from '#pages/shell/roster';
 import { SERVICE_NAME } from '#shared/addresses';
 import { BANKS, bankName, isPortalKind } from '#shared/bank-kinds';
 import { normalizeCompanyUid, type RosterEntry } from '#shared/managed-client';
+import { openAskTolvikForBank } from '../../connections/ask-tolvik';
 import { openConnectorSheet } from '../connector';
 import { discardBank, openBankIdentifySheet } from '../identify';
 import { openBankLoginSheet } from '../login';

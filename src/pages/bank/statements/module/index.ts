@@ -1,5 +1,5 @@
 /** The Statements module. Opening it reads only what this computer holds. */
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { fill } from '#pages/kit/el';
 import { failedState, loadingState } from '#pages/kit/states';

@@ -5,8 +5,8 @@ import { type MenuItem, openMenu } from '#pages/kit/menu';
 import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast } from '#pages/kit/toast';
 import type { WalletCard } from '#shared/bank-records';
+import { bankSignals } from '../../signals';
 import { findCard } from '../../state';
-import { refreshWalletStripDom } from '../strip';
 import { openLinkedAccounts } from './linked-accounts';
 import { cardIdFor, type RevealedDetails, revealedDetails } from './model';
 import { promptNewPin, showDetailsSheet, showPinSheet } from './secret-sheets';
@@ -93,7 +93,7 @@ async function unblock(card: WalletCard, mcId: number): Promise<boolean> {
 function showBlocked({ id }: WalletCard, mcId: number, isBlocked: boolean): void {
   const onScreen = findCard(String(id), mcId);
   if (onScreen) onScreen.temporaryBlocked = isBlocked;
-  refreshWalletStripDom({ animate: false });
+  bankSignals().walletChanged({ animate: false });
   // Reading the list renews the stored copy, which the next visit shows first. Else the next refresh does.
   bridge.bankCards(mcId).catch(() => undefined);
 }

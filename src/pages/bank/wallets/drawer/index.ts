@@ -3,8 +3,8 @@
 import { bridge } from '#pages/kit/bridge';
 import { setButtonLabel } from '#pages/kit/button';
 import { toast, toastError } from '#pages/kit/toast';
+import { refreshComplianceMap } from '#pages/ledger/documentation';
 import { SERVICE_NAME } from '#shared/addresses';
-import { refreshComplianceMap } from '../../chips/documentation';
 import { controls, showAccountDrawer, showText } from '../../frame/markup';
 import { panelHolderName } from '../../holder-name';
 import { bankRights } from '../../rights';

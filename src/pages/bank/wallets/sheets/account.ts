@@ -31,8 +31,8 @@ import {
 import { fundingOf } from '../funding';
 import { closeSheet } from '../side-sheet';
 import { statsOfAccount } from '../strip/stats';
-import { accountLine } from '../tiles';
 import { balanceSpark, bankMark } from '../tiles/draw';
+import { accountLine } from '../tiles/faces';
 import { copyable, openFollowing, redrawIfShown, sheetBox } from './parts';
 
 /** By bank and account. Null when the bank was asked and gave none. */

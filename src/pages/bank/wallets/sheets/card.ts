@@ -14,8 +14,8 @@ import { type BankCard, bankNameOf, type CardReveal, findCard, revealedCards, ti
 import { totalsText } from '../../totals';
 import { cardSheetActions } from '../card-actions';
 import { figuresElsewhere, statsOfCard } from '../strip/stats';
-import { cardInput, currentMonthName } from '../tiles';
 import { type CardInput, categoryRows, plastic } from '../tiles/draw';
+import { cardInput, currentMonthName } from '../tiles/faces';
 import { settlementWord } from '../tiles/model';
 import { copyable, openFollowing, sheetBox } from './parts';
 import { secondsLeft, toggleCardReveal } from './reveals';

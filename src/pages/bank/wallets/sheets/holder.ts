@@ -4,7 +4,7 @@ import './sheets.css';
 import type { PayDirectoryStatus } from '#core/payments/directory';
 import { orNull, orRefusal } from '#pages/account/answers';
 import { qrPicture } from '#pages/account/controls';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { openCompanyCard } from '#pages/company/card/open';
 import { bridge } from '#pages/kit/bridge';
 import { button, setButtonLabel } from '#pages/kit/button';

@@ -1,9 +1,9 @@
 /** A card's details show for as long as the bank allows. One timer counts down all of them. */
 import { now } from '#shared/clock';
 import { SECOND_MS } from '#shared/days';
+import { bankSignals } from '../../signals';
 import { type BankCard, type CardReveal, revealedCards, tileKey, watchCompany } from '../../state';
 import { revealCardDetails } from '../card-actions';
-import { refreshWalletStripDom } from '../strip';
 
 let revealTicker: ReturnType<typeof setInterval> | undefined;
 
@@ -20,7 +20,7 @@ export async function toggleCardReveal(card: BankCard): Promise<void> {
     revealedCards.set(key, { ...details, until: now() + details.seconds * SECOND_MS });
     revealTicker ??= setInterval(tick, SECOND_MS);
   }
-  refreshWalletStripDom({ animate: false });
+  bankSignals().walletChanged({ animate: false });
 }
 
 function tick(): void {
@@ -31,7 +31,7 @@ function tick(): void {
     revealTicker = undefined;
   }
   if (ended.length > 0) {
-    refreshWalletStripDom({ animate: false });
+    bankSignals().walletChanged({ animate: false });
   } else {
     writeSeconds('.kp-seconds', 's');
     writeSeconds('.wallet-seconds', ' s');

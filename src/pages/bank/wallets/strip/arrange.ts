@@ -3,8 +3,8 @@ import { bridge } from '#pages/kit/bridge';
 import { openMenu } from '#pages/kit/menu';
 import { toastError } from '#pages/kit/toast';
 import type { WalletLayout, WalletSort } from '#shared/settings';
+import { bankSignals } from '../../signals';
 import { acctScope, bankState, banksInView, layoutOf, layoutsByBank, walletOf } from '../../state';
-import { refreshWalletStripDom } from './index';
 import { reordered, SORT_LABEL } from './order';
 
 const SORTS: readonly WalletSort[] = ['amount_desc', 'amount_asc', 'name_asc', 'manual'];
@@ -24,7 +24,7 @@ export function currentSort(): WalletSort {
 async function changeLayouts(banks: readonly number[], change: Partial<WalletLayout>): Promise<void> {
   const layouts = banks.map((bank) => ({ bank, layout: { ...layoutOf(bank), ...change } }));
   for (const { bank, layout } of layouts) layoutsByBank.set(bank, layout);
-  refreshWalletStripDom();
+  bankSignals().walletChanged();
   for (const { bank, layout } of layouts) await bridge.walletSetLayout(bank, layout);
 }
 

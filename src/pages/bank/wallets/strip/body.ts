@@ -68,10 +68,3 @@ function networkTools(): HTMLElement {
   inbox.append(Object.assign(countBadge(0, 'accent'), { id: 'bank-inbox-badge', hidden: true }));
   return el('div', { id: 'bank-nettools' }, pill, inbox);
 }
-
-export function setTxnLoading(loading: boolean): void {
-  document.getElementById('txn-list')?.setAttribute('aria-busy', String(loading));
-  const tools = bankState.ledgerTools;
-  tools?.querySelector('#txn-loading-pip')?.remove();
-  if (loading) tools?.prepend(el('span', { id: 'txn-loading-pip', class: 'k-muted' }, 'Loading…'));
-}

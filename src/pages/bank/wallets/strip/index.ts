@@ -2,32 +2,17 @@
 import './strip.css';
 import { type Content, el, fill } from '#pages/kit/el';
 import { eyebrow, muted } from '#pages/kit/text';
-import { noWalletWords } from '#pages/ledger/facts';
+import { pageEdition } from '#pages/navigation/edition';
 import { plural, pluralWord } from '#shared/text';
+import { lastBankOverview } from '../../chips';
 import { controls } from '../../frame/markup';
-import {
-  type BankAccount,
-  type BankCard,
-  bankState,
-  banksInView,
-  hasSeveralBanks,
-  layoutOf,
-  walletOf,
-} from '../../state';
+import { bankState, banksInView, hasSeveralBanks } from '../../state';
 import { accountTotals } from '../../totals';
 import { accountTile, cardTile } from '../tiles';
 import { currentSort } from './arrange';
-import { SORT_LABEL, sortAccountsIn, sortCardsIn } from './order';
+import { orderedWallet, SORT_LABEL } from './order';
 import { updateStripShading } from './scrolling';
 import { loadWalletStats } from './stats';
-
-/** Bank after bank, each in the order of its own layout. */
-export function orderedWallet(banks: readonly number[]): { accounts: BankAccount[]; cards: BankCard[] } {
-  return {
-    accounts: banks.flatMap((bank) => sortAccountsIn(layoutOf(bank), walletOf([bank]).accounts)),
-    cards: banks.flatMap((bank) => sortCardsIn(layoutOf(bank), walletOf([bank]).cards)),
-  };
-}
 
 export function refreshWalletStripDom({ animate = true } = {}): void {
   const strip = document.getElementById('wallet-strip');
@@ -54,6 +39,14 @@ function groups(): Content {
     accounts.length > 0 && cards.length > 0 && el('div', { class: 'wallet-separator' }),
     group('Card', `${plural(cards.length, 'card')} · click one for its details`, cards.map(cardTile)),
   ];
+}
+
+function noWalletWords(): string {
+  if (pageEdition() !== 'lanternwick') return 'No bank accounts or cards found.';
+  const overview = lastBankOverview();
+  return overview && overview.connections.length > 1 && Object.keys(overview.totals).length > 0
+    ? 'Accounts and cards are not listed yet — the totals above are the banks’ own figures.'
+    : 'No balances shared yet — they arrive when the operator’s app next reads the bank.';
 }
 
 function group(kind: 'Account' | 'Card', summary: string, tiles: HTMLElement[]): HTMLElement | null {

@@ -1,8 +1,8 @@
-/** The order of one bank's tiles. */
+/** The order of the tiles. */
 import type { WalletAccount, WalletCard } from '#shared/bank-records';
 import { unique } from '#shared/collections';
 import type { WalletLayout, WalletSort } from '#shared/settings';
-import { acctScope } from '../../state';
+import { acctScope, type BankAccount, type BankCard, layoutOf, walletOf } from '../../state';
 
 export const SORT_LABEL: Record<WalletSort, string> = {
   amount_desc: 'Amount, high → low',
@@ -35,6 +35,14 @@ export function sortCardsIn<Card extends WalletCard>(layout: WalletLayout, cards
   const compare = comparer(layout.sort, layout.manual_order_cards);
   const factsOf = ({ id, name, balance }: Card) => ({ key: String(id), name: name || '', amount: balance ?? 0 });
   return cards.toSorted((left, right) => compare(factsOf(left), factsOf(right)));
+}
+
+/** Bank after bank, each in the order of its own layout. */
+export function orderedWallet(banks: readonly number[]): { accounts: BankAccount[]; cards: BankCard[] } {
+  return {
+    accounts: banks.flatMap((bank) => sortAccountsIn(layoutOf(bank), walletOf([bank]).accounts)),
+    cards: banks.flatMap((bank) => sortCardsIn(layoutOf(bank), walletOf([bank]).cards)),
+  };
 }
 
 /** The saved order, followed by the keys that it lacks, with one key moved beside another. */

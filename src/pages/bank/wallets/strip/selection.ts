@@ -1,8 +1,8 @@
 /** Narrowing the ledger to one account or one card. */
 import { X } from 'lucide';
 import { button } from '#pages/kit/button';
+import { reloadLedger } from '#pages/ledger/list';
 import { updateBankChips } from '../../chips';
-import { reloadLedger } from '../../loading';
 import { refreshStalePill } from '../../session-pill';
 import { bankState, findAccount, findCard } from '../../state';
 import { markSelected } from '../tiles/draw';

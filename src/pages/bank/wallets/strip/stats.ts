@@ -3,6 +3,7 @@ import type { AccountStats, CardStats } from '#core/ledger/figures';
 import { bridge } from '#pages/kit/bridge';
 import { now } from '#shared/clock';
 import { localDay, SECOND_MS } from '#shared/days';
+import { bankSignals } from '../../signals';
 import {
   acctScope,
   type BankAccount,
@@ -14,7 +15,6 @@ import {
   watchCompany,
 } from '../../state';
 import { isDebitCard, last4Of } from '../tiles/model';
-import { refreshWalletStripDom } from './index';
 import { statsFromRows } from './row-stats';
 
 const MIN_PAUSE_MS = 5 * SECOND_MS;
@@ -69,7 +69,7 @@ export async function loadWalletStats(force = false): Promise<void> {
       cards: banks.flatMap(({ cards }) => cards),
     };
   }
-  refreshWalletStripDom({ animate: false });
+  bankSignals().walletChanged({ animate: false });
 }
 
 function queryOf(bankMc: number) {
@@ -102,7 +102,7 @@ function takeStatsFromRows(): void {
   if (key === bankState.walletStatsKey) return;
   bankState.walletStatsKey = key;
   bankState.walletStatsData = { accounts, cards: [] };
-  if (accounts.length > 0) refreshWalletStripDom({ animate: false });
+  if (accounts.length > 0) bankSignals().walletChanged({ animate: false });
 }
 
 /**
@@ -119,6 +119,6 @@ export async function backfillCardBalances(id: number, renew = false): Promise<v
     if (!answer) continue;
     card.balance = answer.amount;
     card.currency ||= answer.currency;
-    refreshWalletStripDom({ animate: false });
+    bankSignals().walletChanged({ animate: false });
   }
 }

@@ -1,4 +1,6 @@
 /** The cards of the revising page: the calendar, the months that move, and the versions so far. */
+
+import { bandLegend, ribbon, seasonStretches } from '#pages/charts/budget/ribbon';
 import { BAND_ORDER } from '#pages/charts/geometry/budget';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
@@ -13,7 +15,6 @@ import type { VersionBody } from '#shared/budget/plan/records';
 import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { sum } from '#shared/collections';
 import { capitalize, joinPresent, plural } from '#shared/text';
-import { bandLegend, ribbon, seasonStretches } from '../../charts/ribbon';
 import type { YearContext } from '../../frame/context';
 import { yearWindow } from '../../frame/windows';
 import { note, plainTable } from '../../parts/text';

@@ -18,7 +18,7 @@ import { WORDS_0250 } from '#shared/budget/words/screen-table';
 import { maxBy } from '#shared/collections';
 import { parseStamp } from '#shared/stamps';
 import { capitalize, joinPresent } from '#shared/text';
-import { changesAskedBanner } from '../../frame/banners';
+import { changesAskedBanner } from '../../banners';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { bigMoney, figureRow, figureTile } from '../../parts/figures';
 import { asOfLine, note } from '../../parts/text';

@@ -5,7 +5,7 @@ import { revisionNeedsOwner } from '#shared/budget/plan/versions';
 import { dayOf, timeIn } from '#shared/budget/words/formats';
 import { joinPresent } from '#shared/text';
 import { wholeYear } from '../../approval/set-total';
-import { openRequest } from '../../frame/banners';
+import { openRequest } from '../../banners';
 import type { YearContext } from '../../frame/context';
 import { dayLongWord } from '../../words/days';
 import { ownerName, personName } from '../../words/people';

@@ -1,4 +1,8 @@
 /** Where the money goes, by group of lines. */
+
+import { donut, groupBars } from '#pages/charts/budget/donut';
+import type { Measure } from '#pages/charts/budget/words';
+import { donutCentre, donutRows, donutSummary, type GroupRow } from '#pages/charts/budget/words';
 import { chartCard } from '#pages/charts/card';
 import { table } from '#pages/charts/kinds/table';
 import { seg } from '#pages/charts/switches';
@@ -7,9 +11,7 @@ import { el, fill } from '#pages/kit/el';
 import type { BudgetReport } from '#shared/budget/report/records';
 import { sumBy } from '#shared/collections';
 import { capitalize, joinPresent } from '#shared/text';
-import { donut, groupBars } from '../../charts/donut';
-import { donutCentre, donutRows, donutSummary, type GroupRow } from '../../charts/words';
-import { hasBegun, isViewOnly, type Measure, type SeriesQuery, type YearContext } from '../../frame/context';
+import { hasBegun, isViewOnly, type SeriesQuery, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwDonutWords } from '../../owner/zoom';
 import { money0 } from '../../words/money';

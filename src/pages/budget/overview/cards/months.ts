@@ -1,4 +1,7 @@
 /** The year month by month, as stacked bars and as figures. */
+
+import { stack } from '#pages/charts/budget/stacked-bars';
+import { colorOf, stackLegend, stackSummary, windowTotals } from '#pages/charts/budget/words';
 import { chartCard } from '#pages/charts/card';
 import { zoomKeys } from '#pages/charts/keys';
 import { table } from '#pages/charts/kinds/table';
@@ -7,8 +10,6 @@ import { NOT_KNOWN } from '#pages/charts/words';
 import type { Basis } from '#shared/budget/report/records';
 import { unique } from '#shared/collections';
 import { capitalize, joinWords } from '#shared/text';
-import { stack } from '../../charts/stacked-bars';
-import { colorOf, stackLegend, stackSummary, windowTotals } from '../../charts/words';
 import { isViewOnly, type SeriesAnswer, type SeriesView, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { zoomTo } from '../../frame/windows';

@@ -1,13 +1,14 @@
 /** Spend through the year as a curve, over a strip of what the yacht was doing. */
+
+import { cumulative, cumulativeModel, cumulativeSummary } from '#pages/charts/budget/cumulative';
+import { bandLegend, ribbon, seasonStretches } from '#pages/charts/budget/ribbon';
+import { colorOf, kindName } from '#pages/charts/budget/words';
 import { chartCard, type LegendItem } from '#pages/charts/card';
 import type { Band } from '#pages/charts/geometry/budget';
 import { COLORS } from '#pages/charts/slots';
 import { el, fill } from '#pages/kit/el';
 import { stack } from '#pages/kit/layout';
 import { unique } from '#shared/collections';
-import { cumulative, cumulativeModel, cumulativeSummary } from '../../charts/cumulative';
-import { bandLegend, ribbon, seasonStretches } from '../../charts/ribbon';
-import { colorOf, kindName } from '../../charts/words';
 import { isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, zoomTo } from '../../frame/windows';

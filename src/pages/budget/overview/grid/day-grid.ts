@@ -1,4 +1,6 @@
 /** The month that the budget is at, by weekday and ISO week, and the card of its selected day. */
+
+import { pickable } from '#pages/charts/budget/heat';
 import { roving } from '#pages/charts/keys';
 import type { WindowKind } from '#pages/charts/windows';
 import { linkButton } from '#pages/kit/button';
@@ -12,7 +14,6 @@ import { dayIn, timeIn } from '#shared/budget/words/formats';
 import { format0250, seriesWord } from '#shared/budget/words/screen-formats';
 import { endOfMonth, SHORT_WEEKDAY_NAMES, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { pickable } from '../../charts/heat';
 import type { YearContext } from '../../frame/context';
 import { perView, seriesOf, whenRead } from '../../frame/kept-reads';
 import { pagedList } from '../../parts/show-more';

@@ -1,4 +1,6 @@
 /** The grid of lines by months, and the card of its selected cell. */
+
+import { type HeatCell, heat } from '#pages/charts/budget/heat';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -11,7 +13,6 @@ import type { ReportLine } from '#shared/budget/report/records';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { dayParts } from '#shared/days';
 import { compareText, joinPresent, plural } from '#shared/text';
-import { type HeatCell, heat } from '../../charts/heat';
 import { isViewOnly, type SeriesView, type YearContext } from '../../frame/context';
 import { keptRead, perView, seriesOf, whenRead } from '../../frame/kept-reads';
 import { lwDayWeek } from '../../owner/zoom';

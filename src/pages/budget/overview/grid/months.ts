@@ -1,11 +1,12 @@
 /** The lines of a year by month: the share of each month's plan that was paid. */
+
+import type { HeatCell, HeatRow } from '#pages/charts/budget/heat';
 import type { Bucket } from '#shared/budget/plan/records';
 import type { ReportLine } from '#shared/budget/report/records';
 import type { PlanSeries } from '#shared/budget/series/plan-series';
 import { indexBy, maxBy, range, sumBy } from '#shared/collections';
 import { MONTH_NAMES } from '#shared/days';
 import { joinWords } from '#shared/text';
-import type { HeatCell, HeatRow } from '../../charts/heat';
 import { monthWord, monWord } from '../../words/days';
 import { BUCKET_WORDS } from '../../words/lines';
 

@@ -5,6 +5,7 @@ import { el } from '#pages/kit/el';
 import { muted, strong, truncated } from '#pages/kit/text';
 import type { MarketReference } from '#shared/budget/plan/records';
 import type { BudgetReport, ReportLine } from '#shared/budget/report/records';
+import { pctOf } from '#shared/budget/words/formats';
 import { unique } from '#shared/collections';
 import { shortDayText } from '#shared/days';
 import { joinPresent } from '#shared/text';
@@ -14,7 +15,7 @@ import { stateChip } from '../../parts/figures';
 import { lineBar, openLine, viewOfBucket } from '../../parts/line-row';
 import { note } from '../../parts/text';
 import { BUCKET_WORDS, lineStateWord, linesInUse } from '../../words/lines';
-import { money0, money2, pctOf, signed0 } from '../../words/money';
+import { money0, money2, signed0 } from '../../words/money';
 
 const MOST_WATCHED = 5;
 const MOST_UNBUDGETED = 6;

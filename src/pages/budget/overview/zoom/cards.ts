@@ -1,4 +1,6 @@
 /** The cards under a window's chart: its table, and what belongs to the week or the day that holds today. */
+
+import { bucketHead } from '#pages/charts/budget/words';
 import { banner } from '#pages/kit/banner';
 import { linkButton } from '#pages/kit/button';
 import { card } from '#pages/kit/card';
@@ -8,7 +10,6 @@ import { table } from '#pages/kit/table';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { addDays, endOfMonth, startOfMonth } from '#shared/days';
 import { joinPresent } from '#shared/text';
-import { bucketHead } from '../../charts/words';
 import type { DayRow, YearContext } from '../../frame/context';
 import { seriesOf } from '../../frame/kept-reads';
 import { showWindow } from '../../frame/windows';

@@ -1,5 +1,8 @@
 /** The overview of a window smaller than the year: a half, a quarter, a month, a week or a period. */
 import './zoom.css';
+import { ribbon } from '#pages/charts/budget/ribbon';
+import { stack } from '#pages/charts/budget/stacked-bars';
+import { bandColor, bucketHead, stackLegend, stackSummary, windowTotals } from '#pages/charts/budget/words';
 import { type ChartCard, chartCard, type LegendItem } from '#pages/charts/card';
 import { table } from '#pages/charts/kinds/table';
 import { stopSizing } from '#pages/charts/sizing';
@@ -9,9 +12,6 @@ import { shiftWindow, type TimeWindow } from '#pages/charts/windows';
 import { type Child, el, fill } from '#pages/kit/el';
 import { say0250, seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize } from '#shared/text';
-import { ribbon } from '../../charts/ribbon';
-import { stack } from '../../charts/stacked-bars';
-import { bandColor, bucketHead, stackLegend, stackSummary, windowTotals } from '../../charts/words';
 import { type DayRow, isViewOnly, type YearContext } from '../../frame/context';
 import { seriesOf, whenRead } from '../../frame/kept-reads';
 import { openBand, windowNow, zoomTo } from '../../frame/windows';

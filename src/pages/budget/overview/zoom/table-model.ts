@@ -1,9 +1,10 @@
 /** The rows of the table under a window's chart. */
+
+import { bucketHead, windowTotals } from '#pages/charts/budget/words';
 import { UNIT_WORDS } from '#pages/charts/window-words';
 import type { SeriesBucket } from '#shared/budget/series/buckets';
 import { seriesWord, span0250 } from '#shared/budget/words/screen-formats';
 import { capitalize, compareText } from '#shared/text';
-import { bucketHead, windowTotals } from '../../charts/words';
 import type { DayRow } from '../../frame/context';
 import { dayLongWord, monWord } from '../../words/days';
 import { money2 } from '../../words/money';

@@ -1,11 +1,12 @@
 /** The lines under a window's figures, and the note under its chart. */
+
+import { bucketHead, windowTotals } from '#pages/charts/budget/words';
 import { dayIn } from '#shared/budget/words/formats';
 import { span0250 } from '#shared/budget/words/screen-formats';
 import { sumBy, unique } from '#shared/collections';
 import { addDays, monthOf } from '#shared/days';
 import { joinPresent, joinWords } from '#shared/text';
 import { isPresent } from '#shared/values';
-import { bucketHead, windowTotals } from '../../charts/words';
 import type { DayRow } from '../../frame/context';
 import { dayLongWord, monthWord, monWord } from '../../words/days';
 import { money2 } from '../../words/money';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { cumulativeModel, cumulativeSummary } from '#pages/charts/budget/cumulative';
 import { PAYROLL, row, seriesOf, TODAY, zoomOf } from '#testing/budget-zoom';
-import { cumulativeModel, cumulativeSummary } from '../../charts/cumulative';
 import { laterMonths, monthTable } from '../grid/months';
 import { monthNotes, weekHead, weeksOf } from '../grid/weeks';
 import { zoomTable } from './table-model';

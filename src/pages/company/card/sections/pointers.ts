@@ -1,5 +1,5 @@
 /** The end of the card: a personal account's own settings, or the ways to a company's other screens. */
-import { personalSummaryOf } from '#pages/account/identity/personal-state';
+import { personalSummaryOf } from '#pages/companies/personal-state';
 import type { Content } from '#pages/kit/el';
 import { section, stack } from '#pages/kit/layout';
 import { SERVICE_NAME } from '#shared/addresses';

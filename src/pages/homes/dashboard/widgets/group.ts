@@ -1,10 +1,10 @@
 /** The widgets of the companies that this one owns or manages. */
 
+import { KIND_SHORT } from '#pages/company/kind/words';
 import { share } from '#pages/company/structure/model';
 import { amountText } from '#pages/kit/amount';
 import { type Child, type Content, el } from '#pages/kit/el';
 import { muted, truncated } from '#pages/kit/text';
-import { KIND_SHORT } from '#pages/shell/company-kind/words';
 import type { LinkKind } from '#shared/company/relations';
 import { joinPresent } from '#shared/text';
 import { pct, roleText } from '../figures';

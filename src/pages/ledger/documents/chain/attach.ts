@@ -13,7 +13,7 @@ import { muted } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { roleCaption } from '#shared/document-kinds';
 import { exceedsPayment } from '../allocation';
-import { maybeOfferProformaSuccession } from '../parse-and-link';
+import { maybeOfferProformaSuccession } from '../links';
 import { type ChainContext, docWriteMode } from './context';
 
 /** Only an edition that sends its documents to the operator serves this. */

@@ -2,8 +2,8 @@
 
 import { Files, Plus } from 'lucide';
 import type { ListedBrief } from '#core/documents/lists';
-import { can } from '#pages/account/identity';
 import { isViewOnlyEdition } from '#pages/bank/rights';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button } from '#pages/kit/button';
 import { card } from '#pages/kit/card';

@@ -9,7 +9,7 @@ import { confirmSheet } from '#pages/kit/sheets/ask';
 import { toast, toastError } from '#pages/kit/toast';
 import type { StoredTransaction } from '#shared/bank-records';
 import { joinPresent } from '#shared/text';
-import { autoAllocateProforma, linkConflictMessage, maybeOfferProformaSuccession } from '../parse-and-link';
+import { autoAllocateProforma, linkConflictMessage, maybeOfferProformaSuccession } from '../links';
 import { type Candidate, percent, SIGNALS, scoreTier, signalTier, WIDE_DOT } from './model';
 
 function signalDot(letter: string, value: number, label: string): HTMLElement {

@@ -1,6 +1,6 @@
 /** One document's reading in full, with the payments that may be its own. */
 import type { StoredDocument } from '#core/documents/ingest/stored';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { bridge } from '#pages/kit/bridge';
 import { button, markBusy } from '#pages/kit/button';
 import { chip } from '#pages/kit/chip';
@@ -17,12 +17,11 @@ import { getSelectedManagedClient } from '#pages/navigation/selection';
 import type { StoredTransaction } from '#shared/bank-records';
 import { docWriteMode } from '../chain/context';
 import { askAgain } from '../force';
-import { isLinkedTo, linkedBankOf } from '../linked';
 import { openDocumentFile } from '../open-file';
-import { unlinkFrom } from '../parse-and-link';
 import { candidateRow } from './candidate';
 import { type Candidate, confidenceMark, summaryFields } from './model';
 import './review.css';
+import { isLinkedTo, linkedBankOf, unlinkFrom } from '../links';
 
 type Refresh = () => Promise<void>;
 

@@ -1,7 +1,7 @@
 /** The payment sheet: the one place from which a person sends a payment or puts it before the owner. */
 import '../sheet.css';
 import { Lock } from 'lucide';
-import { can } from '#pages/account/identity';
+import { can } from '#pages/companies/access';
 import { banner } from '#pages/kit/banner';
 import { button } from '#pages/kit/button';
 import { el } from '#pages/kit/el';

@@ -5,8 +5,6 @@ import type { BillDetail } from '#shared/bills/detail';
 import type { BillAction } from '#shared/bills/vocabulary';
 import { CHANGED_AFTER_APPROVAL } from '#shared/bills/words';
 import type { JsonRecord } from '#shared/values';
-import { rereadBill } from './aside';
-import { reload } from './board';
 import { answerOf } from './parts';
 import type { Screen } from './screen';
 
@@ -22,10 +20,10 @@ export async function act(screen: Screen, bill: BillDetail, { action, body = {},
   const answer = await answerOf(bridge.billAct(screen.mcId, bill.bill, action, body));
   if (!answer.ok) {
     toast(answer.error, { tone: 'error' });
-    if (answer.code === CHANGED_AFTER_APPROVAL) await rereadBill(screen, bill);
+    if (answer.code === CHANGED_AFTER_APPROVAL) await screen.rereadBill(bill);
     return answer.error;
   }
   if (done) toast(done);
-  await reload(screen);
+  await screen.reload();
   return null;
 }

@@ -8,7 +8,7 @@ import { icon } from '#pages/kit/icon';
 import { mono } from '#pages/kit/text';
 import { toast } from '#pages/kit/toast';
 import { addBills, pathsOf, pickFiles } from '../add-files';
-import { reload, setMode } from './board';
+import { setMode } from './aside';
 import type { Screen } from './screen';
 
 export async function chooseFiles(screen: Screen): Promise<void> {
@@ -38,5 +38,5 @@ async function addFiles(screen: Screen, paths: string[], channel: 'drop' | 'uplo
     setMode(screen, 'bills');
     screen.bills.selected = toShow;
   }
-  await reload(screen);
+  await screen.reload();
 }

@@ -11,27 +11,19 @@ import { oneOf } from '#shared/values';
 import { lanesOf } from '../lanes';
 import { BILL_FILTERS, type BillFilter, plainMoney, rowSub, rowTitle, verdictChip } from '../words';
 import { billDropZone } from './add-files';
-import { hideAside, openBill } from './aside';
+import { setMode } from './aside';
+import { openBill } from './bill';
 import { flagOf } from './budget';
 import { expectedList, loadExpected } from './orders';
 import { answerOf, boardRow, listing } from './parts';
 import { loadRequests, requestList } from './requests';
-import { type Mode, type Screen, takeTurn } from './screen';
+import { type Screen, takeTurn } from './screen';
 
 /** The orders are read in every mode: their pill counts them, and a step on a bill may have taken one away. */
 export async function reload(screen: Screen): Promise<void> {
   void loadExpected(screen);
   if (screen.mode === 'expected') paintMain(screen);
   else await (screen.mode === 'incoming' ? loadRequests(screen) : loadBills(screen));
-}
-
-/** Also drops the answer that the list before still waits for, which would take the aside. */
-export function setMode(screen: Screen, mode: Mode): void {
-  if (mode !== screen.mode) {
-    hideAside(screen);
-    takeTurn(screen, 'list');
-  }
-  screen.mode = mode;
 }
 
 export function paintMain(screen: Screen): void {

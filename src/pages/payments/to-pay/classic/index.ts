@@ -8,6 +8,7 @@ import { type Content, el, fill } from '#pages/kit/el';
 import { until } from '#pages/kit/lifetime';
 import type { Surface } from '#pages/kit/surfaces';
 import { chooseFiles } from './add-files';
+import { rereadBill } from './bill';
 import { paintMain, reload } from './board';
 import { freePreview } from './preview';
 import { requestPayment } from './requests';
@@ -16,7 +17,11 @@ import { type Mode, newScreen, type Offers, type Screen, type ToPayOptions } fro
 export async function renderToPay(surface: Surface, options: ToPayOptions): Promise<void> {
   const offers = await readOffers(options.mcId);
   if (options.signal.aborted) return;
-  const screen = newScreen(options, offers);
+  const screen: Screen = newScreen(options, offers, {
+    paintMain: () => paintMain(screen),
+    reload: () => reload(screen),
+    rereadBill: (bill) => rereadBill(screen, bill),
+  });
   const { drop, pills, list, aside } = screen.slots;
   surface.setTitle('To Pay');
   fill(surface.actions, headButtons(screen));

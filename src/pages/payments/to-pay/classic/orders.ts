@@ -20,7 +20,6 @@ import { joinPresent } from '#shared/text';
 import { integerOrNull } from '#shared/values';
 import { plainMoney } from '../words';
 import { act } from './act';
-import { paintMain } from './board';
 import { type OpenBill, type Screen, takeTurn } from './screen';
 
 const NOTHING_EXPECTED = {
@@ -35,7 +34,7 @@ export async function loadExpected(screen: Screen): Promise<void> {
   const orders = screen.budgetV2 ? await orNull(bridge.provExpected(screen.mcId)) : null;
   if (!isWanted()) return;
   screen.expected = orders ?? [];
-  paintMain(screen);
+  screen.paintMain();
 }
 
 function awaitedWords(payBy: string | null): string {

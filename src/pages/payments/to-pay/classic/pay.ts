@@ -20,8 +20,6 @@ import { pickFiles } from '../add-files';
 import { payreqAssurance } from '../lanes';
 import { payNoteWords, payRefusedWords, qrLimitRemedy } from '../words/offer';
 import { rememberPayeeWait } from '../words/payee-waits';
-import { rereadBill } from './aside';
-import { reload } from './board';
 import { type AccountChoice, accountChoices } from './model';
 import { answerOf, ivyMoney } from './parts';
 import type { Screen } from './screen';
@@ -81,7 +79,7 @@ function paySheet(screen: Screen, bill: BillDetail, choices: AccountChoice[]): v
         return payRefusedWords(answer, screen.personal);
       }
       form.close();
-      void reload(screen);
+      void screen.reload();
       if (answer.payment) openLocked(screen, answer.payment);
       else toast(`The order is on ${SERVICE_NAME} — send it from the bank’s payments.`);
       return null;
@@ -95,7 +93,7 @@ function followRefusal(screen: Screen, bill: BillDetail, refusal: Failure): void
   if (wait) rememberPayeeWait(bill.bill, wait.payableAt);
   const needsApproval =
     refusal.code === CHANGED_AFTER_APPROVAL || qrLimitRemedy(refusal, screen.personal) === 'approvers';
-  if (wait || needsApproval) void rereadBill(screen, bill);
+  if (wait || needsApproval) void screen.rereadBill(bill);
 }
 
 export async function payWith(
@@ -107,7 +105,7 @@ export async function payWith(
   const answer = await answerOf(bridge.billPay(screen.mcId, bill, { method, proofPath }));
   if (!answer.ok) return toast(answer.error, { tone: 'error' });
   toast(method === 'cash' ? 'Paid with cash — it is in the cash book' : 'Marked as paid');
-  await reload(screen);
+  await screen.reload();
 }
 
 export async function alreadyPaid(screen: Screen, bill: BillDetail): Promise<void> {

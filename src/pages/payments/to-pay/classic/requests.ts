@@ -17,8 +17,7 @@ import { SERVICE_NAME } from '#shared/addresses';
 import { uniqueBy } from '#shared/collections';
 import type { Payreq } from '#shared/payment-requests/records';
 import { dayWords } from '../words';
-import { closeAside, hideAside, showInAside } from './aside';
-import { paintMain, setMode } from './board';
+import { closeAside, hideAside, setMode, showInAside } from './aside';
 import { payerLine, requestFacts, requestTitle } from './model';
 import { answerOf, asideHead, boardRow, factList, listing } from './parts';
 import { type Screen, takeTurn } from './screen';
@@ -41,13 +40,13 @@ export async function loadRequests(screen: Screen, more = false): Promise<void> 
   if (screen.mode !== 'incoming' || screen.signal.aborted) return;
   const { mcId, requests } = screen;
   const isWanted = takeTurn(screen, 'list');
-  paintMain(screen);
+  screen.paintMain();
   const answer = await answerOf(bridge.payreqsList(mcId, { state: 'all', cursor: more ? requests.cursor : null }));
   if (!isWanted()) return;
   requests.loading = false;
   if (!answer.ok) {
     requests.error = answer.off ? 'QR pay is not on for this company yet.' : answer.error;
-    return paintMain(screen);
+    return screen.paintMain();
   }
   requests.error = null;
   requests.rows = more ? uniqueBy([...requests.rows, ...answer.payreqs], ({ request }) => request) : answer.payreqs;
@@ -58,7 +57,7 @@ export async function loadRequests(screen: Screen, more = false): Promise<void> 
 
 function select(screen: Screen, id: string | null): void {
   screen.requests.selected = id;
-  paintMain(screen);
+  screen.paintMain();
   const request = screen.requests.rows.find((listed) => listed.request === id);
   if (!request) hideAside(screen);
   else if (JSON.stringify(request) !== screen.drawnRequest) paintRequest(screen, request);

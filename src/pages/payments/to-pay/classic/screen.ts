@@ -1,6 +1,7 @@
 /** What one visit to the classic To Pay screen knows. */
 import type { OrderListRow } from '#core/provisioning/orders/lists';
 import { el } from '#pages/kit/el';
+import type { BillDetail } from '#shared/bills/detail';
 import type { BillRow } from '#shared/bills/row';
 import { type BillCounts, NO_COUNTS } from '#shared/bills/vocabulary';
 import type { Payreq, PayreqCounts } from '#shared/payment-requests/records';
@@ -55,7 +56,17 @@ export interface OpenBill {
   orderDrawn: string | null;
 }
 
-export interface Screen extends ToPayOptions, Offers {
+/** What a piece of the screen tells the whole, which is built from the pieces. */
+export interface Whole {
+  /** Something that the main side shows has changed. */
+  paintMain(): void;
+  /** The service has taken a step, or something new. */
+  reload(): Promise<void>;
+  /** The bill is no longer as the aside shows it. */
+  rereadBill(bill: BillDetail): Promise<void>;
+}
+
+export interface Screen extends ToPayOptions, Offers, Whole {
   mode: Mode;
   filter: BillFilter;
   bills: Paged<BillRow>;
@@ -80,10 +91,11 @@ function unread<Row>(selected: string | null): Paged<Row> {
   return { rows: [], cursor: null, loading: true, error: null, selected };
 }
 
-export function newScreen(options: ToPayOptions, offers: Offers): Screen {
+export function newScreen(options: ToPayOptions, offers: Offers, whole: Whole): Screen {
   return {
     ...options,
     ...offers,
+    ...whole,
     mode: options.mode ?? 'bills',
     filter: BILL_FILTERS[0],
     bills: unread(options.bill),

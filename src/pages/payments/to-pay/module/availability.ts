@@ -1,13 +1,13 @@
 /** Which companies have To Pay. There it takes the place of Payments, and Records that of Documents. */
 
 import type { SummaryRow } from '#core/payments/bills/client/summary';
+import { reloadNav } from '#pages/companies/known';
 import { bridge } from '#pages/kit/bridge';
 import { coalesced } from '#pages/kit/lifetime';
 import { uiLog } from '#pages/kit/surfaces/ui-log';
 import { getRoute, navigate, onRoute, type Route } from '#pages/navigation/routes';
 import { isCompanyRow } from '#pages/navigation/routes/roster';
 import { setToPaySwitch } from '#pages/navigation/tab-switches';
-import { reloadNav } from '#pages/shell/navigator/companies';
 import { errorText } from '#shared/errors';
 
 let flagOn = false;

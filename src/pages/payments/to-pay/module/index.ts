@@ -2,10 +2,10 @@
 import { orNull } from '#pages/account/answers';
 import { bridge } from '#pages/kit/bridge';
 import type { Surface } from '#pages/kit/surfaces';
+import { renderDocumentsPanel } from '#pages/ledger/documents/panel';
 import type { MountContext } from '#pages/navigation/modules';
 import { navigate, type RouteParams } from '#pages/navigation/routes';
 import { guard } from '#pages/navigation/surfaces';
-import { renderDocumentsPanel } from '#pages/shell/workspace/documents';
 import { oneOf } from '#shared/values';
 import { renderToPay } from '../classic';
 import type { Mode } from '../classic/screen';

@@ -1,0 +1,152 @@
+/** Opens the budget on a surface and keeps it up to date. */
+import './frame/frame.css';
+import './parts/parts.css';
+import { bridge } from '#pages/kit/bridge';
+import { el, fill } from '#pages/kit/el';
+import { coalesced, until } from '#pages/kit/lifetime';
+import { setHeadRefreshNote } from '#pages/kit/refresh-note';
+import { sparingTypedText } from '#pages/kit/screens/unasked';
+import { loadingState } from '#pages/kit/states';
+import type { Surface } from '#pages/kit/surfaces';
+import { region } from '#pages/navigation/frame';
+import { openBanking } from '#pages/navigation/ledger-link';
+import type { AppFlavor } from '#shared/edition';
+import { integerOrNull, oneOf } from '#shared/values';
+import { BUDGET_VIEWS, type BudgetContext, type BudgetState, type Destination, isViewOnly } from './frame/context';
+import { back, isSetAside } from './frame/set-aside';
+import { isAsideOpen, openAside } from './frame/side-panel';
+import { isZoomed, seasonOnScreen, showYear } from './frame/windows';
+import { paint } from './paint';
+import { yearReader } from './reload';
+import { startingBasis } from './toolbar';
+import { FLOWS, SLOTS } from './views';
+
+export interface BudgetOpening {
+  managedClientId: number;
+  clientLabel: string;
+  flavor: AppFlavor;
+  state: BudgetState;
+  view?: string;
+  fy?: number;
+  dept?: string;
+}
+
+/** Up to this width the side panel lies under the page. */
+const NARROW = '(width <= 860px)';
+
+/** Answers once the year has been read and painted. */
+export async function renderBudgetV2(surface: Surface, opening: BudgetOpening): Promise<void> {
+  const page = el('div', { class: 'k-view b2' }, loadingState());
+  fill(surface.root, page);
+  const ctx = newContext(surface, page, opening, () => read(true));
+  const read = yearReader(ctx, sparingTypedText(page, ctx.paint));
+
+  surface.onEscape(() => stepBack(ctx));
+  surface.onClose(() => {
+    openAside(ctx, null);
+    if (!isViewOnly(ctx)) setHeadRefreshNote(null);
+  });
+  // Proposing, approving and moving answer before their entries have come back through the log.
+  const follow = coalesced(() => read(false));
+  until(
+    surface.signal,
+    bridge.onBudgetChanged((company) => company === ctx.mcId && void follow()),
+    // The footer counts the changes that were still to be shared when the year was read.
+    bridge.onSyncLogChanged(({ pending }) => pending === 0 && ctx.report?.pending.entries && void follow()),
+  );
+  await ctx.reload();
+}
+
+function newContext(s: Surface, page: HTMLElement, opening: BudgetOpening, reload: () => Promise<void>): BudgetContext {
+  const { managedClientId: mcId, clientLabel: label, flavor, state: st, dept = null } = opening;
+  const deptSeat = dept !== null && !st.can.read;
+  const baseCrumb = s.kind === 'window' ? (region('tc-crumb').textContent.split(' › ')[0] ?? '') : '';
+  const ctx: BudgetContext = {
+    s,
+    page,
+    mcId,
+    label,
+    flavor,
+    st,
+    readOnly: isViewOnly({ flavor }) || !st.can.edit || deptSeat,
+    deptSeat,
+    flows: FLOWS,
+    slots: SLOTS,
+    fy: integerOrNull(opening.fy) ?? st.currentFy,
+    view: deptSeat ? 'dept' : (oneOf(opening.view, BUDGET_VIEWS) ?? 'overview'),
+    season: 'all',
+    basis: startingBasis(st.role),
+    compare: false,
+    openLine: null,
+    dept,
+    group: null,
+    win: null,
+    unit: null,
+    by: 'group',
+    measure: 'projected',
+    period: null,
+    preview: null,
+    ui: { baseCrumb, bands: [] },
+    report: null,
+    failure: null,
+    detail: null,
+    next: null,
+    marketRates: null,
+    readAt: null,
+    reads: 0,
+    charters: null,
+    facts: null,
+    people: {},
+    ccy: () => ctx.report?.plan.currency ?? 'EUR',
+    reload,
+    paint: () => paint(ctx),
+    go: (view) => ctx.goTo(view),
+    goTo(view, destination = {}) {
+      const season = seasonOnScreen(ctx);
+      ctx.view = view;
+      arrive(ctx, destination, seasonOnScreen(ctx) === season);
+    },
+    toLedger(filter) {
+      if (s.kind === 'sheet') s.close();
+      openBanking(mcId, { filter });
+    },
+  };
+  return ctx;
+}
+
+function arrive(
+  ctx: BudgetContext,
+  { line = null, group, dept, win, fy = ctx.fy, memory }: Destination,
+  isSameSeason: boolean,
+): void {
+  const { baseCrumb, bands, nextAsk, dept: deptAnswer, deptError } = ctx.ui;
+  ctx.ui = { baseCrumb, bands, nextAsk, dept: deptAnswer, deptError, ...memory };
+  ctx.openLine = line;
+  if (group !== undefined) ctx.group = group;
+  if (dept !== undefined && !ctx.deptSeat) ctx.dept = dept;
+  if (win !== undefined) ctx.win = win;
+  ctx.s.root.scrollTop = 0;
+  if (fy !== ctx.fy) ctx.win = null;
+  if (fy === ctx.fy && !isSameSeason) void ctx.reload();
+  else showYear(ctx, fy);
+}
+
+/** What Escape does. */
+function stepBack(ctx: BudgetContext): void {
+  if (isSetAside(ctx)) {
+    back(ctx);
+  } else if (isAsideOpen(ctx) && matchMedia(NARROW).matches) {
+    openAside(ctx, null);
+  } else if (ctx.openLine) {
+    ctx.openLine = null;
+    ctx.paint();
+  } else if (ctx.view === 'overview' && isZoomed(ctx)) {
+    ctx.win = null;
+    ctx.unit = null;
+    ctx.paint();
+  } else if (ctx.view === 'group' && !ctx.deptSeat) {
+    ctx.go('overview');
+  } else if (ctx.s.kind === 'sheet') {
+    ctx.s.close();
+  }
+}

@@ -1,0 +1,80 @@
+/** The companies as the sidebar last read them. */
+
+import { bridge } from '#pages/kit/bridge';
+import { coalesced } from '#pages/kit/lifetime';
+import { listeners } from '#pages/kit/listeners';
+import { pageEdition } from '#pages/navigation/edition';
+import type { ModuleDefinition } from '#pages/navigation/modules';
+import { primaryOfRoster } from '#pages/navigation/routes/roster';
+import type { LinkRecord } from '#shared/company/relations';
+import { groupByCompany } from '#shared/company-groups';
+import { type AccountProfile, type CompanyKind, kindOfCompanyType } from '#shared/company-kind';
+import type { RosterEntry } from '#shared/managed-client';
+import { accessFor, effectiveAbilities } from './access';
+import { modulesFor } from './tabs';
+
+export interface CompanyRow {
+  id: number;
+  uid: string | null;
+  label: string;
+  kind: CompanyKind | null;
+  primary: RosterEntry;
+  banks: RosterEntry[];
+}
+
+let clients: RosterEntry[] = [];
+let profiles: AccountProfile[] = [];
+let relations: LinkRecord[] = [];
+const companyListeners = listeners();
+
+export const onCompanies = companyListeners.add;
+
+/** A read that fails keeps what was known: without its company, the screen that is open would close. */
+const readCompanies = coalesced(async () => {
+  [clients, profiles, relations] = await Promise.all([
+    bridge.listManagedClients().catch(() => clients),
+    bridge.accountProfilesAll().catch(() => profiles),
+    pageEdition() === 'quendrill' ? [] : bridge.recordsListAll('relation').catch(() => relations),
+  ]);
+  companyListeners.tell();
+});
+
+/** Reads the companies again and has the sidebar repainted. Call it too when a company's tabs have changed. */
+export async function reloadNav(): Promise<{ clients: RosterEntry[]; profiles: AccountProfile[] }> {
+  await readCompanies();
+  return { clients, profiles };
+}
+
+export function companyRows(): CompanyRow[] {
+  return groupByCompany(clients).map(({ primary, uid, name, multi, banks }) => ({
+    id: primary.id,
+    uid,
+    label: multi ? name : primary.label,
+    kind: entityTypeFor(primary.id),
+    primary,
+    banks: banks.map(({ client }) => client),
+  }));
+}
+
+export function ownershipRelations(): readonly LinkRecord[] {
+  return relations;
+}
+
+function companyIdOf(mcId: number): number {
+  return primaryOfRoster(clients, mcId);
+}
+
+/** What a person or the network service said comes before what the app inferred. */
+export function entityTypeFor(mcId: number): CompanyKind | null {
+  const company = companyIdOf(mcId);
+  const profile = profiles.find(({ managedClientId }) => managedClientId === company);
+  if (profile?.entityType && profile.source !== 'inferred') return profile.entityType;
+  return kindOfCompanyType(accessFor(company)?.companyType) ?? profile?.entityType ?? null;
+}
+
+/** The modules that a company offers to the signed-in person. */
+export function companyModules(company: number): ModuleDefinition[] {
+  const grant = accessFor(company);
+  const gate = grant && { abilities: effectiveAbilities(grant), frozen: grant.state === 'frozen' };
+  return modulesFor(entityTypeFor(company), gate, company);
+}

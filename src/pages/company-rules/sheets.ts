@@ -1,0 +1,176 @@
+/** The two sheets that change rules: the cash rules and the reserve. */
+
+import { typedMoney } from '#pages/budget/draft/typed';
+import { money0, money2 } from '#pages/budget/words/money';
+import { CADENCE_WORDS } from '#pages/cash/words';
+import { bridge } from '#pages/kit/bridge';
+import { checkbox } from '#pages/kit/choice';
+import { el } from '#pages/kit/el';
+import { amountInput, field, fieldGrid, select, textInput } from '#pages/kit/field';
+import { keyValues } from '#pages/kit/key-values';
+import { formSheet } from '#pages/kit/sheets/form';
+import { toast } from '#pages/kit/toast';
+import { type AccountChoice, CADENCES, type RulesAnswer } from '#shared/company/rules';
+import { fromMinor } from '#shared/money';
+import { dayOrDash, INCOME_WORDS, reserveChoices } from './words';
+
+export interface RulesSheet {
+  mcId: number;
+  label: string;
+  answer: RulesAnswer;
+  accounts: readonly AccountChoice[];
+  /** Reads the screen again. */
+  onSaved: () => void;
+}
+
+const EYEBROW = 'Settings · Budget & Provisioning rules';
+const FLOOR_MISSING = 'Write the floor in euros — it is never prefilled.';
+const AMOUNT_MISSING = 'Write the amount a year in euros.';
+
+/** "100,000", with cents only when there are some. */
+function figureOf(minor: number, currency: string): string {
+  return fromMinor(minor, currency).toLocaleString('en-GB', { maximumFractionDigits: 2 });
+}
+
+function daysInput(label: string, value: number, max: number): HTMLInputElement {
+  return textInput({ type: 'number', label, value: String(value), attributes: { min: 0, max } });
+}
+
+export function openCashRules({ mcId, answer: { cash, currency }, onSaved }: RulesSheet): void {
+  const floor = amountInput({
+    label: 'Floor of the operating account, in euros',
+    placeholder: 'e.g. 100,000',
+    value: cash.floor_minor === null ? '' : figureOf(cash.floor_minor, currency),
+  });
+  const cadence = select(
+    CADENCES.map((value) => ({ value, label: CADENCE_WORDS[value] })),
+    { label: 'Top-up rhythm', value: cash.cadence },
+  );
+  const lead = daysInput('Days before the due date', cash.lead_days, 60);
+  const terms = daysInput('Days after the bill’s date', cash.terms_days, 120);
+  const income = select(
+    (['operating', 'elsewhere'] as const).map((value) => ({ value, label: INCOME_WORDS[value] })),
+    { label: 'Charter income', value: cash.charter_income },
+  );
+  const apa = checkbox('Count the APA money in the operating account', { checked: cash.apa_in_operating });
+
+  async function save() {
+    const floorMinor = typedMoney(floor.value, currency);
+    if (floorMinor === null) return { error: FLOOR_MISSING, field: floor };
+    const saved = await bridge.cashRules(mcId, {
+      floor_minor: floorMinor,
+      cadence: CADENCES.find((each) => each === cadence.value) ?? cash.cadence,
+      lead_days: Number(lead.value),
+      terms_days: Number(terms.value),
+      charter_income: income.value === 'operating' ? 'operating' : 'elsewhere',
+      apa_in_operating: apa.input.checked,
+    });
+    if (!saved.ok) return saved.error;
+    toast('Cash rules saved');
+    onSaved();
+    return null;
+  }
+
+  formSheet({
+    eyebrow: EYEBROW,
+    title: 'Change the cash rules',
+    width: 480,
+    focus: floor,
+    body: [
+      field('Floor of the operating account', floor, {
+        hint: 'The top-ups keep the operating account above it. Nothing is filled in for you.',
+      }),
+      field('Top-up rhythm', cadence),
+      fieldGrid(
+        2,
+        field('Ask the owner (days before the due date)', lead),
+        field('Bills with no due date (days after the bill’s date)', terms),
+      ),
+      field('Charter income', income),
+      apa,
+    ],
+    onSubmit: save,
+  });
+}
+
+/** The reserve's own account, or else the first that is named for it. */
+function preselected({ answer: { reserve }, accounts }: RulesSheet): string {
+  return reserve?.account ?? accounts.find(({ label, apa }) => !apa && /reserve/i.test(label))?.qzid ?? '';
+}
+
+function reserveFacts({ answer: { reserve, currency }, accounts }: RulesSheet, account: string) {
+  const monthly = reserve && `${money0(reserve.monthly_minor, currency)} a month`;
+  const into = reserve?.account_label ?? accounts.find(({ qzid }) => qzid === account)?.label;
+  return keyValues([
+    [
+      'Refit & survey reserve',
+      reserve ? `${money0(reserve.target_annual_minor, currency)} a year = ${monthly}` : 'Not set yet',
+    ],
+    ['Into', into],
+    ['Balance', reserve && money2(reserve.balance_minor, currency)],
+    ['Moved this year', reserve && money0(reserve.moved_minor, currency)],
+    ['Transfers', reserve && `last ${dayOrDash(reserve.last_on)} · next ${dayOrDash(reserve.next_on)}`],
+  ]);
+}
+
+export function openReserve(options: RulesSheet): void {
+  const { mcId, label, answer, accounts, onSaved } = options;
+  const { reserve, currency } = answer;
+  const current = reserve?.target_annual_minor ?? 0;
+  const shown = current > 0 ? money0(current, currency) : '';
+  const account = preselected(options);
+  const monthly = el('span', { 'aria-live': 'polite' });
+  const amount = amountInput({
+    label: 'Amount a year',
+    value: shown,
+    onInput: reckon,
+  });
+  // The first account listed is the one that pays: taken for the reserve's, its money would count as set aside.
+  const placeholder = account ? undefined : 'Not chosen yet';
+  const choice = select(reserveChoices(reserve, accounts), { label: 'Account', value: account, placeholder });
+  // The field shows whole units, so a target with cents would differ from itself.
+  const target = () => (shown && amount.value === shown ? current : typedMoney(amount.value, currency));
+
+  function reckon(): void {
+    const minor = target();
+    // Cut down to whole units, so that twelve transfers never pass the year's amount.
+    const each = money0(Math.floor((minor ?? 0) / 1200) * 100, currency);
+    monthly.textContent = minor === null ? AMOUNT_MISSING : `${each} a month, moved on the last day of each month.`;
+  }
+
+  async function save() {
+    const saved = await bridge.reserve(mcId, {
+      target_annual_minor: target() ?? current,
+      account: choice.value || null,
+    });
+    if (!saved.ok) return saved.error;
+    toast('Reserve saved');
+    onSaved();
+    return null;
+  }
+
+  reckon();
+  formSheet({
+    eyebrow: EYEBROW,
+    title: 'Set your reserve',
+    width: 560,
+    focus: amount,
+    body: [
+      reserveFacts(options, account),
+      field('Amount a year', amount, { hint: monthly }),
+      field('Account', choice, { hint: `Only ${label}’s own accounts. The APA account is kept apart.` }),
+      el(
+        'p',
+        { class: 'k-muted' },
+        `A transfer, not spend: kept apart from the budget’s lines. It shows as “plus ${money0(current, currency)} set aside” beside the budget, and the cash forecast counts each month’s transfer as money out.`,
+      ),
+    ],
+    why() {
+      const minor = target();
+      // A blank holds the button back without a word: the line under the field says what is missing.
+      if (minor === null) return ' ';
+      return minor === current && choice.value === account ? 'Nothing changed yet' : null;
+    },
+    onSubmit: save,
+  });
+}

@@ -1,0 +1,92 @@
+/** A document's links to payments, and the order between a payment's pro-formas and its final invoice. */
+import type { StoredDocument } from '#core/documents/ingest/stored';
+import type { LinkResult } from '#core/documents/links';
+import type { DocumentLinkDto } from '#core/documents/links/lists';
+import { bridge } from '#pages/kit/bridge';
+import { confirmSheet } from '#pages/kit/sheets/ask';
+import { toast, toastError } from '#pages/kit/toast';
+import type { BankMoney } from '#shared/bank-records';
+import { type DocumentTotal, exceedsPayment } from './allocation';
+
+/** The bank of the payment that a document is linked to. */
+export function linkedBankOf(doc: StoredDocument): number {
+  return doc.linkedTransferMc ?? doc.managedClientId;
+}
+
+/** The bank counts too, since two banks may number their transfers alike. */
+export function isLinkedTo(doc: StoredDocument, mcId: number, transferId: string): boolean {
+  return doc.linkedTransferId === transferId && linkedBankOf(doc) === mcId;
+}
+
+export function linkConflictMessage({ conflict, error }: LinkResult): string {
+  if (!conflict) return error || 'Could not link invoice to transaction';
+  return `That transaction already holds a primary document (#${conflict.existingInvoiceId}). Unlink it, or link manually from the drawer to record a deliberate split.`;
+}
+
+/** Takes a document off one payment, which it must not go on documenting. Its other links stay. */
+export async function unlinkFrom(mcId: number, transferId: string, invoiceId: number): Promise<void> {
+  const links = await bridge.docLinksForTransfer(mcId, transferId);
+  const left = links.find((link) => link.invoiceId === invoiceId);
+  if (left) await bridge.docLinksRemove(left.id);
+}
+
+async function activeLinks(mcId: number, transferId: string): Promise<DocumentLinkDto[]> {
+  const links = await bridge.docLinksForTransfer(mcId, transferId).catch(() => []);
+  return links.filter(({ status }) => status === 'active');
+}
+
+function askIfFinal({ doc }: DocumentLinkDto): Promise<boolean> {
+  const label = doc.invoiceNumber ? `pro-forma ${doc.invoiceNumber}` : 'the pro-forma';
+  const vendor = doc.vendorName ? ` from ${doc.vendorName}` : '';
+  return confirmSheet({
+    title: 'Final invoice',
+    message: `Final invoice for ${label}${vendor}? It stays in the chain history, and this invoice becomes the primary document across every payment it covered.`,
+    confirmLabel: 'Mark as final',
+  });
+}
+
+async function retire(mcId: number, proforma: DocumentLinkDto, final: DocumentLinkDto): Promise<void> {
+  const { payments } = await bridge.docLinksSupersede(proforma.invoiceId, final.invoiceId);
+  for (const { txnMc, transferId } of payments) {
+    if (txnMc === mcId && transferId === final.transferId) continue;
+    const options = { role: final.role, by: 'manual', force: true, txnMc } as const;
+    const answer = await bridge.docLinksCreate(final.invoiceId, transferId, options);
+    if (!answer.ok) throw new Error(linkConflictMessage(answer));
+  }
+  const covered = payments.length;
+  toast(covered > 1 ? `Pro-forma retired — invoice now covers ${covered} payments` : 'Pro-forma retired to history');
+}
+
+/** After a final invoice or receipt was linked to a payment, offers to retire each of that payment's pro-formas. */
+export async function maybeOfferProformaSuccession(
+  mcId: number,
+  invoiceId: number,
+  transferId: string,
+  onRetired?: () => unknown,
+): Promise<void> {
+  const links = await activeLinks(mcId, transferId);
+  const final = links.find((link) => link.invoiceId === invoiceId);
+  if (final?.role !== 'invoice' && final?.role !== 'receipt') return;
+  for (const proforma of links.filter(({ role }) => role === 'proforma')) {
+    if (await askIfFinal(proforma)) await retire(mcId, proforma, final).finally(onRetired).catch(toastError);
+  }
+}
+
+/** After a pro-forma was linked, limits the link to what was paid when the pro-forma asks for more. */
+export async function autoAllocateProforma(
+  mcId: number,
+  invoiceId: number,
+  transferId: string,
+  txn: BankMoney | null | undefined,
+  docTotal: DocumentTotal,
+): Promise<void> {
+  if (!txn || !exceedsPayment(docTotal, txn)) return;
+  const paid = Math.abs(txn.amount);
+  const link = (await activeLinks(mcId, transferId)).find((active) => active.invoiceId === invoiceId);
+  if (!link || link.allocatedAmount !== null) return;
+  await bridge.docLinksSetAllocation(link.id, paid, txn.currency).then(
+    () => toast(`Pro-forma covers more than this payment — allocated ${paid.toFixed(2)} ${txn.currency} to it`),
+    // The link stands either way, and can be limited by hand.
+    () => undefined,
+  );
+}

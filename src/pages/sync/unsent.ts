@@ -1,0 +1,21 @@
+import type { SyncAccount } from '#core/sync/overview/record';
+import { bridge } from '#pages/kit/bridge';
+import { el } from '#pages/kit/el';
+import { stack } from '#pages/kit/layout';
+import { strong, toned } from '#pages/kit/text';
+import { sumBy } from '#shared/collections';
+
+/** What a question before a removal says, with a warning of the changes that would be lost because only this Mac has them. */
+export async function removalMessage(
+  words: string,
+  isRemoved: (account: SyncAccount) => boolean,
+): Promise<HTMLElement> {
+  const overview = await bridge.syncOverview().catch(() => null);
+  const unsent = sumBy(overview?.accounts.filter(isRemoved) ?? [], ({ network }) => network.waiting);
+  return stack({ gap: 2 }, el('p', {}, words), unsent > 0 && toned('warn', strong(unsentWords(unsent))));
+}
+
+function unsentWords(count: number): string {
+  const changes = count === 1 ? '1 change has' : `${count} changes have`;
+  return `${changes} not reached the network service yet and would be lost. Sync first (bottom bar → Sync).`;
+}
