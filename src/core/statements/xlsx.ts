@@ -40,22 +40,19 @@ export async function buildXlsx(
   request: StatementRequest,
   data: StatementData,
 ): Promise<Uint8Array> {
-  const { default: excel } = await import('exceljs');
+  const { default: writeWorkbook } = await import('write-excel-file/node');
   const columns = columnsOf(isCompany(request));
   const header = [...headerBlock(request, data), columns.map((column) => column.head)];
-
-  const workbook = new excel.Workbook();
-  const sheet = workbook.addWorksheet('Transactions', {
-    views: [{ state: 'frozen', xSplit: 0, ySplit: header.length }],
-  });
-  sheet.columns = columns.map(({ width }) => ({ width }));
-  sheet.addRows(header);
-  for (const row of rows) {
-    const cells = rowToColumns(row, columns).map((cell) => (cell === '' ? null : cell));
-    // The amount and the fee are the only numbers in a row.
-    sheet.addRow(cells).eachCell((cell) => {
-      if (typeof cell.value === 'number') cell.numFmt = MONEY_FORMAT;
-    });
-  }
-  return new Uint8Array(await workbook.xlsx.writeBuffer());
+  // The amount and the fee are the only numbers in a row.
+  const lines = rows.map((row) =>
+    rowToColumns(row, columns).map((cell) => (typeof cell === 'number' ? { value: cell, format: MONEY_FORMAT } : cell)),
+  );
+  return writeWorkbook(
+    [...header, ...lines].map((cells) => cells.map((cell) => (cell === '' ? null : cell))),
+    {
+      sheet: 'Transactions',
+      columns: columns.map(({ width }) => ({ width })),
+      stickyRowsCount: header.length,
+    },
+  ).toBuffer();
 }
